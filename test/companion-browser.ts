@@ -57,6 +57,31 @@ export async function openPlainBrowser({ env }: StandIns) {
   return { phone, [Symbol.asyncDispose]: () => browser.close() };
 }
 
+/** The middle of a cell of the player’s map, which has eight by six. */
+export async function centreOf(page: Page, cx: number, cy: number) {
+  await page.getByTestId("player-map").scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await page.getByTestId("player-map").boundingBox())!;
+  return { x: x + ((cx + 0.5) * width) / 8, y: y + ((cy + 0.5) * height) / 6 };
+}
+
+/** With a finger, which would scroll the map if the piece let it. */
+export async function dragPiece(
+  { page }: Phone,
+  from: [number, number],
+  to: [number, number],
+): Promise<void> {
+  const touch = await page.context().newCDPSession(page);
+  const [start, end] = [await centreOf(page, ...from), await centreOf(page, ...to)];
+  await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [start] });
+  await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: [end] });
+  await page.locator(`[data-testid=player-drag-ghost][data-cell="${to.join(",")}"]`).waitFor();
+  await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+}
+
+/** Where the pieces stand that this player sees. */
+export const cellsOn = ({ page }: Phone) =>
+  page.getByTestId("player-token").evaluateAll((pieces) => pieces.map((piece) => piece.dataset["cell"]));
+
 /** What axe-core finds serious or worse, in the dark and in the light. Only the colours differ between them. */
 export async function seriousFaultsOf(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => "axe" in window)))

@@ -7,9 +7,17 @@ import { expect, test } from "vitest";
 
 import type { RunningCombatant } from "../ui/campaign/store/encounter-record.ts";
 import { newScene, newSceneItem } from "../ui/campaign/store/scene-pieces.ts";
-import { humming, openPlainBrowser, type Phone, seriousFaultsOf } from "./companion-browser.ts";
+import {
+  cellsOn,
+  centreOf,
+  dragPiece,
+  humming,
+  openPlainBrowser,
+  type Phone,
+  seriousFaultsOf,
+} from "./companion-browser.ts";
 import { campaignOf, filesOf, mapOf, playerOf, tokenAt } from "./hosted-campaign.ts";
-import { launchTavro } from "./launch-tavro.ts";
+import { launchTavro, resizeWindow } from "./launch-tavro.ts";
 import { BARE_MAP, BRAMS_CHAIR, sceneSaying, scriptedTable, WHOLE_FRAME } from "./scripted-table.ts";
 import { accountStandIn } from "./services/account.ts";
 import { campaignStandIn } from "./services/campaign.ts";
@@ -120,25 +128,6 @@ function answersTo(page: Page) {
     Promise.all(answers.filter(({ url }) => pattern.test(url)).map(({ body }) => body));
 }
 
-async function centreOf(page: Page, cx: number, cy: number) {
-  await page.getByTestId("player-map").scrollIntoViewIfNeeded();
-  const { x, y, width, height } = (await page.getByTestId("player-map").boundingBox())!;
-  return { x: x + ((cx + 0.5) * width) / 8, y: y + ((cy + 0.5) * height) / 6 };
-}
-
-/** With a finger, which would scroll the map if the piece let it. */
-async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
-  const touch = await page.context().newCDPSession(page);
-  const [start, end] = [await centreOf(page, ...from), await centreOf(page, ...to)];
-  await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [start] });
-  await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: [end] });
-  await page.locator(`[data-testid=player-drag-ghost][data-cell="${to.join(",")}"]`).waitFor();
-  await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
-}
-
-const cellsOn = ({ page }: Phone) =>
-  page.getByTestId("player-token").evaluateAll((pieces) => pieces.map((piece) => piece.dataset["cell"]));
-
 async function expectAccessible({ page }: Phone): Promise<void> {
   expect.soft(await seriousFaultsOf(page)).toEqual([]);
 }
@@ -155,7 +144,7 @@ test("two players and a Co-DM sit at a real Tavro’s table, each in a plain bro
   const gm = tavro.page;
   const press = (name: string | RegExp) => gm.getByRole("button", { name, exact: true }).click();
   const tab = (name: string) => gm.getByRole("tab", { name }).click();
-  await gm.setViewportSize({ width: 1440, height: 900 });
+  await resizeWindow(gm, { width: 1440, height: 900 });
   await signInWindow(gm);
   await gm.evaluate(() => (location.hash = "/campaign"));
   await press("The Eleven Days");
@@ -206,7 +195,7 @@ test("two players and a Co-DM sit at a real Tavro’s table, each in a plain bro
     await phone.page.waitForFunction(() => document.querySelector("audio")!.currentTime > 0);
   }
 
-  await drag(bram.page, [1, 1], [2, 1]);
+  await dragPiece(bram, [1, 1], [2, 1]);
   await bram.sees("Moved. Your token is on the new square");
   await expect.poll(() => cleo.look().then(() => cellsOn(cleo))).toEqual(["2,1", "2,0"]);
   expect(await cleo.page.locator("[data-testid=player-token][data-mine=true]").count()).toBe(0);

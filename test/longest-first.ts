@@ -19,6 +19,7 @@ const LONGEST = [
   "test/installed.window.test.ts",
   "test/every-screen.window.test.ts",
   "test/companion.window.test.ts",
+  "test/told-the-truth.window.test.ts",
   "test/marketplace.window.test.ts",
   "test/capture.window.test.ts",
 ];

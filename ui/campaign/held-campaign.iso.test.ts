@@ -44,6 +44,7 @@ beforeAll(async () => {
     "places/mill.md": "---\nid: mill\n---\n",
   });
   core = await startWindowlessCore({ dataFolder: home.dataFolder });
+  core.drop(home.world);
   globalThis.devadidov = core.bridge;
   setDraftDatabase(createMemoryDraftDatabase());
   connectCampaignMoves(campaignsNaming);

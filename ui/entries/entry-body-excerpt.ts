@@ -1,3 +1,4 @@
+import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
 import { stripSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
@@ -54,7 +55,8 @@ function withoutMarks(
   threshold: SpoilerThreshold,
   linkText: (link: WikiLink) => string,
 ): string {
-  const open = stripSpoilerBlocks(withoutDefinitions(withoutComments(markdown)), threshold);
+  const told = withTagsInWords(withoutDefinitions(withoutComments(markdown)), () => "");
+  const open = stripSpoilerBlocks(told, threshold);
   const shown = pageLinksAsWikiLinks(open.replace(/^!?>\s*\\?\[spoiler:\w+\\?\] ?/gm, ""));
   let text = "";
   let done = 0;

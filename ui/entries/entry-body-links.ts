@@ -1,9 +1,10 @@
 /** Where the links of an entry's text lead, and what its pictures are. */
 import { decodeUriSafely } from "../../common/decoded-uri.ts";
+import { placeOfFile } from "../../common/hidden-pictures.ts";
 import { textOrEmpty } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { isEntryHidden } from "../store/rules/visible-entries.ts";
+import { hiddenFiles, isEntryHidden } from "../store/rules/visible-entries.ts";
 
 export type LinkAddress =
   | { kind: "entry"; id: string }
@@ -43,21 +44,13 @@ export interface PictureTarget {
  */
 export function pictureAtPath(
   { href, text }: { href: string; text: string },
-  assets: readonly LoadedEntry[],
+  entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
 ): PictureTarget | null {
   const filePath = decodeUriSafely(href);
   if (!/^images\/(?!.*\.\.)/.test(filePath) || !PICTURE.test(filePath)) return null;
-  const visible = assets
-    .filter(({ entry }) => placeOf(textOrEmpty(entry["file_path"])) === placeOf(filePath))
-    .every((row) => !isEntryHidden(row, threshold));
+  const visible = !hiddenFiles(entries, threshold).has(placeOfFile(filePath));
   return { isAsset: true, filePath, isImage: true, visible, name: text, altText: text, assetCaption: "" };
-}
-
-/** Alike for all ways to write the path of one file. Many disks also take no notice of letter case and kinds of accents. */
-function placeOf(path: string): string {
-  const segments = path.normalize("NFC").toLowerCase().split(/[/\\]/);
-  return segments.filter((segment) => segment !== "" && segment !== ".").join("/");
 }
 
 export type FindEntry = (id: string) => LoadedEntry | undefined;

@@ -1,10 +1,12 @@
 import { Fragment, useMemo, type MouseEvent, type ReactNode } from "react";
 
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
+import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
+import type { Audience } from "../../common/campaign/audiences.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
-import { entryIndexOf, findEntryById } from "../store/entry-index.ts";
+import { findEntryById } from "../store/entry-index.ts";
 import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
@@ -52,12 +54,11 @@ function useReader(): Reader {
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return useMemo(() => {
     const find: FindEntry = (id) => findEntryById(entries, id);
-    const assets = entryIndexOf(entries).byType.get("asset") ?? [];
     return {
       find,
       threshold,
       picture: pictureResolver(find, threshold),
-      pictureAt: (piece) => pictureAtPath(piece, assets, threshold),
+      pictureAt: (piece) => pictureAtPath(piece, entries, threshold),
     };
   }, [entries, threshold]);
 }
@@ -112,6 +113,15 @@ interface PagePart {
   blocks: PageBlock[];
 }
 
+/** Which player or group is meant, only a campaign knows. */
+const PASSAGE_FOR: Readonly<Record<Audience["kind"], string>> = {
+  dm: "For you alone:",
+  everyone: "For everyone:",
+  party: "For the party:",
+  group: "For one group:",
+  player: "For one player:",
+};
+
 function readParts(text: string, reader: Reader): PagePart[] {
   let pictures = 0;
   const readBlock = (block: MarkdownBlock | MarkdownTable): PageBlock => {
@@ -121,7 +131,8 @@ function readParts(text: string, reader: Reader): PagePart[] {
     pictures += items.filter(isEnlargeable).length;
     return { kind: "pictures", items, firstPicture };
   };
-  return splitSpoilerBlocks(withoutComments(text))
+  const told = withTagsInWords(withoutComments(text), ({ kind }) => `**${PASSAGE_FOR[kind]}** `);
+  return splitSpoilerBlocks(told)
     .filter((part) => part.kind === "prose" || spoilerVisible(part.level, reader.threshold))
     .map((part) => ({
       level: part.kind === "spoiler" ? part.level : null,

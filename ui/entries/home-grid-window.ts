@@ -1,5 +1,13 @@
 /** Draws only the part of a long grid of equally high rows that is in view, and leaves empty space for the rest. */
-import { useCallback, useEffect, useLayoutEffect, useRef, useState, type RefObject } from "react";
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type CSSProperties,
+  type RefObject,
+} from "react";
 import { flushSync } from "react-dom";
 
 export interface GridWindow {
@@ -52,6 +60,11 @@ export function computeGridWindow(input: GridWindowInput): GridWindow {
 }
 
 const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
+
+/** Of cards. */
+export const CARD_SIZES: GridSizes = { minColumnWidth: 272, gap: 10 };
+/** Cards drawn before the grid has been measured. */
+export const FIRST_CARDS = 30;
 
 /** Up to here all items are drawn: that is quick, and the browser's own search finds them. */
 const MOST_UNWINDOWED = 200;
@@ -134,6 +147,22 @@ export function useWindowedGrid(
   }, [grid, isWindowed, update]);
 
   return { isWindowed, view: isWindowed ? view : null, rowHeight, update };
+}
+
+/** For the element around the cards. Without `overflow-anchor: none` the browser scrolls to make up for the padding. */
+export function windowedGridStyle(
+  { isWindowed, view, rowHeight }: WindowedGrid,
+  { minColumnWidth, gap }: GridSizes,
+): CSSProperties {
+  return {
+    gridTemplateColumns: view
+      ? `repeat(${view.columns}, minmax(0, 1fr))`
+      : `repeat(auto-fill, minmax(min(${minColumnWidth}px, 100%), 1fr))`,
+    gap,
+    paddingTop: view?.paddingTop,
+    paddingBottom: view?.paddingBottom,
+    gridAutoRows: isWindowed && rowHeight > 0 ? rowHeight : undefined,
+  };
 }
 
 /** Cards have a height of their own, so the first one speaks for all. */

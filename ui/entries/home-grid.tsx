@@ -13,11 +13,14 @@ import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { CardGrid } from "../widgets/card-grid.tsx";
 import { HomeCard } from "./home-grid-card.tsx";
 import { nextPlace } from "./home-grid-keys.ts";
-import { coveredTopOf, scrollerOf, useWindowedGrid, type GridSizes } from "./home-grid-window.ts";
-
-const SIZES: GridSizes = { minColumnWidth: 272, gap: 10 };
-/** Cards drawn before the grid has been measured. */
-const FIRST_CARDS = 30;
+import {
+  CARD_SIZES,
+  coveredTopOf,
+  FIRST_CARDS,
+  scrollerOf,
+  useWindowedGrid,
+  windowedGridStyle,
+} from "./home-grid-window.ts";
 
 export interface HomeGridProps {
   /** The same list as long as nothing changes: a new one draws the grid again. */
@@ -39,7 +42,8 @@ export interface HomeGridProps {
 export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
   const { rows, selected, onSelect, onCurrentChange, onRemove } = props;
   const grid = useRef<HTMLDivElement>(null);
-  const { isWindowed, view, rowHeight, update } = useWindowedGrid(grid, rows.length, SIZES);
+  const windowed = useWindowedGrid(grid, rows.length, CARD_SIZES);
+  const { isWindowed, view, rowHeight, update } = windowed;
   const schemas = useSchemasStore((state) => state.schemas);
   const [current, setCurrent] = useState(props.current);
   // Cards rise into place when the grid appears, not at every letter of a search.
@@ -78,7 +82,7 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
     }
     const scroller = scrollerOf(element);
     const stride =
-      (rowHeight || element.querySelector<HTMLElement>("[data-key]")?.offsetHeight || 0) + SIZES.gap;
+      (rowHeight || element.querySelector<HTMLElement>("[data-key]")?.offsetHeight || 0) + CARD_SIZES.gap;
     const rowsInView = Math.max(1, Math.floor((scroller?.clientHeight ?? window.innerHeight) / stride) - 1);
     const next = nextPlace(event.key, { place, count: rows.length, columns, rowsInView });
     const row = next === null ? undefined : rows[next];
@@ -100,15 +104,7 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
       data-testid="home-grid"
       data-windowed={isWindowed}
       data-total={rows.length}
-      style={{
-        gridTemplateColumns: view
-          ? `repeat(${view.columns}, minmax(0, 1fr))`
-          : `repeat(auto-fill, minmax(min(${SIZES.minColumnWidth}px, 100%), 1fr))`,
-        gap: SIZES.gap,
-        paddingTop: view?.paddingTop,
-        paddingBottom: view?.paddingBottom,
-        gridAutoRows: isWindowed && rowHeight > 0 ? rowHeight : undefined,
-      }}
+      style={windowedGridStyle(windowed, CARD_SIZES)}
       onFocus={(event) => {
         keepFocus.entered();
         onFocus(event);

@@ -15,7 +15,7 @@ export function useEntryPicture(row: LoadedEntry): string | null {
     isEntryHidden(row, threshold)
       ? null
       : entryPicture(
-          withVisiblePictures(row, threshold),
+          withVisiblePictures(row, threshold, entries),
           schema,
           visibleEntries(entries, threshold),
           path,

@@ -5,9 +5,11 @@
 import { textForAudience, withoutPassages } from "../../../common/campaign/audience-tags.ts";
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { withoutDefinitions } from "../../entries/markdown-reader.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, type WikiLink } from "../../store/rules/wiki-links.ts";
@@ -21,9 +23,9 @@ export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
   isReached(reachOf(requirement, viewer));
 
 const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
-/** What the reading view does not show as words: comments, pictures, and the definitions of links. */
-const UNSPOKEN =
-  /<!--[\s\S]*?(?:-->|(?![\s\S]))|!\[\[[^\]]*\]\]|!\[(?:[^\]]*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>|^ {0,3}\[[^\]^][^\]]*\]:\s.*$/gim;
+/** Pictures have no words of their own. */
+const PICTURES =
+  /!\[\[[^\]]*\]\]|!\[(?:[^\]]*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>/gi;
 /** A link that leads anywhere but to the web names a file or an entry. */
 const LINK_INTO_THE_WORLD = /\[([^[\]]*)\]\((?!https?:\/\/)(?:[^()]|\([^()]*\))*\)/gi;
 
@@ -35,6 +37,9 @@ export function passagesFor(markdown: string, { audience, roster, threshold }: V
     return levels.every((level) => spoilerVisible(level, threshold)) ? [line] : null;
   }).text;
 }
+
+/** After the last sentence, or at the head of a paragraph, a heading or an item. */
+const SENTENCE_BEGINS = /(?:^|\n\s*\n|\n[ \t]*(?:[#*+-]+|\d+[.)])[ \t]|[.!?…][”"’')*_]*\s)[\s>#*_+\-“"‘'(]*$/;
 
 /** The words that the writer chose for a link are theirs to share, unless they only spell out what it leads to. */
 function linkInWords({ id, display }: WikiLink, { references }: References, viewer: Viewer): string {
@@ -57,12 +62,15 @@ export function proseForAudience(
   viewer: Viewer,
   reader = viewer,
 ): string {
-  const told = unwrapSpoilerBlocks(passagesFor(markdown, reader)).replaceAll(UNSPOKEN, "");
-  const text = pageLinksAsWikiLinks(told);
+  const told = withoutDefinitions(withoutComments(unwrapSpoilerBlocks(passagesFor(markdown, reader))));
+  const text = pageLinksAsWikiLinks(told.replaceAll(PICTURES, ""));
   let spoken = "";
   let from = 0;
   for (const link of extractWikiLinks(text)) {
-    spoken += text.slice(from, link.start) + linkInWords(link, source, viewer);
+    spoken += text.slice(from, link.start);
+    const words = linkInWords(link, source, viewer);
+    const isMasked = words === "someone" || words === "something";
+    spoken += isMasked && SENTENCE_BEGINS.test(spoken.slice(-40)) ? `S${words.slice(1)}` : words;
     from = link.end;
   }
   return (spoken + text.slice(from)).replaceAll(LINK_INTO_THE_WORLD, "$1").trim();

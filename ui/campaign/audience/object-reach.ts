@@ -79,14 +79,30 @@ export function reachOf(object: ObjectAccess & { spoilerLevel?: string | undefin
 export const isReached = (reach: Reach): boolean =>
   reach !== "not-granted" && reach !== "above-spoiler-threshold";
 
-export function heldBackSentence(threshold: SpoilerThreshold): string {
-  const upTo = {
-    public: "only what is public",
-    teased: "up to teased",
-    revealed: "up to revealed",
-    all: "every known level",
-  };
-  return `Granted, but held back: its spoiler level is above what this audience is read at (${upTo[threshold]}).`;
+const READ_AT: Readonly<Record<SpoilerThreshold, string>> = {
+  public: "only what is public",
+  teased: "up to teased",
+  revealed: "up to revealed",
+  all: "every known level",
+};
+
+export const heldBackSentence = (threshold: SpoilerThreshold): string =>
+  `Granted, but held back: its spoiler level is above what this audience is read at (${READ_AT[threshold]}).`;
+
+/** What a player reads of their character now, beside the fields that are ticked for them. */
+export function characterTextSentence(reach: Reach, threshold: SpoilerThreshold): string {
+  switch (reach) {
+    case "not-granted":
+      return "They get its name and class sheet. Its text and the fields you tick reach them once the entry is granted.";
+    case "above-spoiler-threshold":
+      return heldBackSentence(threshold);
+    case "granted":
+      return `They read its text (${READ_AT[threshold]}), except passages marked for you or for somebody else.`;
+    case "own":
+      return "It is theirs: they read its text at every spoiler level, except passages marked for you or for somebody else.";
+    case "whole":
+      return "They read all of it: every field, and its text with the passages marked for you.";
+  }
 }
 
 export interface OwnedObjectReach {
@@ -132,13 +148,21 @@ export function ownedObjectRows(campaign: Campaign, names: ObjectNames, levels: 
 }
 
 export function characterEntryRows(campaign: Campaign, names: ObjectNames) {
-  return campaign.players.map(({ playerUid, primaryEntryUid, primaryEntryVisibleFields: fields }) => ({
-    playerUid,
-    playerName: playerName(campaign, playerUid),
-    entryUid: primaryEntryUid ?? null,
-    entryLabel:
-      primaryEntryUid === undefined ? "No character entry yet" : objectLabel(names, primaryEntryUid),
-    visibleFields: [...fields],
-    fieldsSentence: fields.join(", ") || "no fields ticked, so they can see that it exists and nothing in it",
-  }));
+  return campaign.players.map(({ playerUid, primaryEntryUid, primaryEntryVisibleFields: fields }) => {
+    const { visibility } = accessTo(campaign, primaryEntryUid ?? "");
+    const isGranted = capabilityFrom(visibility, playerAudience(playerUid), campaign) !== "none";
+    return {
+      playerUid,
+      playerName: playerName(campaign, playerUid),
+      entryUid: primaryEntryUid ?? null,
+      entryLabel:
+        primaryEntryUid === undefined ? "No character entry yet" : objectLabel(names, primaryEntryUid),
+      visibleFields: [...fields],
+      fieldsSentence:
+        fields.join(", ") ||
+        (isGranted
+          ? "no fields ticked"
+          : "no fields ticked, so they can see that it exists and nothing in it"),
+    };
+  });
 }

@@ -16,11 +16,16 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildCampaignWorld } from "../campaign-world.ts";
 import { shareWithPlayer } from "../characters/access-requests.ts";
 import { applyPulledContributions, saveChoiceOntoCharacter } from "../characters/class-choices.ts";
+import { type PlannedPress, planPress, recordPublished } from "../hosted/publishing/stage-presses.ts";
+import { recapSeed } from "../journal/journal-views.ts";
+import { addScene } from "../scenes/deck-edits.ts";
+import { emptyLiveStage } from "../scenes/live-stage.ts";
 import { type Campaign, newCampaign, parseCampaign, serialiseCampaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf } from "../store/class-table.ts";
 import { setThreshold } from "../store/disclosures.ts";
-import { addEncounter, changeEncounter, newCombatant, startFight } from "../store/encounters.ts";
+import { addEncounter, changeEncounter, endFight, newCombatant, startFight } from "../store/encounters.ts";
 import { reconcileEntryBindings } from "../store/entry-bindings.ts";
+import { newScene } from "../store/scene-pieces.ts";
 import { setRecap, startSession } from "../store/sessions.ts";
 import { payloadForAudience } from "./audience-payload.ts";
 import { concealedReferencesIn } from "./audience-preview.ts";
@@ -230,13 +235,15 @@ test("a link keeps the writer's own words for a stranger, but never its name; pl
     row(
       "gate",
       {},
-      "[[corvin|a hooded figure]], [[corvin|old Corvin]], [Corvin](#/entries/corvin), and corvin.",
+      "[[corvin|a hooded figure]], [[corvin|old Corvin]], [Corvin](#/entries/corvin), and corvin. [[corvin]] hid\n[[corvin]].\n\n- **[[corvin]]**\n\n[Guard]: Halt!\n\n[map]: images/corvin.png",
     ),
     row("corvin"),
   ];
   const campaign = grant(withRuth(), PARTY, "uid-gate");
   const payload = sent(campaign, rows, RUTH);
-  expect(payload.entries[0]!.body).toBe("a hooded figure, someone, someone, and corvin.");
+  expect(payload.entries[0]!.body).toBe(
+    "a hooded figure, someone, someone, and corvin. Someone hid\nsomeone.\n\n- **Someone**\n\n[Guard]: Halt!",
+  );
   const { concealed } = buildShareSource(buildCampaignWorld(rows).inputs, campaign);
   expect(concealedReferencesIn(payload, concealed, "player:ruth")).toEqual([{ label: "CORVIN" }]);
 });
@@ -321,6 +328,26 @@ test("a shared recap reaches the players line by line, without what is for other
   expect(recapsFor(RUTH, false)).toEqual([]);
   expect(recapsFor(playerAudience("tom"), true)).toEqual(["We met Ada.\n\nShe lied."]);
   expect(recapsFor(RUTH, true)).toEqual(["We met Ada.\n\nShe lied.\n\n> Not to you."]);
+});
+
+test("a recap that is begun from the journal does not say what the game master calls a Scene or a fight", () => {
+  const name = "SECRET “Osk betrays them” began.";
+  const scene = newScene({ title: name, status: "ready" });
+  let campaign = startSession(addEncounter(newCampaign("c", ""), "ambush", name), "s", NOW.atIso);
+  campaign = { ...campaign, sceneDeck: addScene(campaign.sceneDeck, scene) };
+  const shown = { live: emptyLiveStage("s"), scene: null };
+  const put = planPress(
+    { kind: "put", sceneUid: scene.scene_uid },
+    shown,
+    campaign,
+    NOW.atIso,
+  ) as PlannedPress;
+  campaign = recordPublished(campaign, shown, put);
+  const when = { ...NOW, sessionUid: "s" };
+  campaign = endFight(startFight(campaign, "ambush", when), when);
+  expect(recapSeed(campaign.sessions[0]!)).toBe(
+    "Put a Scene on the table.\nThe fight began.\nThe fight ended after 1 round.",
+  );
 });
 
 test("a class choice is offered without spoilers, taken in once, only from its own player, and asks for access", () => {

@@ -13,17 +13,17 @@ export function projectMap(map: BattleMap, reader: StageReader): MapProjection {
   const revealed = revealedOnGrid(map.fog.revealed, grid);
   const uidFor = (kind: string, id: string) => registry.uidFor(kind, `${map.map_uid}/${id}`, audience);
 
+  const isOwn = (token: MapPiece) => audience.kind === "player" && audience.playerUid === ownerOfToken(token);
   const projectToken = (token: MapPiece): ProjectedToken => {
     const projectionRef = token.entryRef === undefined ? null : heldEntryUid(reader, token.entryRef);
-    // A player's key holds their own uid, and the others have no use for it.
-    const isOwn = audience.kind === "player" && audience.playerUid === ownerOfToken(token);
     return {
       id: uidFor("token", token.id),
       side: token.side,
       presentation: token.presentation,
       cell: { cx: token.initialCell.cx, cy: token.initialCell.cy },
       ...(projectionRef !== null && { name: token.name, projectionRef }),
-      ...(isOwn && { ownerAudienceKey: audienceKey(audience) }),
+      // A player's key holds their own uid, and the others have no use for it.
+      ...(isOwn(token) && { ownerAudienceKey: audienceKey(audience) }),
       ...(token.presentation === "portrait" &&
         token.art?.path && { artProjectionUid: assetUidFor(reader, token.art.path) }),
     };
@@ -41,8 +41,9 @@ export function projectMap(map: BattleMap, reader: StageReader): MapProjection {
       feetPerCell,
       ...(rotationDeg !== undefined && { rotationDeg }),
     },
+    // Players take their own pieces into the dark, and must be able to take them out again.
     tokens: map.tokens
-      .filter((token) => !token.initiallyHidden && isRevealed(revealed, token.initialCell))
+      .filter((token) => !token.initiallyHidden && (isOwn(token) || isRevealed(revealed, token.initialCell)))
       .map(projectToken),
     markers: map.markers
       .filter((marker) => !marker.dmOnly && isRevealed(revealed, marker.cell))

@@ -10,6 +10,7 @@ import {
   isSameCell,
   type Cell,
 } from "../../../common/campaign/board/cells.ts";
+import { letGoOfSelectedText } from "../../widgets/selected-text.ts";
 import { cellInGrid, type BattleMap } from "../store/battle-maps.ts";
 import { describeCell } from "./board-narration.ts";
 import { tokenAt } from "./board-tools.ts";
@@ -70,6 +71,7 @@ export function useBoardInput(
   }
 
   function onPointerDown(event: PointerEvent): void {
+    letGoOfSelectedText();
     event.currentTarget.setPointerCapture(event.pointerId);
     const under = cellUnder(event);
     const cell = clampedCell(under, grid);

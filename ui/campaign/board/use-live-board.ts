@@ -24,7 +24,7 @@ export function useLiveBoard(map: BattleMap) {
     if (!isOnTable || !isSent) return undefined;
     let [isCurrent, isAsking] = [true, false];
     const read = async () => {
-      if (isAsking || document.hidden) return;
+      if (isAsking) return;
       isAsking = true;
       const answer = await bridge()
         .campaignSessionSnapshot()
@@ -39,12 +39,10 @@ export function useLiveBoard(map: BattleMap) {
     const refresh = () => void read();
     refresh();
     const timer = setInterval(refresh, READ_EVERY_MS);
-    document.addEventListener("visibilitychange", refresh);
     window.addEventListener("online", refresh);
     return () => {
       isCurrent = false;
       clearInterval(timer);
-      document.removeEventListener("visibilitychange", refresh);
       window.removeEventListener("online", refresh);
     };
   }, [isOnTable, isSent, previews]);

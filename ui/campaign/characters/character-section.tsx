@@ -12,7 +12,14 @@ import { LinkButton } from "../../widgets/link-button.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { fieldRevealVerdict } from "../audience/field-verdict.ts";
 import { grantAccess } from "../audience/grants.ts";
-import { characterEntryRows, ownedObjectReach } from "../audience/object-reach.ts";
+import {
+  accessTo,
+  characterEntryRows,
+  characterTextSentence,
+  isReached,
+  reachOf,
+  viewerOf,
+} from "../audience/object-reach.ts";
 import { changePlayer } from "../audience/roster.ts";
 import { detailKeys, entryLabel, sourceInputOf, useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
@@ -105,7 +112,9 @@ function Character({
   const audience = playerAudience(playerUid);
   const { classLine, waiting } = classRowOf(facts, uid);
   const link = characterLevelLink(facts, uid);
-  const reach = ownedObjectReach(campaign, uid, audience, sourceInputOf(row).spoilerLevel);
+  const viewer = viewerOf(campaign, audience);
+  const { spoilerLevel } = sourceInputOf(row);
+  const reach = reachOf({ ...accessTo(campaign, uid), spoilerLevel }, viewer);
   const exposure = exposureOf(campaign, uid);
   const { hiddenChoiceTypes } = classTableOf(campaign);
   const tick = (field: string, isOn: boolean) =>
@@ -136,11 +145,9 @@ function Character({
           </LinkButton>
         )}
       </div>
-      {reach.heldBecause && <p className="hvk-note">{reach.heldBecause}</p>}
-      {reach.reason === "not-granted" && (
-        <p className="hvk-note">
-          They get its name and class sheet. Its text and the fields you tick reach them once the entry is
-          granted.{" "}
+      <p className="hvk-note">
+        {characterTextSentence(reach, viewer.threshold)}{" "}
+        {reach === "not-granted" && (
           <Button
             look="link"
             onClick={() =>
@@ -156,11 +163,12 @@ function Character({
           >
             Grant it to them
           </Button>
-        </p>
-      )}
+        )}
+      </p>
       <details className="hvk-fold">
         <summary>
-          Fields they see: {ticked.length === 0 ? fieldsSentence : ticked.map(humanizeLabel).join(", ")}
+          {ticked.length > 0 && !isReached(reach) ? "Fields they will see" : "Fields they see"}:{" "}
+          {reach === "whole" ? "every field" : ticked.map(humanizeLabel).join(", ") || fieldsSentence}
         </summary>
         <div className="hvk-stack">
           {[...new Set([...detailKeys(row.entry), ...ticked])].map((field) => {

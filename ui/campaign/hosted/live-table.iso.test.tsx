@@ -3,7 +3,15 @@ import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 
 import { type Audience, PARTY, playerAudience } from "../../../common/campaign/audiences.ts";
-import { campaignOf, filesOf, mapOf, playerOf, stubCanvas, tokenAt } from "../../../test/hosted-campaign.ts";
+import {
+  CAMPAIGN_FILE,
+  campaignOf,
+  filesOf,
+  mapOf,
+  playerOf,
+  stubCanvas,
+  tokenAt,
+} from "../../../test/hosted-campaign.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { campaignStandIn } from "../../../test/services/campaign.ts";
@@ -188,7 +196,7 @@ function uncover(w: number): void {
 }
 
 test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-written edit stays here", async () => {
-  const { service, tavro, scene, text, odo, bramSees, putLive } = await hosting();
+  const { service, server, tavro, scene, text, odo, bramSees, putLive } = await hosting();
   await putLive();
   const { uid } = service.table();
   const coDm = service.deviceOf(PEOPLE.owner);
@@ -261,7 +269,18 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
   for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
   await act(() => pressStage({ kind: "clear" }));
+  // Whoever quits while the table is still being told finds the evening ended; one that could not be ended goes on.
+  const isOver = async () => (await tavro.read(CAMPAIGN_FILE)).includes("endedAtIso");
+  const connect = server.fault({ kind: "drop", on: "/session/end" });
   await act(() => endTable());
+  await until(async () => expect(await isOver()).toBe(false));
+  connect();
+  const answer = server.fault({ kind: "stall", on: "/session/end" });
+  const ending = endTable();
+  await until(async () => expect(await isOver()).toBe(true));
+  expect(service.table().state).toBe("playing");
+  answer();
+  await act(() => ending);
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
 });
 
@@ -316,6 +335,24 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   act(() => changeCampaign((now) => ({ ...now, maps: [{ ...now.maps[0]!, fog: { revealed } }] })));
   await act(() => pressStage({ kind: "refresh" }));
   expect(mapSent()).toMatchObject({ revealed, tokens: [{ cell: { cx: 2, cy: 1 } }] });
+
+  // Bram goes on into the dark, the room behind him closes, and his piece is still his: nobody else is sent it until it
+  // comes out again.
+  const cleoSees = () => {
+    const { current, generations } = service.table();
+    return JSON.stringify(generations.get(current ?? 0)?.shares.get("player:Cleo"));
+  };
+  const piecesOf = (share: string) => JSON.parse(JSON.parse(share).mapPayload).tokens.length;
+  const moveAll = (col: number) => {
+    for (const place of service.table().places.values()) Object.assign(place, { col, row: 1 });
+  };
+  moveAll(5);
+  const nextRoom = [{ x: 0, y: 0, w: 1, h: 2 }];
+  act(() => changeCampaign((now) => ({ ...now, maps: [{ ...now.maps[0]!, fog: { revealed: nextRoom } }] })));
+  await act(() => pressStage({ kind: "refresh" }));
+  expect([bramSees(), cleoSees()].map(piecesOf)).toEqual([1, 0]);
+  moveAll(0);
+  await until(() => expect([bramSees(), cleoSees()].map(piecesOf)).toEqual([1, 1]));
 
   // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.
   heldCampaign()!.maps[0]!.fog.revealed = [];

@@ -5,10 +5,11 @@ import { isMapping } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { askTable, type HostedOpenReading, readHostedOpen } from "./answer-reading.ts";
-import { changeCampaign } from "../held-campaign.ts";
+import { campaignSaved, changeCampaign, heldCampaign } from "../held-campaign.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { endSessionSentence, keepOpenSentence, SHARING_NOT_CONFIGURED } from "./closing-warnings.ts";
-import { refreshLiveState, useTableState } from "./live-state-watch.ts";
+import { followHostedSession } from "./hosted-session-follow.ts";
+import { liveSessionOf, refreshLiveState, useTableState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
 import { readPlaces } from "./publishing/stage-changes.ts";
 import {
@@ -124,11 +125,16 @@ export function endTable(): Promise<void> {
     // The postbox closes with the table, and a note may have come in the last seconds.
     await pullPostbox();
     const keepPlaces = await readPlaces();
+    // Written first: whoever quits now must not find the evening still running tomorrow.
+    const sessionUid = liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);
+    const atIso = new Date().toISOString();
+    changeCampaign((campaign) => followHostedSession(keepPlaces(campaign), sessionUid, null, atIso));
+    await campaignSaved();
     const reading = await askTable(() => bridge().campaignSessionEnd(), anyValue);
     const hadEnded = reading.outcome === "refused" && reading.code === "session-not-live";
-    if (reading.outcome !== "ok" && !hadEnded)
-      return noteAbout(reading, "", endSessionSentence(reading) ?? "");
-    changeCampaign(keepPlaces);
-    return null;
+    if (reading.outcome === "ok" || hadEnded) return null;
+    if (sessionUid !== null)
+      changeCampaign((campaign) => followHostedSession(campaign, sessionUid, sessionUid, atIso));
+    return noteAbout(reading, "", endSessionSentence(reading) ?? "");
   });
 }

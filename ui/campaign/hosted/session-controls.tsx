@@ -7,7 +7,7 @@ import { Menu } from "../../widgets/menu.tsx";
 import { Popover } from "../../widgets/popover.tsx";
 import { useCampaignTab } from "../campaign-tabs.ts";
 import { useCampaign } from "../held-campaign.ts";
-import { useTableChairs } from "./chairs/table-chairs.ts";
+import { isTableAway, useTableChairs } from "./chairs/table-chairs.ts";
 import { InviteLinks } from "./invite-links.tsx";
 import { useTableState } from "./live-state-watch.ts";
 import { askToEnd, endTable, goLive, keepOpen, startPlay, useSessionActions } from "./session-actions.ts";
@@ -48,6 +48,7 @@ export function SessionControls() {
 function SessionChip() {
   const { chip } = useClosing().view;
   const isEnding = useSessionActions(({ doing }) => doing === "end");
+  const isAway = useTableChairs(isTableAway);
   if (!chip || isEnding)
     return (
       <Button busy={isEnding} busyLabel="Ending…" onClick={() => void endTable()}>
@@ -63,7 +64,7 @@ function SessionChip() {
         { label: "End session…", icon: "circle-stop", danger: true, onSelect: () => void askToEnd() },
       ]}
       trigger={
-        <Button className="hvk-live" data-tone={chip.urgent ? "danger" : undefined}>
+        <Button className="hvk-live" data-tone={chip.urgent ? "danger" : isAway ? "warn" : undefined}>
           <span className="hvk-dot" />
           {chip.label}
           <Icon name="chevron-down" />
@@ -80,7 +81,7 @@ function Faces() {
   const campaign = useCampaign();
   const seated = useTableChairs((chairs) => chairs.roster).filter(({ role }) => role !== "gm");
   // Said here and not in a banner, which would move the board under the pointer at every hiccup of the line.
-  const isAway = useTableChairs(({ trouble }) => trouble?.outcome === "unreachable");
+  const isAway = useTableChairs(isTableAway);
   const players = seated.filter(({ playerUid }) => playerUid !== null).length;
   const sentence =
     players > 1 && players === campaign.players.length

@@ -9,18 +9,11 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
 import { stopOtherSounds } from "../scenes/table-playback.ts";
 import { followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
-import { expiryWarning } from "./closing-warnings.ts";
 import { followHostedSession } from "./hosted-session-follow.ts";
 import { liveSessionOf, useTableState, watchLiveState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
 import { type ControlDrain, createControlDrain } from "./publishing/control-drain.ts";
-import {
-  healStage,
-  notePiecesOnStage,
-  pressStage,
-  takeStage,
-  useStageState,
-} from "./publishing/stage-changes.ts";
+import { followPieces, healStage, pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
 
 /** A gesture on the map or a typed number is several changes, and one publication. */
 const QUIET_BEFORE_REFRESH_MS = 250;
@@ -97,8 +90,7 @@ function attend(sessionUid: string): () => void {
       await Promise.all([rereadRoster(), pullPostbox(), hush()]);
       if (useTableChairs.getState().trouble) return;
       healStage();
-      const { expiresAtIso } = useTableState.getState().state;
-      if (expiryWarning(expiresAtIso, new Date().toISOString()).level === "final") await notePiecesOnStage();
+      await followPieces();
     }),
     repeat(DRAIN_EVERY_MS, async () => {
       const { roster } = useTableChairs.getState();

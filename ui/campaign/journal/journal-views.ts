@@ -52,11 +52,18 @@ export function recapRows({ sessions, disclosures }: Campaign) {
     }));
 }
 
+/** What the game master calls a Scene, a snapshot or a fight may give away what it is about. */
+const NAMED_BY_THE_GM: readonly [line: RegExp, unnamed: string][] = [
+  [/^Put “.*” on the table\.$/, "Put a Scene on the table."],
+  [/^Set the stage to “.*”\.$/, "Set the stage."],
+  [/^The fight “.*” (began\.|ended after )/, "The fight $1"],
+];
+
 /** A first draft, for the game master to cut and to share by hand. */
-export function recapSeed({ activity }: CampaignSession): string {
+export function recapSeed({ activity }: Pick<CampaignSession, "activity">): string {
   return activity
     .toSorted((one, other) => byCodeUnits(one.atIso, other.atIso))
-    .map(({ text }) => text)
+    .map(({ text }) => NAMED_BY_THE_GM.reduce((told, [line, unnamed]) => told.replace(line, unnamed), text))
     .join("\n");
 }
 

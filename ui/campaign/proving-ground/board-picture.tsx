@@ -6,6 +6,7 @@ import type {
   BoardPiece,
   ProvingGroundBoard,
 } from "../../../common/campaign/proving-ground/session.ts";
+import { letGoOfSelectedText } from "../../widgets/selected-text.ts";
 import { changeRegions, changeTokens, movedRegion, movedToken, resizedRegion } from "./board-edits.ts";
 import { plainColour, tokenGlyphStyle } from "./token-glyph.ts";
 
@@ -51,26 +52,29 @@ function useDrag<Piece>(
   shift: (piece: Piece, dx: number, dy: number) => Piece,
   keep: (piece: Piece) => void,
 ) {
-  const start = useRef<{ x: number; y: number; board: DOMRect } | null>(null);
+  const start = useRef<{ x: number; y: number } | null>(null);
   const [dragged, setDragged] = useState<Piece | null>(null);
+  /** As shares of the board, which the wheel may scroll away under a piece that is held. */
+  function placeOf({ currentTarget, clientX, clientY }: PointerEvent) {
+    const board = currentTarget.closest(".proving-board")!.getBoundingClientRect();
+    return { x: (clientX - board.left) / board.width, y: (clientY - board.top) / board.height };
+  }
+  function draggedTo(event: PointerEvent, from: { x: number; y: number }): Piece {
+    const { x, y } = placeOf(event);
+    return shift(piece, x - from.x, y - from.y);
+  }
   const handlers = {
-    onPointerDown({ button, currentTarget, pointerId, clientX, clientY }: PointerEvent) {
-      const board = currentTarget.closest(".proving-board")?.getBoundingClientRect();
-      if (button !== 0 || !board) return;
-      currentTarget.setPointerCapture(pointerId);
-      start.current = { x: clientX, y: clientY, board };
+    onPointerDown(event: PointerEvent) {
+      if (event.button !== 0) return;
+      letGoOfSelectedText();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      start.current = placeOf(event);
     },
-    onPointerMove({ clientX, clientY }: PointerEvent) {
-      const from = start.current;
-      if (from)
-        setDragged(
-          shift(piece, (clientX - from.x) / from.board.width, (clientY - from.y) / from.board.height),
-        );
+    onPointerMove(event: PointerEvent) {
+      if (start.current) setDragged(draggedTo(event, start.current));
     },
-    onPointerUp({ clientX, clientY }: PointerEvent) {
-      const from = start.current;
-      if (from)
-        keep(shift(piece, (clientX - from.x) / from.board.width, (clientY - from.y) / from.board.height));
+    onPointerUp(event: PointerEvent) {
+      if (start.current) keep(draggedTo(event, start.current));
     },
     onLostPointerCapture() {
       start.current = null;

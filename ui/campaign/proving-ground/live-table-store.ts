@@ -128,7 +128,8 @@ async function sitDown(ask: () => Promise<ProvingGroundLiveAnswer>, seat: string
     show({ busy: false, error: liveErrorSentence(answer.ok ? UNAVAILABLE.error : answer.error) });
     return false;
   }
-  const timer = setInterval(() => document.hidden || void followLiveTable(), POLL_MS);
+  // In a covered window too: whoever looks at a video call is still the host.
+  const timer = setInterval(() => void followLiveTable(), POLL_MS);
   seating = { tableUid, seat, since: 0, done: 0, published: "", unconfirmed: null, isSyncing: false, timer };
   // Whoever went elsewhere meanwhile must not find another table of theirs published.
   if (!isSameWorld() || sessions().active?.metadata.id !== sessionId) {

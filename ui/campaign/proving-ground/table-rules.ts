@@ -1,4 +1,5 @@
 /** The rules in force, as far as the eyes at the table may see them. What the referee reads, it may repeat. */
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
@@ -25,7 +26,8 @@ const NOT_A_RULE = /^(?:id|name|entry_type|object_uid|pack_origin|created|update
 /** A rule that is gone or hidden is left out. */
 export function resolveRules(ids: readonly string[], { hasGuests, ...own }: RuleReader): ResolvedRule[] {
   const reader: ExcerptReader = hasGuests ? { ...own, threshold: "public" } : own;
-  const readable = (text: string) => (hasGuests ? textForStrangers(text, "public").text : text);
+  const readable = (text: string) =>
+    hasGuests ? textForStrangers(text, "public").text : withoutComments(text);
   return [...new Set(ids)].flatMap((id) => {
     const row = findEntryById(reader.entries, id, "rule");
     if (!row || isEntryHidden(row, reader.threshold)) return [];

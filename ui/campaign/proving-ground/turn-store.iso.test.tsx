@@ -43,6 +43,7 @@ test("a token placed while the referee thinks is kept, and a turn never lands in
     board: { tokens: [{ shape: "circle" }] },
   });
 
+  tavro.drop(other.world);
   expect(await turnWhile(() => useWorldStore.getState().loadInto(other.world, { activate: true }))).toBe(
     false,
   );

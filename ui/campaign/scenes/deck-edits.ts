@@ -129,15 +129,24 @@ const FIRST_PLACEMENTS: Record<ScenePiece["kind"], Placement> = {
   group: { xPct: 52, yPct: 78, widthPct: 16, heightPct: 14 },
 };
 
-/** A little aside for each of its kind, so that it does not hide the one before. */
+const STEP_PCT = 4;
+
+/** Where it covers least of the pieces that lie there, and rather a little of several than one of them whole. */
 export function firstPlacement(scene: CampaignScene, kind: ScenePiece["kind"]): Placement {
-  const placement = FIRST_PLACEMENTS[kind];
-  const aside = (scene.items.filter((item) => item.kind === kind).length % 6) * 4;
-  return {
-    ...placement,
-    xPct: placement.xPct + (placement.xPct > 50 ? -aside : aside),
-    yPct: placement.yPct + (placement.yPct > 50 ? -aside : aside),
-  };
+  const usual = FIRST_PLACEMENTS[kind];
+  const steps = (length: number) =>
+    Array.from({ length: Math.floor((100 - length) / STEP_PCT) + 1 }, (_, step) => step * STEP_PCT);
+  const places = steps(usual.heightPct).flatMap((yPct) =>
+    steps(usual.widthPct).map((xPct) => ({ ...usual, xPct, yPct })),
+  );
+  const shared = (start: number, length: number, otherStart: number, otherLength: number) =>
+    Math.max(0, Math.min(start + length, otherStart + otherLength) - Math.max(start, otherStart));
+  const covered = (place: Placement) =>
+    scene.items.reduce((sum, { placement: other }) => {
+      const across = shared(place.xPct, place.widthPct, other.xPct, other.widthPct);
+      return sum + (across * shared(place.yPct, place.heightPct, other.yPct, other.heightPct)) ** 2;
+    }, 0);
+  return places.reduce((best, place) => (covered(place) < covered(best) ? place : best), usual);
 }
 
 export function removeItem(scene: CampaignScene, itemUid: string): CampaignScene {

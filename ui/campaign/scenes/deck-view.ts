@@ -111,6 +111,23 @@ export const andKnowLabel = ({ andKnow }: ScenePiece): string =>
     ? "＋ Know: on (showing this also adds it to What I know)"
     : "＋ Know: off (showing this is for tonight only)";
 
+/** What is given away when an entry that goes by another name is added to what players know. */
+export function undoneDisguise(
+  item: ScenePiece,
+  { objectNames }: Pick<PieceNames, "objectNames">,
+  stepsTaken?: LiveStage["rungs"],
+): string | null {
+  const name = item.kind === "entry" && objectNames.get(item.entryRef)?.trim();
+  if (!name) return null;
+  const alias = item.ladder.rungs
+    .slice(rungIndexOf(item, stepsTaken))
+    .map(({ shownName = "" }) => shownName.trim())
+    .find((shownName) => shownName !== "" && shownName !== name);
+  return alias === undefined
+    ? null
+    : `Adding it to what they know undoes its disguise: they learn that “${alias}” is ${name}, may read its text, and see that name on its piece.`;
+}
+
 export const audiencesOfItem = (item: ScenePiece): Audience[] =>
   item.visibility?.grants.map(({ audience }) => audience) ?? [EVERYONE];
 

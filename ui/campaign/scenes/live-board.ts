@@ -85,17 +85,21 @@ export function placesOf(snapshot: LiveSnapshot | null, previews: readonly Scene
 }
 
 /**
- * The pieces whose prepared cell must follow them, for it decides whether the players are sent a piece: those that have
- * left a room which is covered now, and whatever is not of the party and was taken into the dark.
+ * The pieces whose prepared cell must follow them, for it decides which players are sent a piece: those that have left
+ * a room which is covered now, and whatever is not of the party and was taken into the dark. A player who goes on
+ * through the dark is sent their own piece all the same.
  */
 export function placesAcrossFog({ tokens, fog, grid }: BattleMap, places: Places = new Map()): Places {
   const revealed = revealedOnGrid(fog.revealed, drawableGrid(grid));
-  const sideOf = new Map(tokens.map(({ id, side }) => [id, side]));
+  const pieces = new Map(tokens.map((token) => [token.id, token]));
   return new Map(
-    [...places].filter(
-      ([id, { published, live }]) =>
-        !isRevealed(revealed, published) || (sideOf.get(id) === "npc" && !isRevealed(revealed, live)),
-    ),
+    [...places].filter(([id, { published, live }]) => {
+      const piece = pieces.get(id);
+      if (!piece) return false;
+      const wasSeen = isRevealed(revealed, published);
+      if (isRevealed(revealed, live)) return !wasSeen;
+      return ownerOfToken(piece) === undefined && (piece.side === "npc" || !wasSeen);
+    }),
   );
 }
 

@@ -4,13 +4,14 @@ import { audienceTagProblems } from "../../../common/campaign/audience-tags.ts";
 import { ITEM_KIND_LABELS } from "../../../common/campaign/scenes/projected-scene.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { MediaField } from "../board/media-field.tsx";
 import { useOpenMapUid } from "../board/open-map.ts";
 import { useCampaignTab } from "../campaign-tabs.ts";
 import { changeWithMembers, removeItem } from "./deck-edits.ts";
-import { itemName } from "./deck-view.ts";
+import { itemName, undoneDisguise } from "./deck-view.ts";
 import { LadderEditor } from "./ladder-editor.tsx";
 import {
   GroupMembersEditor,
@@ -27,6 +28,7 @@ export function PiecePane({ scene, item }: PieceProps) {
   const [armed, setArmed] = useState<string | null>(null);
   const title =
     item.kind === "entry" || item.kind === "map" ? itemName(item, names) : ITEM_KIND_LABELS[item.kind];
+  const disguise = undoneDisguise(item, names);
   const setShown = (initiallyShown: boolean) =>
     editScene(scene, (now) => changeWithMembers(now, item.uid, (one) => ({ ...one, initiallyShown })));
   return (
@@ -51,6 +53,7 @@ export function PiecePane({ scene, item }: PieceProps) {
             <KnowLabel item={item} />
           </TickBox>
         )}
+        {disguise && <SeverityNotice severity="warn">{disguise}</SeverityNotice>}
       </section>
       {item.kind === "entry" && <LadderEditor scene={scene} item={item} />}
       {item.kind === "group" && <GroupMembersEditor scene={scene} item={item} />}

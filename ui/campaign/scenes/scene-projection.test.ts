@@ -13,6 +13,7 @@ import {
   addScene,
   changeScene,
   copySceneInDeck,
+  firstPlacement,
   moveItemInGroup,
   placeItem,
   removeItem,
@@ -207,6 +208,7 @@ test("a piece that left a covered room goes on being sent, and a foe that was ta
   expect(follow({ "SECRET-hero": moved(0, 9), "SECRET-stranger": moved(1, 9) })).toEqual([0, 9, 2, 4]);
   const secondRoom = [{ x: 3, y: 0, w: 2, h: 2 }];
   expect(follow({ "SECRET-hero": moved(0, 3) }, secondRoom)).toEqual([3, 1, 2, 4]);
+  expect(follow({ "SECRET-hero": moved(0, 9), "SECRET-stranger": moved(1, 9) }, [])).toEqual([0, 9, 2, 4]);
 });
 
 test("a group moves with its members, the spotlight leaves with its piece, and no change is the same stage", () => {
@@ -299,6 +301,25 @@ test("art goes up once for each audience and content, and the first failure stop
     expect.stringContaining("A PDF is not something a Scene can put on a frame."),
     0,
   ]);
+});
+
+test("new pieces lie beside the ones before as long as there is room, and never exactly on one", () => {
+  let scene = newScene({ title: "" });
+  const add = (kind: "text" | "image") => {
+    const placement = firstPlacement(scene, kind);
+    const draft = kind === "text" ? ({ kind, text: "" } as const) : ({ kind, assetRef: "a.png" } as const);
+    scene = { ...scene, items: [...scene.items, newSceneItem({ ...draft, placement })] };
+    return placement;
+  };
+  const texts = Array.from({ length: 6 }, () => add("text"));
+  for (const [index, one] of texts.entries()) {
+    for (const other of texts.slice(index + 1)) {
+      const isBeside = Math.abs(one.xPct - other.xPct) >= 44 || Math.abs(one.yPct - other.yPct) >= 27;
+      expect(isBeside, JSON.stringify([one, other])).toBe(true);
+    }
+  }
+  const images = Array.from({ length: 5 }, () => add("image")).map(({ xPct, yPct }) => `${xPct},${yPct}`);
+  expect(new Set(images).size).toBe(5);
 });
 
 test("resizing a turned piece leaves its opposite corner where it was", () => {

@@ -4,13 +4,15 @@ import { hasText } from "../../../common/unknown-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { firstPress } from "../first-press.ts";
 import { useCampaign } from "../held-campaign.ts";
+import { isTableAway, useTableChairs } from "../hosted/chairs/table-chairs.ts";
 import { LocalSessionStrip } from "../hosted/local-session-strip.tsx";
 import { TonightSoFar } from "../journal/tonight-so-far.tsx";
 import { Seen } from "../section-card.tsx";
 import type { CampaignScene } from "../store/scene-deck.ts";
-import { itemName, restrictionSentence, sceneTitle, stageRows } from "./deck-view.ts";
+import { itemName, restrictionSentence, sceneTitle, stageRows, undoneDisguise } from "./deck-view.ts";
 import {
   advancePresentationRung,
   applyStageSnapshot,
@@ -28,6 +30,7 @@ import { sceneOf, usePieceNames } from "./use-scene.ts";
 export function StageControls() {
   const campaign = useCampaign();
   const stage = usePlayedStage();
+  const isAway = useTableChairs(isTableAway);
   const scene = sceneOf(campaign, stage.live.liveSceneUid);
   const change = (make: (live: LiveStage) => StageChange) => scene && stage.change(scene, make);
   const { blackout } = stage.live;
@@ -44,7 +47,7 @@ export function StageControls() {
           <div className="hvk-pane__head">
             {stage.busy ? (
               <span className="hvk-note" role="status">
-                Telling the table…
+                {isAway ? "Your table does not answer. Still trying…" : "Telling the table…"}
               </span>
             ) : scene && stage.isHosted ? (
               <Seen by="players">On the table now</Seen>
@@ -134,6 +137,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
           const { uid } = item;
           const isSeen = shown && !live.blackout;
           const restriction = restrictionSentence(item, campaign);
+          const disguise = !shown && item.andKnow && undoneDisguise(item, names, live.rungs);
           return (
             <li
               key={uid}
@@ -187,6 +191,11 @@ function StageRows({ scene, live, change }: StageRowsProps) {
                   <p className="hvk-note">
                     <KnowLabel item={item} />
                   </p>
+                )}
+                {disguise && (
+                  <SeverityNotice severity="warn" variant="plain">
+                    {disguise}
+                  </SeverityNotice>
                 )}
               </div>
             </li>

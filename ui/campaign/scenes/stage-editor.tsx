@@ -1,6 +1,7 @@
 /** The frame of a Scene in preparation: pieces are moved, resized and turned on it, by mouse or by keys. */
 import { useRef, useState, type PointerEvent } from "react";
 import type { Placement } from "../../../common/campaign/table-words.ts";
+import { letGoOfSelectedText } from "../../widgets/selected-text.ts";
 import type { CampaignScene, ScenePiece } from "../store/scene-deck.ts";
 import { placeItem } from "./deck-edits.ts";
 import { preparedBoxes } from "./frame-boxes.ts";
@@ -40,6 +41,7 @@ export function StageEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
 
   function onPointerDown(event: PointerEvent): void {
     if (event.button !== 0) return;
+    letGoOfSelectedText();
     const target = event.target as HTMLElement;
     const handle = target.dataset["handle"];
     const uid = target.closest<HTMLElement>("[data-piece]")?.dataset["piece"];

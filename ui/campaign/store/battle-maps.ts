@@ -1,7 +1,17 @@
 /** A picture under a square grid, with what the game master prepares on it. */
 import type { Cell, CellRect } from "../../../common/campaign/board/cells.ts";
 import { mintUid } from "./uids.ts";
-import { filled, flag, list, number, object, optional, text, whole, word } from "./strict-reading.ts";
+import {
+  filled,
+  flag,
+  list,
+  number,
+  object,
+  optional,
+  text,
+  whole,
+  word,
+} from "../../../common/strict-readers.ts";
 
 export const LARGEST_GRID = 256;
 

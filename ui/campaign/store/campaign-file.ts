@@ -1,7 +1,7 @@
 /** The text of a campaign file: an envelope, stamped with its world and its own uid, around the record. */
 import { isMapping } from "../../../common/unknown-values.ts";
 import { type Campaign, parseCampaign } from "./campaign-record.ts";
-import { Malformed } from "./strict-reading.ts";
+import { Malformed } from "../../../common/strict-readers.ts";
 
 const FORMAT = "halvek-campaign";
 const FORMAT_VERSION = 1;

@@ -46,7 +46,7 @@ import {
   optionalList,
   orElse,
   text,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 import { readTableTools, type TableTools, toolsOf } from "./table-tools.ts";
 
 export interface Campaign {

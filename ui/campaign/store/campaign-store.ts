@@ -17,7 +17,7 @@ import {
   type Unreadable,
 } from "./campaign-file.ts";
 import { type Campaign, serialiseCampaign, unknownMembers } from "./campaign-record.ts";
-import { Malformed } from "./strict-reading.ts";
+import { Malformed } from "../../../common/strict-readers.ts";
 
 export type CampaignBridge = Pick<
   Devadidov,
@@ -145,8 +145,7 @@ export async function saveCampaign(
     };
   }
   const failure = unavailableFrom(answer);
-  const isStale = failure.because === "refused" && /expect|already|changed|on disk/i.test(failure.detail);
-  return isStale ? { outcome: "stale", detail: failure.detail } : failure;
+  return answer["isStale"] === true ? { outcome: "stale", detail: failure.detail } : failure;
 }
 
 export async function listCampaigns(core: CampaignBridge): Promise<CampaignListOutcome> {

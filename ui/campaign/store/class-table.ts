@@ -13,7 +13,7 @@ import {
   where,
   whole,
   word,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 /** The parts of a class sheet that its player is shown. */
 export interface Exposure {

@@ -13,7 +13,7 @@ import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
 import { patched, removeFrom, replaceIn } from "./lists.ts";
 import { readAudience } from "./roster-record.ts";
-import { filled, list, nullable, object, text, where, word } from "./strict-reading.ts";
+import { filled, list, nullable, object, text, where, word } from "../../../common/strict-readers.ts";
 
 const ORIGINS = ["gm-access-grant", "scene-reveal", "whole-share"] as const;
 export type DisclosureOrigin = (typeof ORIGINS)[number];

@@ -14,7 +14,7 @@ import {
   where,
   whole,
   word,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 /** `id` is a value of the game system's list of conditions, or what the game master typed. */
 export interface StoredCondition {

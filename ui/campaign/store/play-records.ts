@@ -13,7 +13,7 @@ import {
   where,
   whole,
   word,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 export interface CampaignDay {
   year: number;

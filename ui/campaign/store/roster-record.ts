@@ -17,7 +17,7 @@ import {
   text,
   where,
   word,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 export interface CampaignPlayer {
   playerUid: string;

@@ -16,7 +16,7 @@ import {
   text,
   whole,
   word,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 /** One step of what the table is told about an entry. */
 export interface Rung {

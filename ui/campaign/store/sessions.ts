@@ -11,7 +11,7 @@ import {
   text,
   whole,
   word,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 export interface JournalLine {
   lineUid: string;

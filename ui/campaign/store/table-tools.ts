@@ -12,7 +12,7 @@ import {
   unlessEmpty,
   where,
   whole,
-} from "./strict-reading.ts";
+} from "../../../common/strict-readers.ts";
 
 export interface NoteCard {
   cardUid: string;

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import { type Cell, cellLabel, clampedCell, isSameCell } from "../../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../../common/campaign/board/projected-map.ts";
 import { buttonClass } from "../../../widgets/button.tsx";
+import { letGoOfSelectedText } from "../../../widgets/selected-text.ts";
 import { Spinner } from "../../../widgets/spinner.tsx";
 import { OutcomeLine } from "../frame-parts.tsx";
 import { useMedia } from "../media/use-media.ts";
@@ -28,8 +29,8 @@ export function PlayerMap({ map }: { map: MapProjection }) {
   const { tiles } = use(TableMapContext)!;
   if (tiles === null) return <Spinner>Fetching the map…</Spinner>;
   if (typeof tiles !== "string") return <Board map={map} tileMap={tiles} />;
-  // A map without a picture has no tiles, and is played on all the same.
-  const isBare = tiles === "nothing-authorised" && map.revealed.length > 0;
+  // A map without a picture has no tiles, nor has one that is wholly dark. Whoever has a piece there plays on.
+  const isBare = tiles === "nothing-authorised" && map.revealed.length + map.tokens.length > 0;
   return isBare ? <Board map={map} tileMap={null} /> : <PlayerTileProblem problem={tiles} />;
 }
 
@@ -81,6 +82,7 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
 
   function press(event: PointerEvent): void {
     if (!event.isPrimary || event.button !== 0) return;
+    letGoOfSelectedText();
     const point = pointOf(event);
     const over = cellAt(point, grid);
     const piece = tokens.find(({ id, cell }) => movableTokenIds.includes(id) && isSameCell(cell, over));

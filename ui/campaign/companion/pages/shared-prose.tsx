@@ -13,6 +13,7 @@ function inline(markdown: string, depth = 0): ReactNode {
     if (piece.kind === "italic") return <em key={index}>{inline(piece.text, depth + 1)}</em>;
     if (piece.kind === "struck") return <s key={index}>{inline(piece.text, depth + 1)}</s>;
     if (piece.kind === "code") return <code key={index}>{piece.text}</code>;
+    if (piece.kind === "note") return <sup key={index}>{piece.text}</sup>;
     if (piece.text === "\n") return <br key={index} />;
     if (piece.kind !== "link" || !/^https?:\/\//i.test(piece.href))
       return <Fragment key={index}>{piece.text}</Fragment>;

@@ -37,7 +37,7 @@ import {
   where,
   whole,
   word,
-} from "../../store/strict-reading.ts";
+} from "../../../../common/strict-readers.ts";
 
 const GAME_MASTERS_KEYS = [
   "dmNotes",

@@ -38,9 +38,15 @@ interface TableChairs {
   keepOpenAsks: readonly KeepOpenAsk[];
   /** Why the last reading of the table failed. */
   trouble: FailedReading | null;
+  /** It has been asked for a while. A line that only hangs counts as broken much later. */
+  isSilent: boolean;
 }
 
-const UNASKED = { inFlight: [], roster: [], keepOpenAsks: [], trouble: null };
+const UNASKED = { inFlight: [], roster: [], keepOpenAsks: [], trouble: null, isSilent: false };
+const SILENT_AFTER_MS = 4000;
+
+export const isTableAway = ({ trouble, isSilent }: TableChairs): boolean =>
+  isSilent || trouble?.outcome === "unreachable";
 
 export const useTableChairs = create<TableChairs>(() => ({
   campaignUid: null,
@@ -71,7 +77,10 @@ export function forgetSeat(accountUid: string): void {
 /** A failure stays out of the list's note, which may be telling of an admission, and goes with the next answer. */
 export async function rereadRoster(): Promise<void> {
   const { sessionUid, list: asked } = getState();
+  const timer = setTimeout(() => setState({ isSilent: true }), SILENT_AFTER_MS);
   const reading = await askTable(() => bridge().campaignSessionParticipantState(), readParticipantState);
+  clearTimeout(timer);
+  setState({ isSilent: false });
   const { list, ...now } = getState();
   const wasOvertaken = reading.outcome === "withheld" && !wasNeverSent(reading.because);
   if (now.sessionUid !== sessionUid || wasOvertaken) return;

@@ -161,9 +161,17 @@ async function notePlaces(own: Line): Promise<void> {
   if (map && snapshot?.tokens.length) own.places.set(map.map_uid, placesOf(snapshot, previews));
 }
 
-/** A table that closes by itself is asked nothing afterwards. */
-export async function notePiecesOnStage(): Promise<void> {
-  if (line) await notePlaces(line);
+/**
+ * For each look at the table. A piece that came out of the dark is everybody's to see again, and a table that closes by
+ * itself is asked nothing afterwards.
+ */
+export async function followPieces(): Promise<void> {
+  const own = line;
+  if (!own || own.running) return;
+  await notePlaces(own);
+  const map = mapOnStage();
+  // A press that came meanwhile settles them itself.
+  if (map && line === own && !own.running) settlePieces(own, map);
 }
 
 /** To be asked before the table ends. The next evening goes on from where the players left their pieces. */

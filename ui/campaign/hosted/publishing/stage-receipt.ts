@@ -16,7 +16,7 @@ import {
   optional,
   text,
   whole,
-} from "../../store/strict-reading.ts";
+} from "../../../../common/strict-readers.ts";
 import type { AudienceShare } from "./generation-store.ts";
 import { sentParts, type ShownStage } from "./stage-presses.ts";
 
