@@ -51,6 +51,9 @@ export interface Application extends Audible<ApplicationEvents> {
   readonly resourcesFolder: string;
   readonly argv: readonly string[];
 
+  /** A quit is under way, and nobody has prevented it so far. */
+  readonly isQuitting: boolean;
+
   /** The name that keys the data folder's default place and the secure storage. */
   readonly name: string;
   setName(name: string): void;

@@ -2,15 +2,19 @@
 import { spawn } from "node:child_process";
 import type { ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 
 import { freeProfile, prepareProfile } from "./browser-profile.ts";
-import type { ProfileWishes } from "./browser-profile.ts";
+import type { ProfileWishes, WindowSize } from "./browser-profile.ts";
 import { DevTools } from "./devtools.ts";
 import type { DevToolsSession, Json } from "./devtools.ts";
+import { windowOf } from "./window-place.ts";
 
 const START_ATTEMPTS = 3;
 const PATIENCE_FOR_OLD_BROWSER_MS = 5_000;
 const PATIENCE_FOR_END_MS = 2_000;
+const WINDOW_PATIENCE_MS = 15_000;
+const PAGE_PATIENCE_MS = 3_000;
 
 /** Keep the browser from what a browser does by itself; none of it would get through the gateway. */
 const QUIET_SWITCHES = [
@@ -33,6 +37,7 @@ const QUIET_SWITCHES = [
   // The window may be covered or minimised while a table listens or a long import runs.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
   "--autoplay-policy=no-user-gesture-required",
   // A page that opened a large world would otherwise keep 64 MB for short-lived objects. Half of that is as quick.
   "--js-flags=--max-semi-space-size=16",
@@ -47,7 +52,6 @@ export interface BrowserOptions {
   readonly language: string;
   readonly headless: boolean;
   readonly debuggingPort: number | undefined;
-  readonly extraSwitches: readonly string[];
 }
 
 /** A page of the browser: a window's, or a hidden one. */
@@ -62,7 +66,7 @@ export interface BrowserEvents {
   onLaunched?: () => void;
   onTargetGone(targetId: string): void;
   onTargetCrashed(targetId: string, status: string): void;
-  onEnd(): void;
+  onEnd(how: { readonly hasCrashed: boolean }): void;
 }
 
 interface Attached {
@@ -76,11 +80,13 @@ export class Browser {
   version = "";
   private readonly child: ChildProcess;
   private readonly options: BrowserOptions;
-  private readonly ended: Promise<void>;
+  private readonly ended: Promise<{ readonly hasCrashed: boolean }>;
   private hasEnded = false;
   private readonly attached = new Map<string, Attached>();
-  private readonly expected: { readonly address: string; readonly take: (target: Target) => void }[] = [];
+  private readonly expected: Expected[] = [];
   private readonly taken = new Set<string>();
+  /** Those that the person sees. Undefined before the first one. */
+  private windows: Set<string> | undefined;
   /** Targets on their way by id: until the browser names them, a new page may be one of them. */
   private inCreation = 0;
 
@@ -89,17 +95,19 @@ export class Browser {
     this.options = options;
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.ended = new Promise((resolve) => {
-      child.once("exit", () => {
+      child.once("exit", (code) => {
         this.hasEnded = true;
         this.devTools.close();
-        resolve();
+        // Closed, or ended with the person's session, it says zero.
+        resolve({ hasCrashed: code !== 0 });
       });
     });
-    void this.ended.then(() => events.onEnd());
+    void this.ended.then((how) => events.onEnd(how));
     this.devTools.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
       const gone = this.attached.get(targetId);
       if (gone !== undefined) this.devTools.forget(gone.sessionId);
       this.attached.delete(targetId);
+      this.windows?.delete(targetId);
       events.onTargetGone(targetId);
     });
     this.devTools.on<{ targetId: string; status: string }>("Target.targetCrashed", ({ targetId, status }) =>
@@ -129,7 +137,7 @@ export class Browser {
       const browser = new Browser(child, options, {
         onTargetGone: events.onTargetGone,
         onTargetCrashed: events.onTargetCrashed,
-        onEnd: () => started && events.onEnd(),
+        onEnd: (how) => started && events.onEnd(how),
       });
       const opened = await Promise.race([browser.open(address), failure]);
       if (!(opened instanceof Error)) {
@@ -144,15 +152,70 @@ export class Browser {
   /** Opens one more window with nothing but the page in it. */
   async openWindow(address: string): Promise<Target> {
     if (this.options.headless) return this.createTarget({ url: address, newWindow: true });
-    const found = this.expect(address);
+    // With its last window the browser ends by itself, and would take along one that comes just now.
+    if (this.windows?.size === 0) await Promise.race([this.failWhenEnded(), wait(PATIENCE_FOR_END_MS)]);
+    const found = this.expect({ url: address });
     // Only a command line can ask for such a window. This process hands its own to the running browser.
     const switches = [
       `--app=${address}`,
       `--user-data-dir=${this.options.profileFolder}`,
+      // Where that one ends just now, this process takes its place, and shows what it cannot reach. It ends with its pipes.
+      "--remote-debugging-pipe",
       ...sandboxSwitches(),
     ];
-    spawn(this.options.executable, switches, { stdio: "ignore" }).on("error", () => undefined);
-    return Promise.race([found, this.failWhenEnded()]);
+    const messenger = spawn(this.options.executable, switches, {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    });
+    let timer: NodeJS.Timeout | undefined;
+    const failure = new Promise<never>((_resolve, reject) => {
+      // The browser's program may be gone, or another, since it was started.
+      messenger.once("error", reject);
+      messenger.once("exit", () => {
+        timer = setTimeout(() => reject(new Error("The browser opened no window.")), WINDOW_PATIENCE_MS);
+      });
+    });
+    try {
+      return await Promise.race([found, failure, this.failWhenEnded()]);
+    } catch (error) {
+      this.expectNoMore({ url: address });
+      throw error;
+    } finally {
+      clearTimeout(timer);
+      for (const pipe of messenger.stdio) pipe?.destroy();
+    }
+  }
+
+  /**
+   * Opens a small window in front of the page that it belongs to, in its middle. The browser keeps it on the screen.
+   * Rejects when that page does not answer.
+   */
+  async openInFrontOf(owner: Target, address: string, { width, height }: WindowSize): Promise<Target> {
+    const { bounds } = await windowOf(owner.session);
+    const left = Math.round(bounds.left + (bounds.width - width) / 2);
+    const top = Math.round(bounds.top + (bounds.height - height) / 2);
+    const facts = { url: "", openerId: owner.id };
+    const found = this.expect(facts);
+    const features = `popup,noopener,left=${left},top=${top},width=${width},height=${height}`;
+    try {
+      const { executionContextId } = await inTime(
+        // The page's own scripts have lost the function that opens windows.
+        owner.session.send("Page.createIsolatedWorld", { frameId: owner.id, worldName: "windows" }),
+      );
+      const expression = `open("about:blank", "", "${features}")`;
+      const where = { contextId: executionContextId, userGesture: true };
+      const opened = owner.session.send("Runtime.evaluate", { expression, ...where });
+      opened.catch(() => undefined);
+      const target = await inTime(found);
+      const run = async () => {
+        await target.run();
+        // Whoever waits for an answer hears of its end by itself.
+        return target.session.send("Page.navigate", { url: address }).catch(() => undefined);
+      };
+      return { ...target, run };
+    } catch (error) {
+      this.expectNoMore(facts);
+      throw error;
+    }
   }
 
   /** A page that is never shown and shares neither cookies nor network with the windows. */
@@ -166,7 +229,28 @@ export class Browser {
     return this.createTarget({ url: "about:blank", hidden: !this.options.headless, browserContextId });
   }
 
+  /**
+   * The browser's own settings. Their page ends the whole browser where it has no window, so it gets one that is
+   * minimised and takes no focus. Whoever asks closes it soon.
+   */
+  async openSettings(): Promise<Target> {
+    const target = await this.createTarget({
+      url: "chrome://settings/languages",
+      newWindow: true,
+      windowState: "minimized",
+      focus: false,
+      // X11 shows a window for a moment before it minimises it. So little of it is on the screen that nobody notices.
+      left: -10_000,
+      top: -10_000,
+      width: 1,
+      height: 1,
+    });
+    await target.run();
+    return target;
+  }
+
   closeTarget(targetId: string): void {
+    this.windows?.delete(targetId);
     // It may be closed already, or the whole browser with it.
     this.devTools.send("Target.closeTarget", { targetId }).catch(() => undefined);
   }
@@ -180,7 +264,7 @@ export class Browser {
   }
 
   private async open(address: string | undefined): Promise<Target | undefined> {
-    const found = address === undefined ? undefined : this.expect(address);
+    const found = address === undefined ? undefined : this.expect({ url: address });
     // Whoever waits for the window hears of an end from the process itself.
     const sent = Promise.all([
       this.devTools.send("Target.setDiscoverTargets", { discover: true }),
@@ -200,8 +284,13 @@ export class Browser {
     return Promise.race([ready, this.ended.then(() => new Promise<never>(() => undefined))]);
   }
 
-  private expect(address: string): Promise<Target> {
-    return new Promise((take) => void this.expected.push({ address, take }));
+  private expect(facts: Expected["facts"]): Promise<Target> {
+    return new Promise((take) => void this.expected.push({ facts, take }));
+  }
+
+  private expectNoMore({ url, openerId }: Expected["facts"]): void {
+    const place = this.expected.findIndex(({ facts }) => facts.url === url && facts.openerId === openerId);
+    if (place >= 0) this.expected.splice(place, 1);
   }
 
   private async createTarget(params: Json): Promise<Target> {
@@ -227,9 +316,11 @@ export class Browser {
 
     const target = { id: targetInfo.targetId, session, run };
     this.attached.set(target.id, { target, sessionId, address: targetInfo.url });
-    const place = this.expected.findIndex(({ address }) => address === targetInfo.url);
+    const { url, openerId } = targetInfo;
+    const place = this.expected.findIndex(({ facts }) => facts.url === url && facts.openerId === openerId);
     if (place < 0) return this.closeStrangers();
     this.taken.add(target.id);
+    (this.windows ??= new Set()).add(target.id);
     this.expected.splice(place, 1)[0]?.take(target);
   }
 
@@ -245,10 +336,23 @@ export class Browser {
   }
 }
 
+/** A window on its way, and what the browser will say of it. */
+interface Expected {
+  readonly facts: { readonly url: string; readonly openerId?: string };
+  readonly take: (target: Target) => void;
+}
+
 interface AttachedEvent {
   readonly sessionId: string;
-  readonly targetInfo: { readonly targetId: string; readonly type: string; readonly url: string };
+  readonly targetInfo: Expected["facts"] & { readonly targetId: string; readonly type: string };
   readonly waitingForDebugger: boolean;
+}
+
+async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const late = wait(PAGE_PATIENCE_MS, undefined, { ref: false }).then(() => {
+    throw new Error("The page does not answer.");
+  });
+  return Promise.race([answer, late]);
 }
 
 function switchesFor(options: BrowserOptions, address: string | undefined): string[] {
@@ -264,7 +368,6 @@ function switchesFor(options: BrowserOptions, address: string | undefined): stri
     `--class=${options.windowClass}`,
     `--lang=${options.language}`,
     ...QUIET_SWITCHES,
-    ...options.extraSwitches,
     ...sandboxSwitches(),
   ];
 }

@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { accessSync, constants, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 import { messageOf } from "../common/unknown-values.ts";
@@ -35,7 +36,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
       const port = installed ? undefined : switchValue(argv, "--remote-debugging-port");
       return {
         executable,
-        profileFolder: join(application.dataFolder, "window"),
+        profileFolder: profileFolderIn(application.dataFolder),
         windowClass: options.productName,
         language: application.locale,
         headless: !installed && argv.includes("--headless"),
@@ -52,8 +53,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
         dialogs.targetGone(id);
       },
       onTargetCrashed: (id, status) => windows.targetCrashed(id, status),
-      onEnd: () => {
-        windows.browserEnded();
+      onEnd: (how) => {
+        windows.browserEnded(how);
         dialogs.browserEnded();
       },
     },
@@ -89,6 +90,17 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
 const NO_BROWSER =
   "no Chromium, Chrome or Edge was found on this computer. Install one of them, or name its program in TAVRO_BROWSER.";
+
+/** Where nothing can be kept, a box must still be able to say so. */
+function profileFolderIn(dataFolder: string): string {
+  try {
+    mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
+    accessSync(dataFolder, constants.W_OK);
+    return join(dataFolder, "window");
+  } catch {
+    return mkdtempSync(join(tmpdir(), "window-"));
+  }
+}
 
 /** Both built scripts are one statement that defines `script`, a record with the functions they export. */
 function pageScript(options: DesktopOptions): string {

@@ -38,8 +38,8 @@ export interface SaveDialogOptions {
 
 export interface Dialogs {
   /**
-   * Asks in a small window of its own, in front of the given one, which takes no input meanwhile.
-   * Answers the index of the pressed button. Works while no other window is open.
+   * Asks over the page of the given window, which takes no input meanwhile. Without a window, or when its page does
+   * not answer, the question gets a small window of its own. Answers the index of the pressed button.
    */
   showMessage(options: MessageBoxOptions, attachedTo?: AppWindow): Promise<number>;
   /** The chosen paths; none when the person gave up. */
@@ -52,9 +52,4 @@ export interface Dialogs {
 export interface FilePickers {
   showOpen(options: OpenDialogOptions): Promise<readonly string[]>;
   showSave(options: SaveDialogOptions): Promise<string | null>;
-}
-
-/** This computer has no picker of its own, as a bare Linux desktop may not. */
-export class NoSystemPicker extends Error {
-  override readonly name = "NoSystemPicker";
 }

@@ -8,26 +8,28 @@ import {
   firstStep,
   nextStep,
 } from "./chooser/choosing.ts";
-import { type Dialogs, type FilePickers, type MessageBoxOptions, NoSystemPicker } from "./dialog-types.ts";
+import { type Dialogs, type FilePickers, type MessageBoxOptions } from "./dialog-types.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import {
+  boxStyle,
   buttonsOf,
   cancelIndexOf,
   MESSAGE_BOX_POLICY,
   MESSAGE_BOX_SIZE,
+  messageBoxBody,
   messageBoxPage,
   messageBoxScript,
 } from "./message-box.ts";
 import type { BoxColours } from "./message-box.ts";
 import type { PageHost, SmallPage } from "./page-host.ts";
-import { pipeName } from "./page-session.ts";
+import { pipeName, setBackground } from "./page-session.ts";
 import type { PageWindow } from "./page-window.ts";
 import { placeInMiddle } from "./window-place.ts";
 import type { AppWindow } from "./window-types.ts";
 
 export interface DialogSurroundings {
   readonly host: PageHost;
-  readonly filePickers: FilePickers;
+  readonly filePickers: FilePickers | undefined;
   readonly boxColours: (() => BoxColours) | undefined;
 }
 
@@ -55,36 +57,32 @@ export class DesktopDialogs implements Dialogs {
   }
 
   // The functions are handed on singly, so they carry their own "this".
-  readonly showMessage = (options: MessageBoxOptions, attachedTo?: AppWindow): Promise<number> =>
-    withInputHeld(attachedTo, () => this.ask(options, attachedTo as PageWindow | undefined));
+  readonly showMessage = async (options: MessageBoxOptions, attachedTo?: AppWindow): Promise<number> => {
+    const owner = attachedTo as PageWindow | undefined;
+    const html = messageBoxBody(options);
+    const style = boxStyle(this.surroundings.boxColours?.());
+    const answered = await owner?.ask({ html, style, cancelIndex: cancelIndexOf(options) });
+    return answered ?? withInputHeld(owner, () => this.ask(options, owner));
+  };
 
   readonly showOpen: Dialogs["showOpen"] = (options, attachedTo) =>
-    withInputHeld(attachedTo, async () => {
-      try {
-        return await this.surroundings.filePickers.showOpen(options);
-      } catch (error) {
-        if (!(error instanceof NoSystemPicker)) throw error;
-        return this.choose(options, attachedTo as PageWindow | undefined);
-      }
+    withInputHeld(attachedTo, () => {
+      const { filePickers } = this.surroundings;
+      return filePickers?.showOpen(options) ?? this.choose(options, attachedTo as PageWindow | undefined);
     });
 
   readonly showSave: Dialogs["showSave"] = (options, attachedTo) =>
     withInputHeld(attachedTo, async () => {
-      try {
-        return await this.surroundings.filePickers.showSave(options);
-      } catch (error) {
-        if (!(error instanceof NoSystemPicker)) throw error;
-        const { proposedPath = "" } = options;
-        const place = {
-          name: basename(proposedPath),
-          ...(isAbsolute(proposedPath) && { startIn: dirname(proposedPath) }),
-        };
-        const [path = null] = await this.choose(
-          { ...options, ...place, choose: "new-file" },
-          attachedTo as PageWindow | undefined,
-        );
-        return path;
-      }
+      const { filePickers } = this.surroundings;
+      if (filePickers) return filePickers.showSave(options);
+      const { proposedPath = "" } = options;
+      const place = {
+        name: basename(proposedPath),
+        ...(isAbsolute(proposedPath) && { startIn: dirname(proposedPath) }),
+      };
+      const request = { ...options, ...place, choose: "new-file" } as const;
+      const [path = null] = await this.choose(request, attachedTo as PageWindow | undefined);
+      return path;
     });
 
   targetGone(targetId: string): void {
@@ -141,27 +139,36 @@ export class DesktopDialogs implements Dialogs {
     let id = "";
     const unwatch: (() => void)[] = [];
     try {
-      await host.openWindow(`/.runtime/${name}`, async ({ session, ...target }) => {
-        id = target.id;
-        this.boxes.set(id, cancel);
-        session.on<{ payload: string }>("Runtime.bindingCalled", ({ payload }) => {
-          box.hear(payload, session).then((heard) => heard !== undefined && answered(heard), cancel);
-        });
-        session.on("Page.loadEventFired", () => void box.onLoaded(session).catch(() => undefined));
-        await Promise.all([
-          session.send("Page.enable"),
-          session.send("Runtime.enable"),
-          session.send("Runtime.addBinding", { name: pipeName() }),
-          session.send("Page.addScriptToEvaluateOnNewDocument", { source: box.script }),
-        ]);
-        if (!owner) return;
-        // Whoever turns to the window that waits is shown what it waits for.
-        unwatch.push(
-          owner.on("focus", () => void session.send("Page.bringToFront").catch(() => undefined)),
-          owner.on("closed", cancel),
-        );
-      });
+      await host.openWindow(
+        `/.runtime/${name}`,
+        async ({ session, ...target }) => {
+          id = target.id;
+          this.boxes.set(id, cancel);
+          session.on<{ payload: string }>("Runtime.bindingCalled", ({ payload }) => {
+            box.hear(payload, session).then((heard) => heard !== undefined && answered(heard), cancel);
+          });
+          session.on("Page.loadEventFired", () => void box.onLoaded(session).catch(() => undefined));
+          await Promise.all([
+            session.send("Page.enable"),
+            session.send("Runtime.enable"),
+            setBackground(session, this.surroundings.boxColours?.().background),
+            session.send("Runtime.addBinding", { name: pipeName() }),
+            session.send("Page.addScriptToEvaluateOnNewDocument", { source: box.script }),
+          ]);
+          if (!owner) return;
+          // Whoever turns to the window that waits is shown what it waits for.
+          unwatch.push(
+            owner.on("focus", () => void session.send("Page.bringToFront").catch(() => undefined)),
+            owner.on("closed", cancel),
+          );
+        },
+        owner,
+      );
       return await answer;
+    } catch (error) {
+      // The window that was asked about closed meanwhile, with its browser.
+      if (owner?.isDestroyed()) return box.cancelled;
+      throw error;
     } finally {
       for (const undo of unwatch) undo();
       takeBack();

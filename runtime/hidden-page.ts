@@ -1,6 +1,5 @@
 import type { Target } from "./browser.ts";
-import type { DevToolsSession } from "./devtools.ts";
-import type { HiddenPage, PdfOptions } from "./window-types.ts";
+import type { HiddenPage } from "./window-types.ts";
 
 interface Evaluation {
   readonly result: { readonly value?: unknown };
@@ -42,7 +41,6 @@ export async function createHiddenPage(
 
   const page: HiddenPage = {
     call: (functionName, args) => evaluate(`${functionName}(...${JSON.stringify(args)})`),
-    printToPdf: (options = {}) => pdfOf(session, options),
     isDestroyed: () => isGone,
     onClosed: (listener) => {
       listeners.add(listener);
@@ -56,17 +54,6 @@ export async function createHiddenPage(
     for (const listener of listeners) listener();
   };
   return { page, markGone };
-}
-
-async function pdfOf(
-  session: DevToolsSession,
-  { preferPageSize, ...sameNames }: PdfOptions,
-): Promise<Uint8Array> {
-  const { data } = await session.send("Page.printToPDF", {
-    ...sameNames,
-    preferCSSPageSize: preferPageSize,
-  });
-  return new Uint8Array(Buffer.from(String(data), "base64"));
 }
 
 /** What the page threw, without the trace that the browser adds to it. */

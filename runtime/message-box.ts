@@ -34,8 +34,9 @@ const LIGHT: BoxColours = {
 };
 
 const STYLE = `
-  :root { color-scheme: light dark; font: 14px/1.5 "Inter", system-ui, sans-serif; }
-  body { margin: 0; background: var(--background); color: var(--text); }
+  :root, dialog { color-scheme: light dark; font: 14px/1.5 "Inter Variable", "Inter", system-ui, sans-serif; }
+  body { margin: 0; }
+  body, dialog { background: var(--background); color: var(--text); }
   main { display: flow-root; padding: 20px 24px; }
   h1 { font-size: 16px; line-height: 1.4; margin: 0 0 8px; font-weight: 600; }
   p { margin: 0 0 20px; color: var(--quiet-text); white-space: pre-wrap; overflow-wrap: anywhere; }
@@ -55,26 +56,35 @@ export function cancelIndexOf(options: MessageBoxOptions): number {
   return options.cancelIndex ?? buttonsOf(options).length - 1;
 }
 
-/** The first button is the main one and stands at the right; with three, the last stands alone at the left. */
 export function messageBoxPage(options: MessageBoxOptions, colours?: BoxColours): string {
+  return `${boxHead(options.title, colours)}
+${messageBoxBody(options)}</html>`;
+}
+
+/** The first button is the main one and stands at the right; with three, the last stands alone at the left. */
+export function messageBoxBody(options: MessageBoxOptions): string {
   const buttons = buttonsOf(options);
   const rows = buttons.map(
     (label, index) =>
       `<button data-index="${index}"${index === (options.defaultIndex ?? 0) ? " autofocus" : ""}>${escapeMarkup(label)}</button>`,
   );
-  return `${boxHead(options.title, colours)}
-<main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
+  return `<main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
 <h1 id="message">${escapeMarkup(options.message)}</h1><p id="detail">${escapeMarkup(options.detail ?? "")}</p>
-<footer class="${buttons.length > 2 ? "many" : ""}">${rows.join("")}</footer></main></html>`;
+<footer class="${buttons.length > 2 ? "many" : ""}">${rows.join("")}</footer></main>`;
 }
 
 /** How the page of each of our small windows begins. */
 export function boxHead(title: string, colours: BoxColours | undefined, ownStyle = ""): string {
-  const scheme = colours
-    ? `:root { ${variables(colours)} }`
-    : `:root { ${variables(LIGHT)} } @media (prefers-color-scheme: dark) { :root { ${variables(DARK)} } }`;
   return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeMarkup(title)}</title>
-<style>${scheme}${STYLE}${ownStyle}</style>`;
+<style>${boxStyle(colours)}${ownStyle}</style>`;
+}
+
+/** For a page of its own, and for a dialog in another one. */
+export function boxStyle(colours: BoxColours | undefined): string {
+  const scheme = colours
+    ? `:root, dialog { ${variables(colours)} }`
+    : `:root, dialog { ${variables(LIGHT)} } @media (prefers-color-scheme: dark) { :root, dialog { ${variables(DARK)} } }`;
+  return scheme + STYLE;
 }
 
 /** Tells over the pipe which button was pressed; "cancel" for Escape. */

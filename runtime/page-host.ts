@@ -12,7 +12,9 @@ import { startGateway } from "./gateway.ts";
 import type { Gateway, GatewayOptions } from "./gateway.ts";
 import { fileInside, serveFile } from "./page-files.ts";
 import { setPermissions, setSecret } from "./page-session.ts";
+import { printToPdf } from "./printing.ts";
 import type { BrowserSpelling } from "./system/browser-spelling.ts";
+import type { PdfOptions } from "./window-types.ts";
 import type { WebSocket } from "ws";
 
 export interface PageHostOptions {
@@ -20,7 +22,7 @@ export interface PageHostOptions {
   readonly pageFolder: string;
   readonly pagePolicy: string;
   /** Asked when the browser starts, for the application settles much of it only shortly before. */
-  readonly browser: () => Omit<BrowserOptions, "proxyPort" | "profile" | "extraSwitches">;
+  readonly browser: () => Omit<BrowserOptions, "proxyPort" | "profile">;
   readonly spelling: BrowserSpelling;
   readonly events: BrowserEvents;
   /** The start page is not there, so no window can show it. */
@@ -30,6 +32,12 @@ export interface PageHostOptions {
 export interface SmallPage {
   readonly html: string;
   readonly policy: string;
+}
+
+export interface WindowOwner {
+  readonly ownTarget: Target | undefined;
+  /** Nobody waits for the window any more. */
+  isDestroyed(): boolean;
 }
 
 /** A socket may come before the pipe told whose it is, but not long before. */
@@ -64,12 +72,16 @@ export class PageHost {
 
   /** The size holds for the windows of this path that open after the next start of the browser. */
   setWindowSize(path: string, size: WindowSize): void {
-    this.windowSizes[`${new URL(this.options.origin).host}_${path}`] = size;
+    this.windowSizes[this.placeName(path)] = size;
   }
 
-  /** Opens a window and lets its page run once `prepare` is done. */
-  async openWindow(path: string, prepare: (target: Target) => Promise<unknown>): Promise<Target> {
-    const opening = this.open(this.options.origin + path, prepare);
+  /** Opens a window and lets its page run once `prepare` is done. One with an owner comes in front of it. */
+  async openWindow(
+    path: string,
+    prepare: (target: Target) => Promise<unknown>,
+    owner?: WindowOwner,
+  ): Promise<Target> {
+    const opening = this.open(path, prepare, owner);
     this.preparing.add(opening);
     try {
       const target = await opening;
@@ -81,8 +93,13 @@ export class PageHost {
   }
 
   async openHiddenPage(): Promise<Target> {
-    const browser = await (this.browser ?? this.startBrowser(undefined).then((started) => started.browser));
-    return browser.createHiddenTarget();
+    // Without a window the browser makes none.
+    if (!this.browser) throw new Error("There is no window that a hidden page could serve.");
+    return (await this.browser).createHiddenTarget();
+  }
+
+  async printToPdf(html: string, options: PdfOptions): Promise<Uint8Array> {
+    return printToPdf(this.options.browser(), html, options);
   }
 
   /** Serves a page of the runtime's own under `/.runtime/<name>`. Returns how to take it back. */
@@ -106,8 +123,17 @@ export class PageHost {
     (await this.gateway?.catch(() => undefined))?.close();
   }
 
-  private async open(address: string, prepare: (target: Target) => Promise<unknown>): Promise<Target> {
-    const target = await this.showWindow(address);
+  /** By which the browser remembers where a window stood. */
+  private placeName(path: string): string {
+    return `${new URL(this.options.origin).host}_${path}`;
+  }
+
+  private async open(
+    path: string,
+    prepare: (target: Target) => Promise<unknown>,
+    owner: WindowOwner | undefined,
+  ): Promise<Target> {
+    const target = await this.showWindow(path, owner);
     const [browser, gateway] = await Promise.all([this.browser, this.gateway]);
     if (!target || !browser || !gateway) throw new Error("The browser opened no window.");
     // All at once: a browser that is only just starting lets each of these wait for its other work.
@@ -120,22 +146,28 @@ export class PageHost {
     return target;
   }
 
-  private async showWindow(address: string): Promise<Target | undefined> {
+  private async showWindow(path: string, owner: WindowOwner | undefined): Promise<Target | undefined> {
+    const address = this.options.origin + path;
+    const size = this.windowSizes[this.placeName(path.replace(/\?.*/, ""))];
     for (;;) {
       const running = this.browser;
       if (!running) return (await this.startBrowser(address)).opened;
       try {
-        return await (await running).openWindow(address);
+        const browser = await running;
+        // A page that hangs or has crashed cannot open one.
+        const beside =
+          owner?.ownTarget &&
+          size &&
+          browser.openInFrontOf(owner.ownTarget, address, size).catch(() => undefined);
+        return (await beside) ?? (await browser.openWindow(address));
       } catch (error) {
         // After its last window a browser ends, and may do so just now; then the next one shows ours.
-        if (this.browser === running || this.isStopped) throw error;
+        if (this.browser === running || this.isStopped || owner?.isDestroyed()) throw error;
       }
     }
   }
 
-  private async startBrowser(
-    address: string | undefined,
-  ): Promise<{ browser: Browser; opened: Target | undefined }> {
+  private async startBrowser(address: string): Promise<{ browser: Browser; opened: Target | undefined }> {
     const starting = (async () => {
       await this.start();
       const gateway = (await this.gateway) as Gateway;
@@ -146,18 +178,17 @@ export class PageHost {
         ...wanted,
         proxyPort: gateway.port,
         profile: { windowSizes: this.windowSizes, spellingLanguages: spelling.languages() },
-        extraSwitches: spelling.switches(wanted.profileFolder),
       };
       const { browser, opened } = await Browser.start(options, address, {
         ...this.options.events,
-        onEnd: () => {
+        onEnd: ({ hasCrashed }) => {
           this.browser = undefined;
           spelling.detach();
-          this.options.events.onEnd();
+          this.options.events.onEnd({ hasCrashed: hasCrashed && !this.isStopped });
         },
       });
       this.version = browser.version;
-      spelling.attach(browser.devTools);
+      spelling.attach(browser);
       return { browser, opened };
     })();
     const running = starting.then(({ browser }) => browser);

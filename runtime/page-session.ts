@@ -56,9 +56,14 @@ export async function preparePage(
         { urlPattern: "*", resourceType: "Document" },
       ],
     }),
-    backgroundColour &&
-      session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColour(backgroundColour) }),
+    setBackground(session, backgroundColour),
   ]);
+}
+
+/** What is painted before the page paints itself. */
+export async function setBackground(session: DevToolsSession, colour: string | undefined): Promise<void> {
+  if (colour === undefined) return;
+  await session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColour(colour) });
 }
 
 function listen(session: DevToolsSession, preparation: PagePreparation, listeners: PageListeners): void {

@@ -2,6 +2,7 @@
 import type { WebSocket } from "ws";
 
 import type { Target } from "./browser.ts";
+import type { PageQuestion } from "../common/page-messages.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { cancellable, EventHub } from "./events.ts";
 import type { MessageCentre, PageConnection, PageReport } from "./messages.ts";
@@ -15,11 +16,15 @@ export interface PageWindowSurroundings {
   /** The page will open a socket with this token, and it belongs to this window. */
   expectSocket(token: string, take: (socket: WebSocket) => void): void;
   closeTarget(targetId: string): void;
+  /** Opens a window for this page once more. */
+  reopen(): void;
   menuColours(): Readonly<Record<string, string>>;
 }
 
 /** A page that unloads says at the same moment, but by another way, that its own scripts hold it. */
 const NOTE_DELAY_MS = 50;
+/** A page that does not draw a question by then is too busy to hear the answer. */
+const QUESTION_PATIENCE_MS = 3_000;
 /** A page that never comes must not fill the memory. */
 const MOST_EARLY_PUSHES = 100;
 
@@ -31,10 +36,13 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   /** What was sent while the page was not there yet, or was loading anew. */
   private readonly earlyPushes: (readonly [channel: string, payload: unknown])[] = [];
   private destroyed = false;
+  private isLost = false;
   private hidden = false;
   private pageHoldsUnload = false;
   private inputHolds = 0;
   private chooseRow: (index: number | null) => void = () => undefined;
+  private answerQuestion: (button?: number) => void = () => undefined;
+  private questionShown: () => void = () => undefined;
   private readonly untilTarget: (() => void)[] = [];
 
   constructor(id: number, surroundings: PageWindowSurroundings) {
@@ -47,6 +55,11 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     return this.target?.id;
   }
 
+  /** The browser's page that shows it, while that can do something. */
+  get ownTarget(): Target | undefined {
+    return this.connection && this.target;
+  }
+
   get targetSession(): DevToolsSession | undefined {
     return this.target?.session;
   }
@@ -54,7 +67,10 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   readonly pageListeners: PageListeners = {
     onNote: (note) => this.hearNote(note),
     onConsole: (level, text) => this.emit("console", { level, text }),
-    onFiles: (_token, paths) => this.connection?.post(["file-paths", paths]),
+    onFiles: (_token, paths) => {
+      this.emit("files-given", { paths: paths.filter((path) => path !== "") });
+      this.connection?.post(["file-paths", paths]);
+    },
     onLoaded: () => this.emit("loaded", {}),
     onUnloadHeld: (isLoadingAnew) => this.decideUnload(isLoadingAnew),
   };
@@ -82,6 +98,10 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   }
 
   reload(): void {
+    if (this.isLost) {
+      this.isLost = false;
+      return this.surroundings.reopen();
+    }
     this.command((session) => session.send("Page.reload"));
   }
 
@@ -113,6 +133,28 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     });
   }
 
+  /** Has the page draw a question over itself, and answers the pressed button: undefined when the page draws nothing. */
+  ask(question: PageQuestion): Promise<number | undefined> {
+    const { connection } = this;
+    if (!connection) return Promise.resolve(undefined);
+    this.answerQuestion();
+    // The person may be looking at another program.
+    this.restore();
+    this.focus();
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => {
+        connection.post(["question", null]);
+        resolve(undefined);
+      }, QUESTION_PATIENCE_MS);
+      this.questionShown = () => clearTimeout(timer);
+      this.answerQuestion = (button = question.cancelIndex) => {
+        clearTimeout(timer);
+        resolve(button);
+      };
+      connection.post(["question", question]);
+    });
+  }
+
   edit(command: EditCommand): void {
     const commands = [EDIT_COMMANDS[command]];
     this.command((session) => session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }));
@@ -136,15 +178,27 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   markGone(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.connection?.close();
-    this.connection = undefined;
-    this.chooseRow(null);
+    this.losePage();
     this.emit("closed", {});
   }
 
   markCrashed(status: string): void {
-    this.connection = undefined;
+    this.losePage();
     this.emit("page-gone", { reason: reasonOf(status) });
+  }
+
+  /** The browser crashed, and took the window along. A reload opens another one. */
+  markLost(): void {
+    this.target = undefined;
+    this.isLost = true;
+    this.markCrashed("crashed");
+  }
+
+  private losePage(): void {
+    this.connection?.close();
+    this.connection = undefined;
+    this.chooseRow(null);
+    this.answerQuestion();
   }
 
   private command(act: (session: DevToolsSession) => Promise<unknown>): void {
@@ -161,10 +215,8 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
       return;
     }
     // A new document runs. Nothing that it says has been heard yet, and the old one is not heard any more.
-    this.connection?.close();
-    this.connection = undefined;
+    this.losePage();
     this.pageHoldsUnload = false;
-    this.chooseRow(null);
     this.emit("load-begun", { address: this.surroundings.address });
     this.surroundings.expectSocket(note.token, (socket) => this.connect(socket));
   }
@@ -186,6 +238,10 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
         return this.emit("context-menu", report[1]);
       case "menu-chosen":
         return this.chooseRow(report[1]);
+      case "question-shown":
+        return this.questionShown();
+      case "question-answered":
+        return this.answerQuestion(report[1]);
       case "focus":
         return this.emit("focus", {});
       case "toggle-full-screen":

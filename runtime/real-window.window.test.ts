@@ -2,8 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 
-import { NoSystemPicker } from "./dialog-types.ts";
-import type { AppWindow, SystemServices } from "./index.ts";
+import type { AppWindow } from "./index.ts";
 import type { PageWindow } from "./page-window.ts";
 import { startTestDesktop } from "./testing/test-desktop.ts";
 import type { TestDesktop } from "./testing/test-desktop.ts";
@@ -18,19 +17,16 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
 
   beforeAll(async () => {
     screen = await startVirtualScreen();
-    const missing = () => Promise.reject(new NoSystemPicker());
-    const system: Partial<SystemServices> = { filePickers: { showOpen: missing, showSave: missing } };
-    desktop = await startTestDesktop({ visible: true, system: system as SystemServices });
+    desktop = await startTestDesktop();
     window = await desktop.open();
     await screen.untilFocused("Test");
   });
   afterAll(async () => {
     await desktop.stop();
-    screen.stop();
   });
 
   test("every window opens in the size asked for, whatever the last one was", async () => {
-    const size = (of: AppWindow) => desktop.run(of, () => [outerWidth, outerHeight]);
+    const size = (of: AppWindow) => desktop.run(of, () => [innerWidth, innerHeight]);
     expect(await size(window)).toEqual([800, 600]);
     const second = await desktop.open();
     expect(await size(second)).toEqual([800, 600]);
@@ -53,7 +49,7 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       () => screen.press("Escape"),
       () => screen.closeWindow(question.title),
     ]) {
-      const asked = desktop.dialogs.showMessage(question, window);
+      const asked = desktop.dialogs.showMessage(question);
       await screen.untilFocused(question.title);
       await screen.untilPainted();
       // A key that comes before the box is ready is lost, and the box would stand in the way of every later test.
@@ -67,26 +63,52 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     expect(answers).toEqual([0, 1, 2, 2]);
   });
 
-  test("the window behind a message box takes no input until the box is gone", async () => {
+  test("a question about a window stands in it, and the page takes no input until it is answered", async () => {
+    await screen.untilFocused("Test");
     await desktop.run(window, () => {
-      document.body.innerHTML = "<input autofocus>";
+      document.body.innerHTML = "<input>";
       document.querySelector("input")?.focus();
     });
-    const typed = () => desktop.run(window, () => document.querySelector("input")?.value);
+    const answers = [];
+    for (const keys of [
+      ["a", "Return"],
+      ["a", "Tab", "space"],
+      ["Left", "Escape"],
+    ]) {
+      const asked = desktop.dialogs.showMessage(question, window);
+      await expect
+        .poll(() => desktop.run(window, () => document.documentElement.lastElementChild?.shadowRoot !== null))
+        .toBe(true);
+      await screen.press(...keys);
+      answers.push(await asked);
+    }
+    expect(answers).toEqual([0, 1, 2]);
+    await screen.press("b");
+    await expect.poll(() => desktop.run(window, () => document.querySelector("input")?.value)).toBe("b");
+  });
+
+  test("a page that is too busy to ask is asked about in a window of its own", async () => {
+    void desktop.run(window, () => {
+      for (const end = Date.now() + 8000; Date.now() < end;);
+    });
     const asked = desktop.dialogs.showMessage(question, window);
     await screen.untilFocused(question.title);
-    await screen.press("a");
-    // Whoever turns to the waiting window is sent back to the question.
-    window.focus();
-    await new Promise((done) => window.on("focus", done));
-    await screen.press("a");
-    await screen.untilFocused(question.title);
+    await screen.untilPainted();
     await screen.closeWindow(question.title);
-    await asked;
-    expect(await typed()).toBe("");
+    expect(await asked).toBe(2);
+    await desktop.run(window, () => "free again");
+  });
+
+  test("a browser that crashed comes back with the next reload", async () => {
+    const gone = new Promise((done) => window.on("page-gone", done));
+    await (window as PageWindow).targetSession?.send("Browser.crash").catch(() => undefined);
+    expect(await gone).toEqual({ reason: "crashed" });
+    expect(window.isDestroyed()).toBe(false);
+    const again = desktop.nextPage(window);
+    window.reload();
+    await again;
+    expect(await desktop.run(window, () => "here")).toBe("here");
     await screen.untilFocused("Test");
-    await screen.press("b");
-    await expect.poll(typed).toBe("b");
   });
 
   test("a menu of our own replaces a word and edits the text, and all of it can be undone", async () => {
@@ -144,7 +166,7 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     await expect.poll(text).toBe("teh book");
   });
 
-  test("without a picker of the system, a file is chosen in a window of our own", async () => {
+  test("where the system has no picker, a file is chosen in a window of our own", async () => {
     const asked = desktop.dialogs.showOpen(
       { choose: "file", title: "Which?", startIn: desktop.folder },
       window,
@@ -178,7 +200,7 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
   });
 
   test("F11 fills the screen, and gives the window its size back", async () => {
-    for (const height of [1000, 600]) {
+    for (const height of [1200, 600]) {
       await screen.press("F11");
       await expect.poll(() => desktop.run(window, () => outerHeight)).toBe(height);
     }

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, rm, utimes } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, rm, stat, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { execFile } from "node:child_process";
@@ -37,6 +37,18 @@ test("two data folders know nothing of each other, and a released one is free", 
   expect(again).toBeDefined();
   again?.();
   other?.();
+});
+
+test("an existing data folder is closed to other users, unless it is everybody's", async () => {
+  for (const [before, after] of [
+    [0o755, 0o700],
+    [0o1777, 0o1777],
+  ] as const) {
+    await chmod(folder, before);
+    const release = await start(["app"]);
+    release?.();
+    expect((await stat(folder)).mode & 0o7777).toBe(after);
+  }
 });
 
 test("who starts while the holder is ending gets its place", async () => {

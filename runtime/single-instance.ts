@@ -49,8 +49,9 @@ export async function lockInstance(
 }
 
 function addressFor(dataFolder: string, platform: Platform): string {
-  mkdirSync(dataFolder, { recursive: true });
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
   const folder = realpathSync(dataFolder);
+  if (platform !== "win32") closeToOthers(folder);
   const key = createHash("sha256").update(folder).digest("hex").slice(0, 24);
   if (platform === "win32") return `\\\\.\\pipe\\instance-${key}`;
   const inFolder = join(folder, "instance.sock");
@@ -61,6 +62,13 @@ function addressFor(dataFolder: string, platform: Platform): string {
   if (lstatSync(shared).uid !== process.getuid?.()) throw new Error(`${shared} belongs to somebody else.`);
   chmodSync(shared, 0o700);
   return join(shared, `${key}.sock`);
+}
+
+/** What lies in it is the person's own. One that is everybody's, like the system's temporary folder, stays so. */
+function closeToOthers(folder: string): void {
+  const { mode, uid } = statSync(folder);
+  const isShared = (mode & 0o1000) !== 0;
+  if (uid === process.getuid?.() && !isShared) chmodSync(folder, 0o700);
 }
 
 function listen(address: string, hear: HearSecondInstance): Promise<Server | undefined> {

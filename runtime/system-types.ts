@@ -6,7 +6,8 @@ import type { FilePickers } from "./dialog-types.ts";
  * is given one of these, so tests and other systems can bring their own.
  */
 export interface SystemServices extends Audible<SystemEvents> {
-  readonly filePickers: FilePickers;
+  /** Undefined where the runtime's own chooser serves better. */
+  readonly filePickers: FilePickers | undefined;
   /** Opens an address in the person's browser or mail program; answers whether that worked. */
   openAddress(address: string): Promise<boolean>;
   /** Opens a file with its program. Empty text, or what went wrong. */
@@ -52,7 +53,8 @@ export interface Spelling {
   /** The languages that the checker can check. */
   availableLanguages(): readonly string[];
   languages(): readonly string[];
-  setLanguages(languages: readonly string[]): Promise<void>;
+  /** False when a dictionary cannot be had; the languages then stay as they are. */
+  setLanguages(languages: readonly string[]): Promise<boolean>;
   words(): Promise<readonly string[]>;
   /** False when the checker does not take the word. */
   addWord(word: string): Promise<boolean>;

@@ -1,3 +1,5 @@
+import { setTimeout as wait } from "node:timers/promises";
+
 import type { DevToolsSession } from "./devtools.ts";
 
 interface Place {
@@ -13,17 +15,27 @@ export async function placeInMiddle(
   session: DevToolsSession,
   { around, height }: { readonly around?: DevToolsSession | undefined; readonly height?: number },
 ): Promise<void> {
-  const [{ windowId, bounds }, area] = await Promise.all([
+  // A page that hangs cannot tell which screen it is on.
+  const besideOwner = around && Promise.race([screenOf(around), wait(ANSWER_MS)]).catch(() => undefined);
+  const [{ windowId, bounds }, screen, area] = await Promise.all([
     windowOf(session),
-    around ? windowOf(around).then((window) => window.bounds) : screenOf(session),
+    Promise.resolve(besideOwner).then((found) => found ?? screenOf(session)),
+    around && windowOf(around).then((window) => window.bounds),
   ]);
-  const size = { width: bounds.width, height: height ?? bounds.height };
-  const left = Math.round(area.left + Math.max(0, (area.width - size.width) / 2));
-  const top = Math.round(area.top + Math.max(0, (area.height - size.height) / 2));
-  const wanted = { left, top, ...size };
+  const size = {
+    width: Math.min(bounds.width, screen.width),
+    height: Math.min(height ?? bounds.height, screen.height),
+  };
+  /** The window that it belongs to may stand half outside. */
+  const middle = (start: "left" | "top", length: "width" | "height") => {
+    const { [start]: from, [length]: room } = area ?? screen;
+    const last = screen[start] + screen[length] - size[length];
+    return Math.round(Math.max(screen[start], Math.min(last, from + (room - size[length]) / 2)));
+  };
+  const wanted = { left: middle("left", "width"), top: middle("top", "height"), ...size };
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     await session.send("Browser.setWindowBounds", { windowId, bounds: wanted });
-    await new Promise((done) => setTimeout(done, PAUSE_MS));
+    await wait(PAUSE_MS);
     if (isNear((await windowOf(session)).bounds, wanted)) return;
   }
 }
@@ -31,6 +43,7 @@ export async function placeInMiddle(
 /** A window that is only just appearing forgets where it was put. */
 const ATTEMPTS = 8;
 const PAUSE_MS = 60;
+const ANSWER_MS = 500;
 
 /** The system's frame shifts a window by a few points. */
 function isNear(one: Place, other: Place): boolean {

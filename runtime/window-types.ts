@@ -27,6 +27,8 @@ export interface WindowEvents {
   /** The page tried to leave for another address. It never does. */
   "navigation-refused": { readonly address: string };
   console: { readonly level: ConsoleLevel; readonly text: string };
+  /** The page learns where files lie that the person dropped on it or chose in one of its fields. */
+  "files-given": { readonly paths: readonly string[] };
   /** The person asked for a menu where the page has none. `showMenu` shows one; there is no other. */
   "context-menu": ContextMenuRequest;
 }
@@ -79,6 +81,8 @@ export interface PdfOptions {
   /** In inches. */
   readonly paperWidth?: number;
   readonly paperHeight?: number;
+  /** Ends the printing, which then rejects. */
+  readonly stop?: AbortSignal | undefined;
 }
 
 /**
@@ -91,8 +95,6 @@ export interface HiddenPage {
    * page arrives with its message.
    */
   call(functionName: string, args: readonly unknown[]): Promise<unknown>;
-  /** The page as a PDF file. */
-  printToPdf(options?: PdfOptions): Promise<Uint8Array>;
   isDestroyed(): boolean;
   onClosed(listener: () => void): () => void;
   close(): void;
@@ -105,4 +107,6 @@ export interface Windows {
   all(): readonly AppWindow[];
   /** Loads a page given as HTML text and resolves when it has loaded. */
   createHiddenPage(options: { readonly html: string }): Promise<HiddenPage>;
+  /** A page given as HTML text, as a PDF file. */
+  printToPdf(html: string, options?: PdfOptions): Promise<Uint8Array>;
 }

@@ -1,4 +1,4 @@
-import type { HiddenPage, MainWindowOptions, Windows } from "./window-types.ts";
+import type { HiddenPage, MainWindowOptions, PdfOptions, Windows } from "./window-types.ts";
 import { createHiddenPage } from "./hidden-page.ts";
 import type { MessageCentre } from "./messages.ts";
 import type { PageHost } from "./page-host.ts";
@@ -40,15 +40,18 @@ export class MainWindows implements Windows {
       messages,
       expectSocket: (token, take) => host.expectSocket(token, take),
       closeTarget: (id) => host.closeTarget(id),
+      reopen: () => open(),
       menuColours: this.surroundings.menuColours,
     });
     this.open.push(window);
     window.on("closed", () => this.forget(window));
     host.setWindowSize("/", { width: options.width, height: options.height });
     host.icon = options.iconPath ?? host.icon;
-    this.show(window, options).catch((error: unknown) => {
-      if (!window.isDestroyed()) this.surroundings.onCannotOpen(error);
-    });
+    const open = () =>
+      void this.show(window, options).catch((error: unknown) => {
+        if (!window.isDestroyed()) this.surroundings.onCannotOpen(error);
+      });
+    open();
     return window;
   }
 
@@ -59,6 +62,10 @@ export class MainWindows implements Windows {
     this.hidden.set(target.id, { markGone });
     page.onClosed(() => this.hidden.delete(target.id));
     return page;
+  }
+
+  printToPdf(html: string, options: PdfOptions = {}): Promise<Uint8Array> {
+    return this.surroundings.host.printToPdf(html, options);
   }
 
   /** Every window is asked; false when one stays. */
@@ -79,8 +86,13 @@ export class MainWindows implements Windows {
     this.hidden.get(targetId)?.markGone();
   }
 
-  browserEnded(): void {
-    for (const page of [...this.hidden.values(), ...this.all()]) page.markGone();
+  browserEnded({ hasCrashed }: { readonly hasCrashed: boolean }): void {
+    for (const page of this.hidden.values()) page.markGone();
+    // One that is only just opening comes in the next browser.
+    for (const window of this.all().filter(({ targetId }) => targetId !== undefined)) {
+      if (hasCrashed) window.markLost();
+      else window.markGone();
+    }
   }
 
   pageMissing(): void {

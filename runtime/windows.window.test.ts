@@ -68,7 +68,7 @@ test("close can be refused, destroy cannot", async () => {
   expect(desktop.windows.all()).toEqual([window]);
 });
 
-test("a hidden page works unseen, reaches nothing, and prints", async () => {
+test("a hidden page works unseen and reaches nothing", async () => {
   const page = await desktop.windows.createHiddenPage({
     html: `<script>
       const double = async (number) => number * 2;
@@ -79,9 +79,14 @@ test("a hidden page works unseen, reaches nothing, and prints", async () => {
   expect(await page.call("double", [21])).toBe(42);
   await expect(page.call("fail", [])).rejects.toThrow(/^not a picture$/);
   expect(await page.call("reach", ["http://test.localhost/"])).toBe("nothing");
-  expect(Buffer.from(await page.printToPdf()).toString("latin1", 0, 5)).toBe("%PDF-");
   expect(desktop.windows.all()).toEqual([window]);
   page.close();
+});
+
+test("a page is printed, unless somebody stops it", async () => {
+  const print = (stop?: AbortSignal) => desktop.windows.printToPdf("<p>Once upon a time</p>", { stop });
+  expect(Buffer.from(await print()).toString("latin1", 0, 5)).toBe("%PDF-");
+  await expect(print(AbortSignal.timeout(50))).rejects.toThrow(/aborted|ended/);
 });
 
 async function killPage(): Promise<void> {

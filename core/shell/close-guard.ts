@@ -27,6 +27,8 @@ export interface UpdateToInstall {
 
 export interface CloseGuard {
   readonly hasUnsavedChanges: boolean;
+  /** The person has yet to answer, or the page to save. */
+  readonly isAsking: boolean;
   /** Whether a close or a quit may go ahead without a question. */
   readonly letsPass: boolean;
   /** What the page reports. Answers whether the guard is switched off, so that the page holds nothing back either. */
@@ -94,6 +96,9 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
   return {
     get hasUnsavedChanges() {
       return hasUnsavedChanges;
+    },
+    get isAsking() {
+      return unsavedClosePending;
     },
     get letsPass() {
       return disabled || forceClose || !hasUnsavedChanges;

@@ -52,6 +52,8 @@ export function attachWindowRecovery(window: AppWindow, { ask, quit }: RecoveryS
       else quit();
     } catch (error) {
       console.error("[halvek] could not offer to reload the window:", error);
+      // Left alone, this process would go on unseen and keep Tavro from starting.
+      quit();
     } finally {
       asking = false;
     }

@@ -272,7 +272,8 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
   return {
     pageFacts,
     boxColours: () => boxColoursFor(settings.current()),
-    endBySignal: () => (closeGuard.isAsking || application.isQuitting ? application.exit(1) : application.quit()),
+    endBySignal: () =>
+      closeGuard.isAsking || application.isQuitting ? application.exit(1) : application.quit(),
     start: () => start().catch(failToStart),
   };
 }

@@ -8,6 +8,8 @@ import { decodeMessage, encodeMessage } from "../../common/message-codec.ts";
 import type { CoreToPage, PageToCore } from "../../common/page-messages.ts";
 import type { PagePort } from "../../common/page-port.ts";
 import { contextMenus } from "./context-menu.ts";
+import { inputGate } from "./input-gate.ts";
+import { questions } from "./question.ts";
 import { silenceBrowserKeys } from "./browser-keys.ts";
 
 export interface PageSettings {
@@ -49,6 +51,7 @@ export function startPage(settings: PageSettings, publish: (port: PagePort) => v
     "hold-input": inputGate(),
     menu: menus.show,
     "replace-word": menus.replaceWord,
+    question: questions((message) => socket.post(message)),
   });
   keepUnloadHeld(note);
   silenceBrowserKeys();
@@ -73,7 +76,7 @@ type Post = (message: PageToCore) => void;
 
 /** What the core tells the runtime's own part of the page. */
 type Orders = {
-  readonly [Kind in "file-paths" | "hold-input" | "menu" | "replace-word"]: (
+  readonly [Kind in "file-paths" | "hold-input" | "menu" | "question" | "replace-word"]: (
     content: Extract<CoreToPage, readonly [Kind, unknown]>[1],
   ) => void;
 };
@@ -128,6 +131,8 @@ function connect(address: string, orders: Orders) {
         return orders["file-paths"](message[1]);
       case "menu":
         return orders.menu(message[1]);
+      case "question":
+        return orders.question(message[1]);
       case "replace-word":
         return orders["replace-word"](message[1]);
       default:
@@ -170,40 +175,6 @@ function connect(address: string, orders: Orders) {
     },
   };
 }
-
-/** Answers how to keep the person's input from every other script, and how to let it through again. */
-function inputGate(): (isHeld: boolean) => void {
-  let isHeld = false;
-  for (const type of INPUT_EVENTS) {
-    const hold = (event: Event) => {
-      if (!isHeld || !event.isTrusted) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    };
-    addEventListener(type, hold, { capture: true });
-  }
-  return (held) => void (isHeld = held);
-}
-
-/** Not those of scrolling: to listen to them would make it wait for us, always. */
-const INPUT_EVENTS = [
-  "keydown",
-  "keypress",
-  "keyup",
-  "beforeinput",
-  "paste",
-  "contextmenu",
-  "pointerdown",
-  "pointerup",
-  "mousedown",
-  "mouseup",
-  "click",
-  "auxclick",
-  "dblclick",
-  "dragstart",
-  "dragover",
-  "drop",
-];
 
 /**
  * The page cannot know whether its window may close, so it always holds, and the core decides. When
@@ -265,6 +236,7 @@ function keepPageInItsWindow(post: Post): void {
     event.preventDefault();
     event.dataTransfer.dropEffect = "none";
   };
+  addEventListener("dragenter", refuseFile);
   addEventListener("dragover", refuseFile);
   addEventListener("drop", refuseFile);
 }

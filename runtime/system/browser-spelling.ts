@@ -1,37 +1,20 @@
 /**
  * The browser's own spell checker. Its dictionaries must lie in its profile, and it fetches none itself
- * here. Its words and languages can be changed while it runs only by a part of the browser; so a small
- * extension, with nothing in it but the right to do so, is loaded for that and taken out again. Nobody
- * but the debugging pipe can speak with it.
+ * here. While it runs, only the browser's settings can change its words and languages; so their page is
+ * opened for that, minimised, and closed again.
  */
-import { createHash } from "node:crypto";
 import { mkdir, readFile, rename, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import type { DevTools } from "../devtools.ts";
+import type { Browser, Target } from "../browser.ts";
+import type { DevToolsSession } from "../devtools.ts";
 import type { Spelling } from "../system-types.ts";
 import { dictionaryFileOf, SPELLING_LANGUAGES } from "./dictionary-files.ts";
 
-/** The browser derives the extension's id from this name alone, wherever its folder lies. */
-const HELPER_KEY = Buffer.from("halvek spelling helper");
-const HELPER_ID = createHash("sha256")
-  .update(HELPER_KEY)
-  .digest("hex")
-  .slice(0, 32)
-  .replaceAll(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
-const HELPER_MANIFEST = {
-  manifest_version: 3,
-  name: "Spelling",
-  version: "1",
-  key: HELPER_KEY.toString("base64"),
-  permissions: ["languageSettingsPrivate", "settingsPrivate"],
-};
-const AWAKE = { background: { service_worker: "worker.js" } };
-
 const DICTIONARY_PATIENCE_MS = 500;
-const HELPER_PATIENCE_MS = 10_000;
-const HELPER_ANSWER_MS = 700;
-const HELPER_IDLE_MS = 10_000;
+const SETTINGS_PATIENCE_MS = 10_000;
+/** Long enough for the next of several words. */
+const SETTINGS_IDLE_MS = 100;
 
 export class BrowserSpelling implements Spelling {
   /** The browser keeps them; nobody else adds any while it runs. */
@@ -42,9 +25,9 @@ export class BrowserSpelling implements Spelling {
   private prepared: readonly string[] | undefined;
   private bringing: Promise<unknown> = Promise.resolve();
   private profileFolder: string | undefined;
-  private devTools: DevTools | undefined;
-  private helper: Promise<Run> | undefined;
-  private helperIsIdle: NodeJS.Timeout | undefined;
+  private browser: Pick<Browser, "openSettings" | "closeTarget"> | undefined;
+  private settings: Promise<Target> | undefined;
+  private settingsAreIdle: NodeJS.Timeout | undefined;
   private inUse = 0;
 
   useDictionaries(address: string): void {
@@ -59,15 +42,16 @@ export class BrowserSpelling implements Spelling {
     return this.chosen;
   }
 
-  async setLanguages(languages: readonly string[]): Promise<void> {
+  async setLanguages(languages: readonly string[]): Promise<boolean> {
+    if (this.browser && !(await this.bringDictionaries(languages))) return false;
     this.chosen = [...languages];
-    if (!this.devTools) return;
-    await this.bringDictionaries();
+    if (!this.browser) return true;
     await this.ask(async (run) => {
       // The checker looks for a missing file only when a language is new to it.
-      for (const value of [[], this.chosen]) await run(setting("spellcheck.dictionaries", value));
+      for (const value of [[], languages]) await run(setting("spellcheck.dictionaries", value));
       await run(setting("browser.enable_spellchecking", true));
     });
+    return true;
   }
 
   async words(): Promise<readonly string[]> {
@@ -75,39 +59,26 @@ export class BrowserSpelling implements Spelling {
   }
 
   async addWord(word: string): Promise<boolean> {
-    if (!this.devTools) return false;
+    if (!this.browser) return false;
     const text = JSON.stringify(word);
     await this.ask((run) => run(`chrome.languageSettingsPrivate.addSpellcheckWord(${text})`));
     this.learnt.add(word);
     return true;
   }
 
-  /** What the browser must be started with. No other extension gets in with them. */
-  switches(profileFolder: string): readonly string[] {
-    return [
-      `--disable-extensions-except=${helperFolder(profileFolder)}`,
-      "--enable-unsafe-extension-debugging",
-      `--allowlisted-extension-id=${HELPER_ID}`,
-    ];
-  }
-
   /** Must be done before the browser starts. The languages themselves go into its preferences. */
   async prepare(profileFolder: string): Promise<void> {
     this.profileFolder = profileFolder;
     this.prepared = this.chosen;
-    const folder = helperFolder(profileFolder);
-    await mkdir(folder, { recursive: true });
-    // The browser loads it at its start. Without a worker that costs no process, and so no time.
-    await writeFile(join(folder, "manifest.json"), JSON.stringify(HELPER_MANIFEST));
-    await writeFile(join(folder, "worker.js"), "");
     this.learnt = new Set(await readLearntWords(profileFolder));
     // One that must come from afar does not hold up the window; `attach` sets its language once it is here.
-    const inTime = await Promise.race([this.bringDictionaries(), after(DICTIONARY_PATIENCE_MS)]);
+    const brought = this.bringDictionaries(this.chosen);
+    const inTime = await Promise.race([brought.then(() => true), after(DICTIONARY_PATIENCE_MS)]);
     if (!inTime) this.prepared = undefined;
   }
 
-  attach(devTools: DevTools): void {
-    this.devTools = devTools;
+  attach(browser: Pick<Browser, "openSettings" | "closeTarget">): void {
+    this.browser = browser;
     if (this.chosen === this.prepared) return;
     // Somebody chose while the browser was starting, or a dictionary is still on its way.
     this.setLanguages(this.chosen).catch((error: unknown) => {
@@ -117,118 +88,94 @@ export class BrowserSpelling implements Spelling {
 
   /** The browser has ended. */
   detach(): void {
-    this.devTools = undefined;
-    this.helper = undefined;
-    clearTimeout(this.helperIsIdle);
+    this.browser = undefined;
+    this.settings = undefined;
+    clearTimeout(this.settingsAreIdle);
   }
 
-  /** After all that is on its way already, so that nothing is fetched twice. */
-  private bringDictionaries(): Promise<true> {
-    const brought = this.bringing.then(() => this.bringMissing()).then(() => true as const);
+  /** After all that is on its way already, so that nothing is fetched twice. Answers whether all are there. */
+  private bringDictionaries(languages: readonly string[]): Promise<boolean> {
+    const brought = this.bringing.then(() => this.bringMissing(languages));
     this.bringing = brought;
     return brought;
   }
 
-  /** A language without its dictionary is not checked; that is no reason to do without the others. */
-  private async bringMissing(): Promise<void> {
+  private async bringMissing(languages: readonly string[]): Promise<boolean> {
     const { dictionaryAddress, profileFolder } = this;
-    if (dictionaryAddress === undefined || profileFolder === undefined) return;
+    if (dictionaryAddress === undefined || profileFolder === undefined) return true;
     const folder = join(profileFolder, "Dictionaries");
-    for (const language of this.chosen) {
+    let areThere = true;
+    for (const language of languages) {
       const name = dictionaryFileOf(language);
       if (name === undefined || (await exists(join(folder, name)))) continue;
       try {
         const answer = await fetch(new URL(name, dictionaryAddress));
-        if (!answer.ok) continue;
+        if (!answer.ok) throw new Error(`the answer was ${answer.status}`);
         await mkdir(folder, { recursive: true });
         const unfinished = join(folder, `${name}.part`);
         await writeFile(unfinished, new Uint8Array(await answer.arrayBuffer()));
         await rename(unfinished, join(folder, name));
       } catch (error) {
+        areThere = false;
         console.warn(`[runtime] the dictionary ${name} could not be brought:`, error);
       }
     }
+    return areThere;
   }
 
   private async ask<Answer>(work: (run: Run) => Promise<Answer>): Promise<Answer> {
     this.inUse++;
-    clearTimeout(this.helperIsIdle);
+    clearTimeout(this.settingsAreIdle);
     try {
-      this.helper ??= this.loadHelper();
-      return await work(await this.helper);
+      this.settings ??= this.openSettings();
+      const { session } = await this.settings;
+      return await work((expression) => evaluate(session, expression));
     } catch (error) {
-      // The next question begins with a new one.
-      this.helper = undefined;
+      // The next question begins with a new page.
+      this.closeSettings();
       throw error;
     } finally {
-      if (--this.inUse === 0) {
-        this.helperIsIdle = setTimeout(() => this.unloadHelper(), HELPER_IDLE_MS);
-        this.helperIsIdle.unref();
-      }
+      if (--this.inUse === 0) this.settingsAreIdle = setTimeout(() => this.closeSettings(), SETTINGS_IDLE_MS);
     }
   }
 
-  private async loadHelper(): Promise<Run> {
-    const { devTools, profileFolder } = this;
-    if (!devTools || profileFolder === undefined) throw new Error("The browser is not running.");
-    const folder = helperFolder(profileFolder);
-    await writeFile(join(folder, "manifest.json"), JSON.stringify({ ...HELPER_MANIFEST, ...AWAKE }));
-    await devTools.send("Extensions.loadUnpacked", { path: folder });
-    const deadline = Date.now() + HELPER_PATIENCE_MS;
-    while (Date.now() < deadline) {
-      // A worker that starts may vanish once more, or never answer what reached it too early.
-      const connected = connectToHelper(devTools).catch(() => undefined);
-      const run = await Promise.race([connected, after(HELPER_ANSWER_MS)]);
-      if (run) return run;
-      await after(20);
+  private async openSettings(): Promise<Target> {
+    const { browser } = this;
+    if (!browser) throw new Error("The browser is not running.");
+    const target = await browser.openSettings();
+    for (const deadline = Date.now() + SETTINGS_PATIENCE_MS; Date.now() < deadline; await after(10)) {
+      // Its first document is an empty one, which the settings replace.
+      const isReady = evaluate(target.session, "typeof chrome.languageSettingsPrivate === 'object'");
+      if (await isReady.catch(() => false)) return target;
     }
-    throw new Error("The browser did not start its spelling helper.");
+    browser.closeTarget(target.id);
+    throw new Error("The browser did not open its settings.");
   }
 
-  private unloadHelper(): void {
-    this.helper = undefined;
-    // Without it in the way, the browser needs no process for it.
-    this.devTools?.send("Extensions.uninstall", { id: HELPER_ID }).catch(() => undefined);
+  private closeSettings(): void {
+    const { browser, settings } = this;
+    this.settings = undefined;
+    settings?.then(({ id }) => browser?.closeTarget(id)).catch(() => undefined);
   }
 }
 
-/** Evaluates an expression in the helper and answers its value. */
+/** Evaluates an expression in the settings' page and answers its value. */
 type Run = (expression: string) => Promise<unknown>;
 
-/** Answers undefined while the helper is not ready. */
-async function connectToHelper(devTools: DevTools): Promise<Run | undefined> {
-  const { targetInfos } = (await devTools.send("Target.getTargets")) as { targetInfos: TargetInfo[] };
-  const worker = targetInfos.find(({ type, url }) => type === "service_worker" && url.includes(HELPER_ID));
-  if (!worker) return undefined;
-  const { targetId } = worker;
-  const { sessionId } = await devTools.send("Target.attachToTarget", { targetId, flatten: true });
-  const session = devTools.session(String(sessionId));
-  const run: Run = async (expression) => {
-    const how = { awaitPromise: true, returnByValue: true };
-    const answer = await session.send("Runtime.evaluate", { expression, ...how });
-    const { result, exceptionDetails } = answer as unknown as Evaluation;
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
-  };
-  const isReady = await run("typeof chrome === 'object' && 'languageSettingsPrivate' in chrome");
-  return isReady ? run : undefined;
+async function evaluate(session: DevToolsSession, expression: string): Promise<unknown> {
+  const how = { awaitPromise: true, returnByValue: true };
+  const answer = await session.send("Runtime.evaluate", { expression, ...how });
+  const { result, exceptionDetails } = answer as unknown as Evaluation;
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result.value;
 }
 
-interface TargetInfo {
-  readonly targetId: string;
-  readonly type: string;
-  readonly url: string;
-}
 interface Evaluation {
   readonly result: { readonly value?: unknown };
   readonly exceptionDetails?: {
     readonly text: string;
     readonly exception?: { readonly description?: string };
   };
-}
-
-function helperFolder(profileFolder: string): string {
-  return join(profileFolder, "Spelling helper");
 }
 
 /** One word a line, and at the end a line with the checksum of all. */

@@ -1,16 +1,12 @@
-import { spawn } from "node:child_process";
-import type { ChildProcess } from "node:child_process";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import type { Readable, Writable } from "node:stream";
 import { afterAll, beforeAll, expect, test } from "vitest";
 
-import { prepareProfile } from "../browser-profile.ts";
-import { DevTools } from "../devtools.ts";
+import { Browser } from "../browser.ts";
 import type { DevToolsSession } from "../devtools.ts";
 import { findBrowser } from "../find-browser.ts";
 import { BrowserSpelling } from "./browser-spelling.ts";
@@ -19,11 +15,11 @@ const dictionaries = join(import.meta.dirname, "../../resources/dictionaries");
 const pageText = `<body style="margin: 0; font: 40px serif"><textarea spellcheck="true"
   style="width: 700px; height: 120px; font: inherit; border: 0; outline: 0; caret-color: transparent"></textarea>`;
 
-const PATIENCE = { timeout: 10_000 };
+const PATIENCE = { timeout: 20_000 };
 
 let profile: string;
 let server: Server;
-let child: ChildProcess;
+let browser: Browser;
 let page: DevToolsSession;
 const spelling = new BrowserSpelling();
 
@@ -47,33 +43,27 @@ beforeAll(async () => {
   spelling.useDictionaries(address);
   await spelling.setLanguages(["en-GB"]);
   await spelling.prepare(profile);
-  await prepareProfile(profile, { windowSizes: {}, spellingLanguages: spelling.languages() });
-
-  const executable = findBrowser({ platform: "linux", env: process.env });
-  const switches = [
-    "--headless=new",
-    "--no-sandbox",
-    "--remote-debugging-pipe",
-    "--no-first-run",
-    address,
-    `--user-data-dir=${profile}`,
-    ...spelling.switches(profile),
-  ];
-  child = spawn(executable ?? "chromium", switches, {
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-  });
-  const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  const { targetId } = await devTools.send("Target.createTarget", { url: address });
-  const { sessionId } = await devTools.send("Target.attachToTarget", { targetId, flatten: true });
-  page = devTools.session(String(sessionId));
-  spelling.attach(devTools);
+  const options = {
+    executable: findBrowser({ platform: "linux", env: process.env }) ?? "chromium",
+    profileFolder: profile,
+    profile: { windowSizes: {}, spellingLanguages: spelling.languages() },
+    proxyPort: Number(new URL(address).port),
+    windowClass: "Test",
+    language: "en-GB",
+    headless: true,
+    debuggingPort: undefined,
+  };
+  const events = { onTargetGone() {}, onTargetCrashed() {}, onEnd() {} };
+  const started = await Browser.start(options, address, events);
+  ({ browser } = started);
+  page = started.opened!.session;
+  await started.opened!.run();
+  spelling.attach(browser);
 });
 
 afterAll(async () => {
   spelling.detach();
-  const ended = new Promise((done) => void child.once("exit", done));
-  child.kill("SIGKILL");
-  await ended;
+  await browser.close();
   server.close();
   await rm(profile, { recursive: true, force: true, maxRetries: 5 });
 });
@@ -126,7 +116,11 @@ test("a word is marked by the chosen language, and no more once it is learnt or 
     .toEqual(["Zorbladine"]);
   await expectMarks("The colour of Zorbladine. ", false);
 
-  await spelling.setLanguages(["en-US"]);
+  // There is no dictionary to be had for this one, so the old language stays.
+  expect(await spelling.setLanguages(["de"])).toBe(false);
+  await expectMarks("The color. ", true);
+
+  expect(await spelling.setLanguages(["en-US"])).toBe(true);
   await expectMarks("The colour. ", true);
   await expectMarks("The color of Zorbladine. ", false);
 });

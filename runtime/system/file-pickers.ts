@@ -1,16 +1,16 @@
 /** The system's own windows for choosing files and folders. */
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 
 import type { Platform } from "../application-types.ts";
-import type { FileFilter, FilePickers, OpenDialogOptions, SaveDialogOptions } from "../dialog-types.ts";
-import { NoSystemPicker } from "../dialog-types.ts";
+import type { FilePickers, OpenDialogOptions, SaveDialogOptions } from "../dialog-types.ts";
 import { runPowerShell, runProgram } from "./run-program.ts";
 import type { ProgramResult } from "./run-program.ts";
 
-export function createFilePickers(platform: Platform, env = process.env): FilePickers {
+export function createFilePickers(platform: Platform): FilePickers | undefined {
   switch (platform) {
     case "linux":
-      return linuxPickers(env);
+      // What its desktops offer to other programs stands behind the window that asks, outlives it, and forgets endings.
+      return undefined;
     case "darwin":
       return macPickers;
     case "win32":
@@ -18,88 +18,6 @@ export function createFilePickers(platform: Platform, env = process.env): FilePi
     default:
       return platform satisfies never;
   }
-}
-
-/** Not a sign that anybody has in a path, unlike a line break. */
-const SEPARATOR = "\u001f";
-
-function linuxPickers(env: Readonly<Record<string, string | undefined>>): FilePickers {
-  const preferKde = env["XDG_CURRENT_DESKTOP"]?.split(":").includes("KDE") ?? false;
-
-  async function pick(request: PickRequest): Promise<string[]> {
-    const offers = [
-      { program: "zenity", args: zenityArguments(request), separator: SEPARATOR },
-      { program: "kdialog", args: kdialogArguments(request), separator: "\n" },
-    ];
-    if (preferKde) offers.reverse();
-    for (const { program, args, separator } of offers) {
-      const result = await runProgram(program, args);
-      if (result.kind === "missing") continue;
-      if (result.code === 0) {
-        const chosen = result.output.replace(/\n$/, "");
-        return request.many ? chosen.split(separator).filter(Boolean) : [chosen];
-      }
-      // 1 is the cancel button or a closed window, but also a screen that cannot be reached.
-      if (result.code === 1 && !/cannot open display|could not connect to display/i.test(result.errors))
-        return [];
-      throw new Error(`The window for choosing files failed: ${result.errors.trim()}`);
-    }
-    throw new NoSystemPicker("Neither zenity nor kdialog is installed.");
-  }
-
-  return {
-    showOpen: (options) => pick({ ...options, startAt: options.startIn && join(options.startIn, "/") }),
-    showSave: async (options) =>
-      (await pick({ ...options, choose: "new-file", startAt: options.proposedPath }))[0] ?? null,
-  };
-}
-
-interface PickRequest {
-  readonly choose: "file" | "folder" | "new-file";
-  readonly title?: string;
-  readonly many?: boolean;
-  readonly filters?: readonly FileFilter[];
-  readonly startAt: string | undefined;
-}
-
-function zenityArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
-  return [
-    "--file-selection",
-    ...(title === undefined ? [] : [`--title=${title}`]),
-    ...(choose === "folder" ? ["--directory"] : []),
-    ...(choose === "new-file" ? ["--save", "--confirm-overwrite"] : []),
-    ...(many ? ["--multiple", `--separator=${SEPARATOR}`] : []),
-    ...(startAt === undefined ? [] : [`--filename=${startAt}`]),
-    // A bar would end the name.
-    ...filters.map(
-      ({ name, extensions }) => `--file-filter=${name.replaceAll("|", " ")} | ${patterns(extensions)}`,
-    ),
-  ];
-}
-
-function kdialogArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
-  const action = {
-    file: "--getopenfilename",
-    folder: "--getexistingdirectory",
-    "new-file": "--getsavefilename",
-  };
-  const filter = filters
-    .map(({ name, extensions }) => `${name.replaceAll(/[()|\n]/g, " ")} (${patterns(extensions)})`)
-    .join("\n");
-  return [
-    ...(title === undefined ? [] : ["--title", title]),
-    ...(many && choose === "file" ? ["--multiple", "--separate-output"] : []),
-    action[choose],
-    startAt ?? ".",
-    ...(filter && choose !== "folder" ? [filter] : []),
-  ];
-}
-
-/** File names are compared letter by letter there, and cameras write "JPG". */
-function patterns(extensions: readonly string[]): string {
-  return extensions
-    .flatMap((extension) => (extension === "*" ? ["*"] : [`*.${extension}`, `*.${extension.toUpperCase()}`]))
-    .join(" ");
 }
 
 /**

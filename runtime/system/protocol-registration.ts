@@ -58,9 +58,13 @@ async function registerOnLinux(
   return set.kind === "ended" && set.code === 0;
 }
 
-/** An argument in quotes, whose backslashes the file's own reader halves once more; `%` begins a field code. */
+/**
+ * An argument in quotes, whose backslashes the file's own reader halves once more; `%` begins a field code. One that
+ * needs no quotes gets none: where no desktop is running, the system's opener takes them for a part of the name.
+ */
 export function quoteForDesktopEntry(argument: string): string {
   if (/[\r\n]/.test(argument)) throw new Error("A desktop entry cannot hold a line break in an argument.");
+  if (/^[^\s"'`\\$%&*?#~;|<>()]+$/.test(argument)) return argument;
   const quoted = argument.replaceAll(/["`$\\]/g, String.raw`\$&`).replaceAll("%", "%%");
   return `"${quoted.replaceAll("\\", "\\\\")}"`;
 }

@@ -20,11 +20,16 @@ export function runProgram(
     const options = { env: { ...process.env, ...env }, maxBuffer: 16 * 1024 * 1024, windowsHide: true };
     execFile(program, args, options, (error, output, errors) => {
       if (!error) return resolve({ kind: "ended", code: 0, output, errors });
-      if (error.code === "ENOENT") return resolve({ kind: "missing" });
+      if (isMissing(error)) return resolve({ kind: "missing" });
       if (typeof error.code === "number") return resolve({ kind: "ended", code: error.code, output, errors });
       reject(error);
     });
   });
+}
+
+/** A folder of the path that is closed to us makes every program look forbidden that is in none of the others. */
+function isMissing({ code }: { readonly code?: unknown }): boolean {
+  return code === "ENOENT" || code === "EACCES";
 }
 
 /** Long enough for an opener to find out that it has nothing to open with. */
@@ -40,7 +45,7 @@ export function startProgram(program: string, args: readonly string[]): Promise<
     const stillRuns = setTimeout(() => resolve(0), PATIENCE_MS);
     child.once("error", (error: NodeJS.ErrnoException) => {
       clearTimeout(stillRuns);
-      if (error.code === "ENOENT") resolve("missing");
+      if (isMissing(error)) resolve("missing");
       else reject(error);
     });
     child.once("exit", (code) => {

@@ -111,42 +111,12 @@ test.runIf(process.platform === "linux")(
 );
 
 test.runIf(process.platform === "linux")(
-  "choosing files: what is asked, what is chosen, and giving up",
-  async () => {
-    const pickers = createFilePickers("linux", { XDG_CURRENT_DESKTOP: "GNOME" });
-    const notes = await standIn("zenity", String.raw`printf '/a/one|two.png\037/a/three\nfour.png\n'`);
-    const request = {
-      choose: "file",
-      many: true,
-      filters: [{ name: "Pictures", extensions: ["png"] }],
-    } as const;
-    await expect(pickers.showOpen({ ...request, title: "$(reboot)", startIn: "/a" })).resolves.toEqual([
-      "/a/one|two.png",
-      "/a/three\nfour.png",
-    ]);
-    expect(await notes()).toEqual([
-      "--file-selection",
-      "--title=$(reboot)",
-      "--multiple",
-      "--separator=\u001f",
-      "--filename=/a/",
-      "--file-filter=Pictures | *.png *.PNG",
-    ]);
-
-    await standIn("zenity", "exit 1");
-    await expect(pickers.showSave({ proposedPath: "/a/b.txt" })).resolves.toBeNull();
-    await standIn("zenity", "echo 'cannot open display:' >&2; exit 1");
-    await expect(pickers.showOpen({ choose: "folder" })).rejects.toThrow("cannot open display");
-  },
-);
-
-test.runIf(process.platform === "linux")(
   "Windows is asked to save under a name that it allows, whatever the thing is called",
   async () => {
     const asked = join(folder, "asked.json");
     await standIn("powershell.exe", `printf %s "$PICK_REQUEST" > '${asked}'; echo '["/a.png"]'`);
     const pickers = createFilePickers("win32");
-    await expect(pickers.showSave({ proposedPath: "Vale: where is Odo?.png" })).resolves.toBe("/a.png");
+    await expect(pickers?.showSave({ proposedPath: "Vale: where is Odo?.png" })).resolves.toBe("/a.png");
     expect(JSON.parse(await readFile(asked, "utf8"))).toMatchObject({ name: "Vale- where is Odo-.png" });
   },
 );
@@ -165,6 +135,8 @@ test.runIf(process.platform === "linux")(
     expect(await notes()).toEqual(["default", "halvek-links.desktop", "x-scheme-handler/halvek"]);
     const entry = await readFile(join(folder, "applications", "halvek-links.desktop"), "utf8");
     expect(entry).toContain(String.raw`Exec="/opt/a b/node" "/x/50%% \\$HOME.js" %u`);
+    // Where no desktop is running, the system's opener would look for a program whose name has quotes.
+    expect(quoteForDesktopEntry("/opt/Tavro-1.0")).toBe("/opt/Tavro-1.0");
     expect(quoteForDesktopEntry('a"\\b')).toBe(String.raw`"a\\"\\\\b"`);
   },
 );

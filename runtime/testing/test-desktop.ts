@@ -8,6 +8,7 @@ import { build } from "esbuild";
 import type { PagePort } from "../../common/page-port.ts";
 import { createDesktop } from "../index.ts";
 import type { AppWindow, Desktop, DesktopOptions, SystemServices } from "../index.ts";
+import { ownScreen } from "./virtual-screen.ts";
 
 declare global {
   /** Known to the functions that a test runs in the page. */
@@ -34,7 +35,6 @@ export interface TestDesktop extends Desktop {
 export async function startTestDesktop(
   changes: Partial<DesktopOptions> & {
     readonly html?: string;
-    readonly visible?: boolean;
     readonly switches?: readonly string[];
   } = {},
 ): Promise<TestDesktop> {
@@ -46,6 +46,7 @@ export async function startTestDesktop(
     bundle("runtime/page/page-script.ts", join(folder, "page-script.js")),
     bundle("runtime/testing/test-bridge.ts", join(folder, "bridge.js")),
   ]);
+  const headless = (await ownScreen()) ? [] : ["--headless"];
   let end: (code: number) => void = () => undefined;
   const ended = new Promise<number>((done) => (end = done));
   const desktop = createDesktop({
@@ -67,7 +68,7 @@ export async function startTestDesktop(
       "node",
       "test",
       `--user-data-dir=${join(folder, "data")}`,
-      ...(changes.visible ? [] : ["--headless"]),
+      ...headless,
       ...(changes.switches ?? []),
     ],
     endProcess: end,

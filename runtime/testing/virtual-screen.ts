@@ -1,9 +1,17 @@
-/** A screen of its own with a window manager, for tests of what only a real window shows. */
+/**
+ * A screen with a window manager, one for each process of the tests: on a shared one, windows take the focus from each
+ * other, and the pointer moves between a press and its release.
+ */
 import { execFile, execFileSync, spawn } from "node:child_process";
+import { mkdtemp, open, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
 
-const PROGRAMS = ["Xvfb", "openbox", "wmctrl", "xdotool"];
+const PROGRAMS = ["Xvfb", "openbox", "wmctrl", "xdotool", "setpriv"];
+/** Larger than any window of the tests, so that there is a corner for the pointer. */
+const [WIDTH, HEIGHT] = [1920, 1200];
 
 export function hasVirtualScreen(): boolean {
   try {
@@ -25,20 +33,40 @@ export interface VirtualScreen {
   untilFocused(title: string): Promise<void>;
   /** Resolves when the focused window has found its place and size, as it does once it is painted. */
   untilPainted(): Promise<void>;
-  stop(): void;
+  /** How many dots of this colour, such as `0xff00ff`, can be seen. */
+  count(colour: number): Promise<number>;
 }
 
-/** Sets `DISPLAY` for this process and those it starts. */
-export async function startVirtualScreen(): Promise<VirtualScreen> {
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1400x1000x24"], {
+let started: Promise<VirtualScreen> | undefined;
+
+/** The screen of this process, which ends with it. `DISPLAY` names it for all that is started from now on. */
+export const startVirtualScreen = (): Promise<VirtualScreen> => (started ??= start());
+
+/** Undefined where nobody has started one: then no window may be seen, for it would open before somebody's eyes. */
+export const ownScreen = (): Promise<VirtualScreen> | undefined => started;
+
+async function start(): Promise<VirtualScreen> {
+  const folder = await mkdtemp(join(tmpdir(), "tavro-screen-"));
+  // A worker that is killed could not end its screen itself.
+  const command = ["--pdeathsig", "TERM", "Xvfb", "-noreset", "-displayfd", "3", "-fbdir", folder];
+  const server = spawn("setpriv", [...command, "-screen", "0", `${WIDTH}x${HEIGHT}x24`], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
-  const display = await new Promise<string>((done) =>
-    (server.stdio[3] as Readable).once("data", (text) => done(`:${String(text).trim()}`)),
-  );
+  const numbers = server.stdio[3] as Readable;
+  const display = await new Promise<string>((done, fail) => {
+    numbers.once("data", (text) => done(`:${String(text).trim()}`));
+    server.once("exit", () => fail(new Error("The virtual screen did not start.")));
+  });
   process.env["DISPLAY"] = display;
-  const manager = spawn("openbox", { stdio: "ignore" });
+  numbers.destroy();
+  server.unref();
+  spawn("openbox", { stdio: "ignore" }).unref();
   const run = async (program: string, ...args: string[]) => (await promisify(execFile)(program, args)).stdout;
+  // Where no window is, or the real pointer would meet what the driver's is to press.
+  await run("xdotool", "mousemove", `${WIDTH - 1}`, `${HEIGHT - 1}`);
+  // It names its display before it makes this file, and answers programs after.
+  const dots = await open(join(folder, "Xvfb_screen0"));
+  await rm(folder, { recursive: true });
   return {
     press: (...keys) => run("xdotool", "key", "--delay", "60", ...keys),
     rightClick: async (title, { x, y }) => {
@@ -61,9 +89,12 @@ export async function startVirtualScreen(): Promise<VirtualScreen> {
         last = geometry;
       }
     },
-    stop: () => {
-      manager.kill();
-      server.kill();
+    count: async (colour) => {
+      const picture = new Uint32Array(WIDTH * HEIGHT);
+      const { size } = await dots.stat();
+      // They stand at the end of the file. The first byte of each means nothing.
+      await dots.read(picture, 0, picture.byteLength, size - picture.byteLength);
+      return picture.reduce((found, dot) => ((dot & 0xffffff) === colour ? found + 1 : found), 0);
     },
   };
 }

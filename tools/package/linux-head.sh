@@ -4,8 +4,17 @@ set -eu
 unset NODE_OPTIONS NODE_PATH
 APPIMAGE=$(readlink -f "$0")
 export APPIMAGE TAVRO_LAUNCHER="$APPIMAGE"
-cache="${XDG_CACHE_HOME:-$HOME/.cache}/tavro"
-mkdir -p "$cache"
+# Started from a menu it has no terminal to say anything in.
+say() {
+  echo "$1" >&2
+  for way in "zenity --error --no-markup --text" "kdialog --error" "notify-send Tavro" "xmessage -center"; do
+    if command -v "${way%% *}" >/dev/null; then $way "$1" && return; fi
+  done
+}
+
+cache="${XDG_CACHE_HOME:-${HOME:-/nowhere}/.cache}/tavro"
+# Where nothing can be kept, Tavro still comes up, to say what it cannot write.
+mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || cache=$(mktemp -d)
 cache=$(readlink -f "$cache")
 app="$cache/version-@ID@"
 
@@ -13,7 +22,7 @@ if [ ! -x "$app/node" ]; then
   fresh=$(mktemp -d "$cache/unpacking.XXXXXX")
   if ! tail -n +@LINE@ "$APPIMAGE" | tar -xz -C "$fresh"; then
     rm -rf "$fresh"
-    echo "Tavro could not unpack itself into $cache. The disk may be full, or this file damaged." >&2
+    say "Tavro could not unpack itself into $cache. The disk may be full, or this file damaged." || true
     exit 1
   fi
   # A cleaner may have left half of it; a second start may have been quicker.

@@ -5,13 +5,17 @@ import { join } from "node:path";
 import { SCRIPT_FONT_PLACEHOLDER } from "../../../common/documents/manuscripts.ts";
 import type { Windows } from "../../../runtime/index.ts";
 
+/** The last file with a letter gives it, so the rarer letters come first: those of Polish, Czech or Turkish. */
 const SCRIPT_FONT_FILES = [
+  { file: "CourierPrime-latin-ext-400-normal.woff2", weight: 400, style: "normal" },
+  { file: "CourierPrime-latin-ext-700-normal.woff2", weight: 700, style: "normal" },
+  { file: "CourierPrime-latin-ext-400-italic.woff2", weight: 400, style: "italic" },
   { file: "CourierPrime-latin-400-normal.woff2", weight: 400, style: "normal" },
   { file: "CourierPrime-latin-700-normal.woff2", weight: 700, style: "normal" },
   { file: "CourierPrime-latin-400-italic.woff2", weight: 400, style: "italic" },
 ] as const;
 
-/** From the first folder that has all three files. Without any, the page falls back to a Courier of the same width. */
+/** From the first folder that has all files. Without any, the page falls back to a Courier of the same width. */
 export async function scriptFontCss(fontDirs: readonly string[]): Promise<string> {
   for (const folder of fontDirs) {
     const rules = SCRIPT_FONT_FILES.map(async ({ file, weight, style }) => {
@@ -32,19 +36,10 @@ export function inlineScriptFonts(html: string, css: string): string {
 const INERT = `<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src data:">`;
 const A4 = { paperWidth: 8.2677, paperHeight: 11.6929 };
 
-export async function htmlToPdf(
-  windows: Pick<Windows, "createHiddenPage">,
+export function htmlToPdf(
+  windows: Pick<Windows, "printToPdf">,
   html: string,
   stop?: AbortSignal,
 ): Promise<Uint8Array> {
-  const page = await windows.createHiddenPage({ html: INERT + html });
-  try {
-    stop?.throwIfAborted();
-    return await new Promise((printed, failed) => {
-      stop?.addEventListener("abort", () => failed(new Error("The printing was stopped.")));
-      page.printToPdf({ printBackground: true, preferPageSize: true, ...A4 }).then(printed, failed);
-    });
-  } finally {
-    page.close();
-  }
+  return windows.printToPdf(INERT + html, { printBackground: true, preferPageSize: true, stop, ...A4 });
 }

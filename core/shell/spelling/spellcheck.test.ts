@@ -40,7 +40,7 @@ function fakeSpelling(): Spelling & { address?: string } {
     },
     availableLanguages: () => ["en-GB", "en-US", "fr"],
     languages: () => languages,
-    setLanguages: async (next) => void (languages = next),
+    setLanguages: async (next) => (languages = next).length > 0,
     words: async () => [...words],
     addWord: async (word) => word !== "Refused" && words.push(word) > 0,
   };

@@ -25,7 +25,8 @@ export interface Spellcheck {
   status(): Promise<SpellStatus>;
   /** In which language a wrong word is likely to be meant. */
   suggestionLanguage(): string | undefined;
-  setLanguage(setting: unknown): Promise<void>;
+  /** False when its dictionary cannot be had; the language then stays as it is. */
+  setLanguage(setting: unknown): Promise<boolean>;
   learnWords(words: unknown): Promise<{ added: number; total: number }>;
 }
 
@@ -35,15 +36,15 @@ export async function startSpellcheck(options: SpellcheckOptions): Promise<Spell
   const choosesLanguage = platform !== "darwin";
   let { setting } = options;
 
-  async function applyLanguage(): Promise<void> {
-    if (!choosesLanguage) return;
-    const chosen = chooseSpellLanguages(setting, spelling.availableLanguages(), locale);
-    if (chosen.length === 0) return;
+  async function applyLanguage(next: string): Promise<boolean> {
+    const chosen = choosesLanguage ? chooseSpellLanguages(next, spelling.availableLanguages(), locale) : [];
     try {
-      await spelling.setLanguages(chosen);
+      if (chosen.length > 0 && !(await spelling.setLanguages(chosen))) return false;
     } catch (error) {
       console.warn("[devadidov] spelling: could not set the language", error);
     }
+    setting = next;
+    return true;
   }
 
   let server: DictionaryServer | undefined;
@@ -58,7 +59,7 @@ export async function startSpellcheck(options: SpellcheckOptions): Promise<Spell
       );
     }
   }
-  await applyLanguage();
+  await applyLanguage(setting);
 
   return {
     async status() {
@@ -80,14 +81,12 @@ export async function startSpellcheck(options: SpellcheckOptions): Promise<Spell
         ? chooseSpellLanguages("", BUNDLED_DICTIONARY_LANGUAGES, locale)[0]
         : undefined;
     },
-    async setLanguage(next) {
-      setting = typeof next === "string" ? next : "";
-      await applyLanguage();
-    },
+    setLanguage: (next) => applyLanguage(typeof next === "string" ? next : ""),
     async learnWords(words) {
       const known = await spelling.words();
-      let added = 0;
-      for (const word of wordsToLearn(words, new Set(known))) if (await spelling.addWord(word)) added++;
+      // All at once: the checker opens its door for each that comes alone.
+      const learnt = wordsToLearn(words, new Set(known)).map((word) => spelling.addWord(word));
+      const added = (await Promise.all(learnt)).filter(Boolean).length;
       return { added, total: known.length + added };
     },
   };
