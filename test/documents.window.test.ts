@@ -31,7 +31,7 @@ test.skipIf(LACKS_READERS)("a book and a screenplay are written and handed in", 
     "documents/chalk.md": entry(
       "chalk",
       'name: Chalk\npart_of: "[[sea]]"\nchapter_order: 1',
-      "* kept as typed\n\nFirst.\n",
+      "* kept as typed\n\n[Guard]: Halt![^1]\n\n[^1]: Ibid.\n\nFirst.\n",
     ),
     "documents/long.md": entry(
       "long",
@@ -41,7 +41,7 @@ test.skipIf(LACKS_READERS)("a book and a screenplay are written and handed in", 
     "documents/water.md": entry(
       "water",
       "name: Low Water\nformat: screenplay",
-      Array.from({ length: 40 }, (_, number) => scene(number)).join(""),
+      `Zażółć *gęślą* jaźń. Příliš. İğne.\n\n${Array.from({ length: 40 }, (_, number) => scene(number)).join("")}`,
     ),
   });
   await using tavro = await launchTavro({
@@ -69,7 +69,7 @@ test.skipIf(LACKS_READERS)("a book and a screenplay are written and handed in", 
   await press(page, "Save");
   await page.getByText("Saved ✓").waitFor();
   await page.getByRole("button", { name: "Today 3" }).waitFor();
-  expect(await home.read("documents/chalk.md")).toContain("* kept as typed\n\nFirst. Then the wind.");
+  expect(await home.read("documents/chalk.md")).toContain("[^1]: Ibid.\n\nFirst. Then the wind.");
 
   await exportAs(page, "Word document");
   expect(readWith("unzip", ["-p", join(home.folder, "Chalk.docx"), "word/document.xml"])).toContain(
@@ -87,6 +87,7 @@ test.skipIf(LACKS_READERS)("a book and a screenplay are written and handed in", 
   await exportAs(page, "PDF", "The whole book");
   expect(readWith("pdfinfo", [book])).toContain("(A4)");
   const bookText = readWith("pdftotext", [book, "-"]);
+  expect(bookText.slice(0, 500)).toMatch(/\[Guard\]: Halt!\s*1\s[^]*First\.[^]*\s1\s+Ibid\./);
   expect(bookText).toContain("The last line.");
   expect(bookText).not.toContain("Odo did it");
 
@@ -130,7 +131,9 @@ test.skipIf(LACKS_READERS)("a book and a screenplay are written and handed in", 
   await exportAs(page, "PDF");
   const script = join(home.folder, "Low Water.pdf");
   expect(readWith("pdfinfo", [script])).toContain("(letter)");
-  expect(readWith("pdffonts", [script])).toMatch(/CourierPrime-Regular.* yes +yes/);
+  const fonts = readWith("pdffonts", [script]);
+  expect(fonts).toMatch(/CourierPrime-Regular.* yes +yes/);
+  expect(fonts.match(/^\w+\+(?!CourierPrime).*/gm)).toBeNull();
   // Before the pages stands the title page, and after the last form feed nothing.
   const pages = readWith("pdftotext", ["-layout", script, "-"])
     .split("\f")

@@ -11,12 +11,16 @@ export const TYPES = BUNDLED_SCHEMAS.map(({ yaml }) => load(yaml) as Schema).fil
 );
 
 const PICTURE = "images/open.svg";
+const HIDDEN_PICTURE = `images/${MARKER}.svg`;
 const EMPTY_SVG = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
 function sampleOf(field: SchemaFieldDef, words: string): unknown {
   if (field.type === "link") return `[[hidden-${field.target_type}]]`;
   if (field.type === "link_list")
-    return ["open", "hidden"].map((kind) => `[[${kind}-${field.target_type ?? "place"}]]`);
+    // The last one as people write it by hand.
+    return ["[[open-x]]", "[[hidden-x]]", "hidden-x"].map((link) =>
+      link.replace("x", field.target_type ?? "place"),
+    );
   if (field.type === "long_text") return `${words}\n\n> [spoiler:hidden]\n> ${MARKER}\n`;
   if (field.type === "date") return 612;
   return field.type === "choice" ? field.options[0] : undefined;
@@ -41,9 +45,13 @@ export function markedWorld(): Record<string, string> {
       ...hiddenFields,
       // The form of a character is looked at closely, and its picture would move the page.
       ...(type !== "character" && {
-        images: [{ path: PICTURE, caption: MARKER, spoiler_level: "hidden" }],
+        images: [
+          { path: PICTURE, caption: MARKER, spoiler_level: "hidden" },
+          { path: HIDDEN_PICTURE, caption: MARKER },
+        ],
       }),
       relationships: [{ person: "[[hidden-character]]", type: "parent", label: MARKER }],
+      ...(type === "language" && { translator_enabled: true }),
     };
     const hidden = {
       id: `hidden-${type}`,
@@ -56,10 +64,18 @@ export function markedWorld(): Record<string, string> {
     return [
       [
         `${folder}/open-${type}.md`,
-        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].\n`,
+        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].<!-- ${MARKER} -->\n\n![${MARKER}](${HIDDEN_PICTURE})\n`,
       ],
       [`${folder}/hidden-${type}.md`, `---\n${dump(hidden)}---\n${MARKER} knows [[open-${type}]].\n`],
     ];
   });
-  return { ...(Object.fromEntries(files) as Record<string, string>), [PICTURE]: EMPTY_SVG };
+  const picture = { id: "hidden-picture", name: MARKER, spoiler_level: "hidden", file_path: HIDDEN_PICTURE };
+  const word = { headword: "Veth", meanings: [{ english: `name of [[hidden-character|${MARKER}]]` }] };
+  return {
+    ...(Object.fromEntries(files) as Record<string, string>),
+    "assets/hidden-picture.md": `---\n${dump(picture)}---\n`,
+    "languages/open-language/vocabulary/veth.md": `---\n${dump(word)}---\n`,
+    [PICTURE]: EMPTY_SVG,
+    [HIDDEN_PICTURE]: EMPTY_SVG,
+  };
 }

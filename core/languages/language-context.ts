@@ -5,16 +5,28 @@ import {
   readLanguageEntry,
   type TranslationMode,
 } from "../../common/languages/language-entry.ts";
+import type { VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
-import { entryFieldsForThreshold } from "../../common/spoilers.ts";
+import { entryFieldsForThreshold, stripSpoilerBlocks } from "../../common/spoilers.ts";
 import { mappingOrEmpty, mapStringsDeep } from "../../common/unknown-values.ts";
 import { hiddenEntryIds, withoutLinks } from "../ai/lore/shown-entries.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
+import { listVocabulary } from "./word-index.ts";
 
 export type LoadLanguage = (root: string, languageId: string) => Promise<LanguageEntry | null>;
+
+/** The words of a language as the reader sees them: a meaning may name a hidden entry. */
+export function wordLoaderFor(threshold: SpoilerThreshold): typeof listVocabulary {
+  return async (root, languageId) => {
+    const hiddenIds = await hiddenEntryIds(root, threshold);
+    const shown = (text: string) =>
+      withoutLinks(stripSpoilerBlocks(withoutComments(text), threshold), hiddenIds);
+    return mapStringsDeep(await listVocabulary(root, languageId), shown) as VocabularyIndexEntry[];
+  };
+}
 
 /**
  * Its loader answers null when there is no such language, and throws for a file that cannot be read or understood. What

@@ -16,13 +16,15 @@ export function entryLinkTargets(entries: readonly LoadedEntry[], threshold: Spo
 }
 
 function targetsOf(entries: readonly LoadedEntry[], threshold: SpoilerThreshold): LinkTargets {
-  const visible = visibleEntries(entries, threshold);
-  const { find } = linkTargetsOf(
-    visible.map(({ type, entry: { id, name } }) => ({ id, type, name })),
-    foldForSearch,
-  );
+  let all: LinkTargets | undefined;
+  // Every save brings a new list of entries, and few screens look for one by its name.
+  const allTargets = () =>
+    linkTargetsOf(
+      visibleEntries(entries, threshold).map(({ type, entry: { id, name } }) => ({ id, type, name })),
+      foldForSearch,
+    );
   return {
-    find,
+    find: (text, limits) => (all ??= allTargets()).find(text, limits),
     get(id) {
       const row = findEntryById(entries, id);
       if (!row) return undefined;

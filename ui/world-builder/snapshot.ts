@@ -6,6 +6,7 @@ import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import {
+  hiddenFiles,
   isEntryHidden,
   shownEntryName,
   visibleEntries,
@@ -47,7 +48,7 @@ export function worldBuilderSnapshot({
       id: row.entry.id,
       name: row.entry.name || row.entry.id,
       fields: row.entry,
-      shown: () => withVisiblePictures(row, threshold),
+      shown: () => withVisiblePictures(row, threshold, rows),
     }));
   const byAddress = new Map(entries.map((entry) => [`${entry.type}/${entry.id}`, entry]));
   const types = new Map(schemas.map((schema) => [schema.id, schema]));
@@ -58,6 +59,7 @@ export function worldBuilderSnapshot({
     rows,
     schemas,
     edges,
+    hiddenFiles: hiddenFiles(rows, threshold),
     find: ({ type, id }: EntryAddress) => byAddress.get(`${type}/${id}`),
     nameOf: (id: string, type?: string) => shownEntryName(rows, id, threshold, type),
     /** Of an entry that has left the world, nobody can tell any more how secret it was. */

@@ -26,6 +26,7 @@ const OPTIONAL_MESSAGE_MEMBERS = [
   "missingEntities",
   "retrievedEntryIds",
   "spoilerThreshold",
+  "worldPath",
   "breadthWarning",
   "proposedEntry",
 ];

@@ -1,5 +1,10 @@
 /** A model may repeat whatever it is given, so it is given only what the reader sees. */
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import {
+  filesOfAssets,
+  withoutPicturesIn,
+  withoutPicturesInFields,
+} from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
 import { replacePageLinks } from "../../../common/page-links.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
@@ -35,7 +40,7 @@ const withoutWritersNotes = (entry: ParsedEntry): ParsedEntry => ({
 
 async function loadEveryEntry(root: string, folderToType: FolderMap = {}): Promise<readonly ParsedEntry[]> {
   const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;
-  return withoutNamesakePictures(await loadAllEntries(root, { ...everyFolder, ...folderToType }));
+  return loadAllEntries(root, { ...everyFolder, ...folderToType });
 }
 
 /**
@@ -52,7 +57,8 @@ export async function hiddenEntryIds(
   root: string,
   threshold: SpoilerThreshold,
 ): Promise<ReadonlySet<string>> {
-  return threshold === "all" ? new Set() : hiddenIdsAmong(await loadEveryEntry(root), threshold);
+  if (threshold === "all") return new Set();
+  return hiddenIdsAmong(withoutNamesakePictures(await loadEveryEntry(root)), threshold);
 }
 
 /** A file that cannot be understood may say that it is hidden, and all of its text would be shown. */
@@ -63,11 +69,17 @@ const hiddenIdsAmong = (entries: readonly ParsedEntry[], threshold: SpoilerThres
   new Set(entries.filter((entry) => !isShown(entry, threshold)).map(({ id }) => id));
 
 export function shownEntries(
-  entries: readonly ParsedEntry[],
+  everyEntry: readonly ParsedEntry[],
   threshold: SpoilerThreshold,
 ): readonly ParsedEntry[] {
+  const entries = withoutNamesakePictures(everyEntry);
   if (threshold === "all") return entries;
   const hiddenIds = hiddenIdsAmong(entries, threshold);
+  const hiddenFiles = filesOfAssets(
+    everyEntry
+      .filter((entry) => entry.type === "asset" && !isShown(entry, threshold))
+      .map(({ frontmatter }) => frontmatter),
+  );
   return entries
     .filter((entry) => isShown(entry, threshold))
     .map((entry) => {
@@ -76,8 +88,11 @@ export function shownEntries(
       if (Array.isArray(images)) fields["images"] = filterBySpoiler(images.filter(isMapping), threshold);
       return {
         ...entry,
-        frontmatter: withoutLinksInFields(fields, hiddenIds),
-        body: withoutLinks(stripSpoilerBlocks(entry.body, threshold), hiddenIds),
+        frontmatter: withoutLinksInFields(withoutPicturesInFields(fields, hiddenFiles), hiddenIds),
+        body: withoutLinks(
+          withoutPicturesIn(stripSpoilerBlocks(entry.body, threshold), hiddenFiles),
+          hiddenIds,
+        ),
       };
     });
 }

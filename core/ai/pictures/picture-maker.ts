@@ -1,9 +1,4 @@
 /** Draws a picture from a description, and brings it into the world once the person keeps it. */
-import { randomUUID } from "node:crypto";
-import { rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-
 import { isPictureShape, type PictureShape } from "../../../common/ai/ai-call.ts";
 import {
   type GeneratePictureAnswer,
@@ -13,6 +8,7 @@ import {
 import type { ImportedFile } from "../../../common/assets.ts";
 import { hasText, messageOf, textsOf } from "../../../common/unknown-values.ts";
 import { testSwitch } from "../../base/development-switches.ts";
+import { withTemporaryFile } from "../../base/temporary-file.ts";
 import {
   ARTWORK_MAX_EDGE,
   ARTWORK_WEBP_QUALITY,
@@ -59,7 +55,7 @@ export interface PictureKeeping {
 /** The picture stays pending until it has landed, so a failed save can be tried again without drawing anew. */
 export async function keepPicture(
   request: unknown,
-  { pending, convert, importImage, temporaryFolder = tmpdir() }: PictureKeeping,
+  { pending, convert, importImage, temporaryFolder }: PictureKeeping,
 ): Promise<KeepPictureAnswer> {
   const { pictureId, destSubfolder, entryId } = textsOf(request, "pictureId", "destSubfolder", "entryId");
   if (!PICTURE_ID.test(pictureId) || !hasText(destSubfolder) || !hasText(entryId))
@@ -69,16 +65,17 @@ export async function keepPicture(
   const converted = await convert(picture.bytes, ARTWORK_MAX_EDGE, ARTWORK_WEBP_QUALITY).catch(() => null);
   if (!converted) return { kind: "error", message: "The picture could not be prepared for saving." };
 
-  const file = join(temporaryFolder, `tavro-picture-${randomUUID()}.webp`);
   try {
-    await writeFile(file, converted.bytes, { flag: "wx", mode: 0o600 });
-    const { relativePath, assetUid } = await importImage(file, destSubfolder, pictureFilenameFor(entryId));
+    const { relativePath, assetUid } = await withTemporaryFile(
+      converted.bytes,
+      ".webp",
+      (file) => importImage(file, destSubfolder, pictureFilenameFor(entryId)),
+      temporaryFolder,
+    );
     pending.discard(pictureId);
     return { kind: "ok", relativePath, ...(assetUid !== undefined && { assetUid }) };
   } catch (error) {
     return { kind: "error", message: messageOf(error) || "The picture could not be saved." };
-  } finally {
-    await rm(file, { force: true }).catch(() => undefined);
   }
 }
 

@@ -7,6 +7,7 @@ import { dirname } from "node:path";
 
 import { counted, inWords } from "../../../common/display-words.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import { withoutComments, withoutCommentsBetweenBeats } from "../../../common/markdown-comments.ts";
 import { trackedEntriesOf } from "../../../common/packs/installed.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
 import { validatePackManifest } from "../../../common/packs/manifest-validator.ts";
@@ -26,7 +27,7 @@ import type {
   RefusedExport,
 } from "../../../common/studio/publishing.ts";
 import { entryFactsKey } from "../../../common/studio/registry.ts";
-import { hasText, mappingOrEmpty, messageOf } from "../../../common/unknown-values.ts";
+import { hasText, mappingOrEmpty, mapStringsDeep, messageOf } from "../../../common/unknown-values.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
@@ -134,10 +135,10 @@ export async function runPackExport(options: PackExportOptions): Promise<ExportR
     );
   }
   // The author's notes go first, so that a picture which only they link to does not travel either.
-  const pictures = await collectPackPictures(own.map(withoutWorkflowFields), {
+  const pictures = await collectPackPictures(own.map(withoutWorkflowNotes), {
     root,
     schemas,
-    assets: inReach.filter(isAsset).map(withoutWorkflowFields),
+    assets: inReach.filter(isAsset).map(withoutWorkflowNotes),
     leftOutKeys: new Set((await readArtworkLeftOut(base)).map(approvalKey)),
   });
   const { entries } = pictures;
@@ -235,9 +236,13 @@ async function membershipOf({ root, packId }: AuthorScope): Promise<(entry: Pars
   };
 }
 
-function withoutWorkflowFields(entry: ParsedEntry): ParsedEntry {
+function withoutWorkflowNotes(entry: ParsedEntry): ParsedEntry {
   const { designer_notes: _notes, needs_followup: _flag, ...frontmatter } = entry.frontmatter;
-  return { ...entry, frontmatter };
+  return {
+    ...entry,
+    frontmatter: mapStringsDeep(frontmatter, withoutComments) as FrontMatter,
+    body: withoutCommentsBetweenBeats(entry.body),
+  };
 }
 
 function entryFile({ relativePath, frontmatter, body }: ParsedEntry): [name: string, text: string] {

@@ -199,7 +199,7 @@ test("what the world lacks is made and asked about again, and a proposal is writ
   expect(screen.queryByRole("button", { name: "Save as an entry" })).toBeNull();
 });
 
-test("an answer that comes after Stop, or after another world was opened, goes to its own conversation and nowhere else", async () => {
+test("an answer that comes after Stop, or after another world was opened, goes to its own conversation, and is told to no other world", async () => {
   await using tavro = await pageWithAi({ files, route });
   await using other = await worldOnDisk({ "places/far.md": "" });
   const [first, second] = [gate(), gate()];
@@ -228,6 +228,11 @@ test("an answer that comes after Stop, or after another world was opened, goes t
   second.open();
   await waitFor(() => expect(stored()).toContain("Two? Second."));
   await shows("Nothing asked yet");
+
+  await press(/^Two\?/);
+  await ask("Three?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(3);
+  expect(tavro.broker.calls[2]?.messages).toMatchObject([{ content: "Three?" }]);
 });
 
 test("a stopped question can be asked again, and its late answer does not stand under the next one", async () => {

@@ -218,7 +218,7 @@ async function endingWith(
 ): Promise<AssistantConversation> {
   const last = conversation.messages.at(-1);
   if (last?.role === "user" && last.content === question) return conversation;
-  const message = { role: "user", content: question } as const;
+  const message = { role: "user", content: question, ...saidHere() } as const;
   return adopt(await bridge().assistantConversationsAppendMessage(conversation.id, message));
 }
 
@@ -322,11 +322,12 @@ async function runAsk(
     const asked = await prepare(signal);
     // Another world may be open by now, and the question was not meant for it.
     if (signal.aborted) return false;
+    const place = saidHere();
     const response = await askWithStream(requestFor(asked), signal);
     if (!response.ok) return fail(response.error.message, response.error.kind);
     if (signal.aborted && hasGoneOn(asked.conversation)) return false;
     const { conversation } = asked;
-    const message = messageFor(response);
+    const message = { ...messageFor(response), ...place };
     let notKept: string | null = null;
     const stored = await bridge()
       .assistantConversationsAppendMessage(conversation.id, message)
@@ -355,13 +356,19 @@ function hasGoneOn({ id, messages }: AssistantConversation): boolean {
   return present?.messages.length !== messages.length || (inFlight && askedConversationId === id);
 }
 
+function saidHere(): Pick<AssistantMessage, "worldPath"> {
+  const { path } = useWorldStore.getState();
+  return path === null ? {} : { worldPath: path };
+}
+
 function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {
   const { spoilerThreshold } = useSettingsStore.getState().view;
-  const heldBack = heldBackAnswers(earlier, useWorldStore.getState().entries, spoilerThreshold);
+  const { entries, path } = useWorldStore.getState();
+  const heldBack = heldBackAnswers(earlier, entries, spoilerThreshold);
   return {
     question,
     conversationHistory: earlier
-      .filter(({ id, content }) => content !== "" && !heldBack.has(id))
+      .filter(({ id, content, worldPath }) => content !== "" && worldPath === path && !heldBack.has(id))
       .slice(-HISTORY_MESSAGES)
       .map(({ role, content }) => ({ role, content })),
     options: {
@@ -374,13 +381,23 @@ function requestFor({ conversation, question, earlier, choices }: Question): Ass
 
 async function askWithStream(request: AssistantAskRequest, signal: AbortSignal): Promise<AssistantResponse> {
   const streamId = `ask-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+  // Words come quicker than the window draws them.
+  let frame = 0;
+  let latest = "";
+  const show = () => {
+    frame = 0;
+    if (!signal.aborted) setState({ streamingAnswer: latest });
+  };
   const stopListening = bridge().onAssistantAskStream((update) => {
-    if (update.streamId === streamId && !signal.aborted) setState({ streamingAnswer: update.text });
+    if (update.streamId !== streamId) return;
+    latest = update.text;
+    frame ||= requestAnimationFrame(show);
   });
   try {
     return await bridge().assistantAsk({ ...request, streamId });
   } finally {
     stopListening();
+    cancelAnimationFrame(frame);
   }
 }
 

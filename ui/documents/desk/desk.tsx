@@ -50,8 +50,8 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
   const [openPane, setOpenPane] = useState<DeskPane | null>(null);
   const outline = useOutline(sheet, desk.editor, shownText);
   const press = (event: MouseEvent) => {
-    // The left pane lies over the text. The right one stays: the text must not move under the pointer.
-    setOpenPane((pane) => (pane === "document" ? null : pane));
+    // In a narrow window the left pane lies over the text. Beside it a pane stays: the text must not move under the pointer.
+    if (matchMedia("(max-width: 1023px)").matches) setOpenPane((pane) => (pane === "document" ? null : pane));
     // Who looks a link up writes on where they were. Selected, the link would be replaced by their next letter.
     if (!(event.target as Element).closest("[data-wiki-link][data-entry-type]:not(.hvk-editor__picture)"))
       return;

@@ -18,6 +18,8 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { afterPause } from "../after-pause.ts";
 import { isScreenplay } from "../books.ts";
 import { withNameLinked } from "../panels/name-candidates.ts";
+import { keepCaret } from "./caret-places.ts";
+import { useUndoKeys } from "./undo-keys.ts";
 import { useProseChecks } from "../prose/use-prose-checks.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
 
@@ -38,10 +40,13 @@ export function useDesk(saved: LoadedEntry) {
   const editor = prose?.editor ?? script;
   const isReadOnly = useIsReadOnly(controller);
 
+  useUndoKeys(editor);
+
   useEffect(() => {
-    if (!editor || isReadOnly || controller.body.trim() !== "") return;
+    if (!editor || isReadOnly) return;
     editor.view.focus();
-    typeHeldLetters(editor);
+    if (controller.body.trim() === "") typeHeldLetters(editor);
+    return keepCaret(editor, `${useWorldStore.getState().path}/${controller.id}`);
   }, [editor, isReadOnly, controller]);
 
   const document = useMemo(() => ({ ...saved, entry: draft, body }), [saved, draft, body]);

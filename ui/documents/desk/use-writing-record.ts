@@ -4,7 +4,7 @@ import type { EntryEditController } from "../../editing/form/edit-controller.ts"
 import { promptDialog } from "../../services/dialogs.tsx";
 import { useWorldStore } from "../../store/world-store.ts";
 import { readNumber } from "../../widgets/typed-number.ts";
-import { countWords, wordsOfDocument } from "../word-count.ts";
+import { MovedText } from "./moved-text.ts";
 import {
   changeWritingRecord,
   dayOf,
@@ -13,6 +13,8 @@ import {
   readWritingRecord,
   withWordsWritten,
 } from "./writing-record.ts";
+
+const movedText = new MovedText();
 
 /** Words go into the record when they are saved, so that what is discarded, or restored after a crash, counts as it should. */
 export function useWritingRecord(controller: EntryEditController) {
@@ -24,8 +26,16 @@ export function useWritingRecord(controller: EntryEditController) {
     let added = 0;
     return controller.state.subscribe(({ save, body }, before) => {
       if (save.kind === "saving" && before.save.kind !== "saving") {
-        const saved = useWorldStore.getState().getEntryById(controller.id, controller.type);
-        added = saved ? countWords(body) - wordsOfDocument(saved) : 0;
+        const { entries, getEntryById } = useWorldStore.getState();
+        const saved = getEntryById(controller.id, controller.type);
+        const others = entries.filter((row) => row.type === "document" && row !== saved);
+        added = saved
+          ? movedText.wordsWritten(
+              saved.body,
+              body,
+              others.map((row) => row.body),
+            )
+          : 0;
       } else if (before.save.kind === "saving" && (save.kind === "saved" || save.kind === "idle")) {
         const today = dayOf(new Date());
         setDay(today);

@@ -3,12 +3,12 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import type { Bundle } from "./build-bundle.ts";
-import { useWorldBrief, type ExportFilter } from "./use-export.ts";
+import { useWorldBrief } from "./use-export.ts";
 
-export function BriefTab({ filter, bundle }: { filter: ExportFilter; bundle: Bundle }) {
-  const brief = useWorldBrief(filter);
+export function BriefTab({ bundle }: { bundle: Bundle | null }) {
+  const brief = useWorldBrief(bundle);
   const { outcome } = brief;
-  const isEmpty = bundle.entries.length === 0;
+  const isEmpty = bundle?.entries.length === 0;
   const problem =
     outcome?.ok === false && outcome.reason !== "cancelled"
       ? `${outcome.reason === "write-failed" ? "The brief was not saved. " : ""}${outcome.message}`
@@ -27,7 +27,7 @@ export function BriefTab({ filter, bundle }: { filter: ExportFilter; bundle: Bun
         <div className="hvk-actions">
           <Button
             look="primary"
-            disabled={isEmpty}
+            disabled={isEmpty || brief.estimatedTokens === null}
             busy={brief.isBusy}
             busyLabel="Saving…"
             onClick={() => void brief.save()}
@@ -35,7 +35,9 @@ export function BriefTab({ filter, bundle }: { filter: ExportFilter; bundle: Bun
             Save…
           </Button>
           <span className="hvk-note">
-            {isEmpty ? "No entry would travel." : `About ${counted(brief.estimatedTokens, "token")}`}
+            {isEmpty
+              ? "No entry would travel."
+              : brief.estimatedTokens !== null && `About ${counted(brief.estimatedTokens, "token")}`}
           </span>
         </div>
         {outcome?.ok && <SeverityNotice severity="ok" live>{`Saved as ${outcome.path}`}</SeverityNotice>}

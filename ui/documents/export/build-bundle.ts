@@ -1,8 +1,10 @@
 /** Decides what of the world travels in an export, and takes out of it whatever lies above the spoiler level. */
 import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { isFilledText, listOrNone, mapStringsDeep, recordsIn } from "../../../common/unknown-values.ts";
+import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import {
@@ -13,8 +15,9 @@ import {
   type SpoilerThreshold,
   stripAudienceMarkup,
 } from "../../store/rules/spoilers.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { hiddenFiles, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
@@ -42,11 +45,16 @@ export interface Bundle {
   leftOutLinks: number;
 }
 
-export function buildExportBundle(
+export function buildExportBundle(...request: Parameters<typeof exportBundleInSteps>): Bundle {
+  return doAtOnce(exportBundleInSteps(...request));
+}
+
+/** A large world takes seconds. */
+export function* exportBundleInSteps(
   rows: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
   worldFilter: string,
-): Bundle {
+): Generator<void, Bundle> {
   const includedEntries: LoadedEntry[] = [];
   const leftOut: LeftOutEntry[] = [];
   for (const row of rows) {
@@ -54,18 +62,33 @@ export function buildExportBundle(
     if (why) leftOut.push({ row, ...why });
     else includedEntries.push(row);
   }
-  const open = includedEntries.map((row) => reduced(row, threshold));
+  const files = hiddenFiles(rows, threshold);
+  const open: BundleEntry[] = [];
+  for (const row of includedEntries) {
+    open.push(withoutPictures(reduced(row, threshold), files));
+    yield;
+  }
   // Ids are unique within a type only.
   const travelling = new Set(includedEntries.map(({ entry }) => entry.id));
   const staying = leftOut.filter(({ row }) => !travelling.has(row.entry.id));
   const stayingIds = new Set(staying.map(({ row }) => row.entry.id));
-  const linked = staying.length === 0 ? [] : open.flatMap(linkedIds).filter((id) => stayingIds.has(id));
+  const linked = new Set<string>();
+  for (const entry of staying.length === 0 ? [] : open) {
+    for (const id of linkedIds(entry)) if (stayingIds.has(id)) linked.add(id);
+    yield;
+  }
   // Of another world and hidden as well, an entry is hidden.
   const hidden = staying.filter(({ row }) => isEntryHidden(row, threshold));
   const hiddenIds = new Set(hidden.map(({ row }) => row.entry.id));
-  const entries = open.map((entry) => withoutLinksTo(hiddenIds, entry));
+  const { schemas } = useSchemasStore.getState();
+  const entries: BundleEntry[] = [];
+  for (const [index, entry] of open.entries()) {
+    entries.push(withoutLinksTo(hiddenIds, entry, schemaOf(schemas, includedEntries[index]!.type)?.fields));
+    yield;
+  }
   const droppedEntries = leftOut.map(({ row, reason }) => ({ id: row.entry.id, reason }));
-  const pictures = [...entries.flatMap(ownPictures), ...linkedAssetFiles(includedEntries, entries)];
+  const linkedFiles = yield* linkedAssetFiles(includedEntries, entries);
+  const pictures = [...entries.flatMap(ownPictures), ...linkedFiles];
   return {
     entries,
     imagesToCopy: [...new Set(pictures)].toSorted(),
@@ -73,7 +96,7 @@ export function buildExportBundle(
     droppedEntries,
     leftOut,
     hiddenIds,
-    leftOutLinks: new Set(linked).size,
+    leftOutLinks: linked.size,
     manifest: {
       generatedAt: new Date().toISOString(),
       threshold,
@@ -127,6 +150,12 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
   };
 }
 
+const withoutPictures = (entry: BundleEntry, files: ReadonlySet<string>): BundleEntry => ({
+  ...entry,
+  frontmatter: withoutPicturesInFields(entry.frontmatter, files),
+  body: withoutPicturesIn(entry.body, files),
+});
+
 /** In a planner, the lines that say which beat a text belongs to look like comments. */
 function openPlanner(body: string, open: (text: string) => string): string {
   const { opening, texts } = readPlannerBody(body);
@@ -148,15 +177,20 @@ function ownPictures({ frontmatter }: BundleEntry): string[] {
   return [...picturePathsOf(frontmatter), ...mapFilesOf(drawing)];
 }
 
-function linkedAssetFiles(rows: readonly LoadedEntry[], entries: readonly BundleEntry[]): string[] {
+function* linkedAssetFiles(
+  rows: readonly LoadedEntry[],
+  entries: readonly BundleEntry[],
+): Generator<void, ReadonlySet<string>> {
   const files = new Map<string, string>();
   for (const [index, { type, entry }] of rows.entries()) {
     const file = entries[index]!.frontmatter["file_path"];
     if (type === "asset" && isFilledText(file)) files.set(entry.id, file);
   }
-  if (files.size === 0) return [];
-  return entries
-    .flatMap(({ frontmatter, body }) => [body, ...Object.values(frontmatter).filter(isFilledText)])
-    .flatMap((text) => extractWikiLinks(text))
-    .flatMap(({ id }) => files.get(id) ?? []);
+  const linked = new Set<string>();
+  for (const { frontmatter, body } of files.size === 0 ? [] : entries) {
+    const links = [body, ...Object.values(frontmatter).filter(isFilledText)].flatMap(extractWikiLinks);
+    for (const { id } of links) if (files.has(id)) linked.add(files.get(id)!);
+    yield;
+  }
+  return linked;
 }

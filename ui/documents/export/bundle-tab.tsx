@@ -13,7 +13,8 @@ export function BundleTab({
   bundle,
 }: {
   writer: ReturnType<typeof useBundleExport>;
-  bundle: Bundle;
+  /** Null while it is being put together. */
+  bundle: Bundle | null;
 }) {
   const { destination, engine, isBusy, problem, result } = writer;
   const tick = (key: keyof EngineChoices, words: string) => (
@@ -25,7 +26,7 @@ export function BundleTab({
     <>
       <p className="hvk-note">
         Every entry travels as a markdown file, with its pictures
-        {bundle.manifest.threshold === "all" && " and its designer notes"}. Whoever has Tavro can open the
+        {bundle?.manifest.threshold === "all" && " and its designer notes"}. Whoever has Tavro can open the
         folder as a world. To give somebody a story as a PDF or a Word document, export it from its page under{" "}
         <a href="#/documents">Documents</a>.
       </p>
@@ -58,7 +59,7 @@ export function BundleTab({
         <div className="hvk-actions">
           <Button
             look="primary"
-            disabled={bundle.entries.length === 0}
+            disabled={!bundle?.entries.length}
             busy={isBusy}
             busyLabel="Writing…"
             onClick={() => void writer.write()}
@@ -66,7 +67,7 @@ export function BundleTab({
             Write the bundle
           </Button>
           {isBusy && <Button onClick={writer.stop}>Stop</Button>}
-          {bundle.entries.length === 0 && <span className="hvk-note">No entry would travel.</span>}
+          {bundle?.entries.length === 0 && <span className="hvk-note">No entry would travel.</span>}
         </div>
         {isBusy && <ProgressBar value={writer.done} label="Writing the bundle" />}
         {problem && (

@@ -8,13 +8,13 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
+import { Skeleton } from "../../widgets/skeleton.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
 import { EXPORT_LEVELS } from "../export-levels.ts";
 import { BriefTab } from "./brief-tab.tsx";
-import { buildExportBundle } from "./build-bundle.ts";
 import { BundleContents } from "./bundle-contents.tsx";
 import { BundleTab } from "./bundle-tab.tsx";
-import { useBundleExport, type ExportFilter } from "./use-export.ts";
+import { useBundle, useBundleExport, type ExportFilter } from "./use-export.ts";
 
 export function ExportScreen() {
   // Nothing that was chosen for one world holds for the next.
@@ -24,13 +24,9 @@ export function ExportScreen() {
 function WorldExport() {
   const [query, setQuery] = useSearchParams();
   const tab = query.get("tab") === "brief" ? "brief" : "bundle";
-  const entries = useWorldStore((world) => world.entries);
   // Never remembered: secrets leave only when the person says so this time.
   const [filter, setFilter] = useState<ExportFilter>({ threshold: "public", worldFilter: "all" });
-  const bundle = useMemo(
-    () => buildExportBundle(entries, filter.threshold, filter.worldFilter),
-    [entries, filter],
-  );
+  const bundle = useBundle(filter);
   const writer = useBundleExport(bundle);
   return (
     <Page className="export" data-testid="export">
@@ -47,14 +43,12 @@ function WorldExport() {
           { value: "brief", label: "World brief", disabled: writer.isBusy },
         ]}
       >
-        <SplitPage rail={<BundleContents bundle={bundle} withFiles={tab === "bundle"} />}>
+        <SplitPage
+          rail={bundle ? <BundleContents bundle={bundle} withFiles={tab === "bundle"} /> : <Skeleton />}
+        >
           <div className="export__steps">
             <FilterFields filter={filter} disabled={writer.isBusy} onChange={setFilter} />
-            {tab === "bundle" ? (
-              <BundleTab writer={writer} bundle={bundle} />
-            ) : (
-              <BriefTab filter={filter} bundle={bundle} />
-            )}
+            {tab === "bundle" ? <BundleTab writer={writer} bundle={bundle} /> : <BriefTab bundle={bundle} />}
           </div>
         </SplitPage>
       </Tabs>

@@ -4,9 +4,10 @@
  */
 import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { bareReferencesOf } from "../../../common/entry-references.ts";
 import { replacePageLinks } from "../../../common/page-links.ts";
+import { isLinkField, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { bareReferencesOf } from "../../editing/rename/references.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { withLinksAs } from "../link-names.ts";
@@ -15,7 +16,12 @@ export function linkedIds({ frontmatter, body }: BundleEntry): string[] {
   return [...new Set([...frontmatterLinkIds(frontmatter), ...extractWikiLinks(body).map(({ id }) => id)])];
 }
 
-export function withoutLinksTo(hiddenIds: ReadonlySet<string>, entry: BundleEntry): BundleEntry {
+/** `fields` are those of the entry's type. In its links, an id that somebody wrote by hand may stand bare. */
+export function withoutLinksTo(
+  hiddenIds: ReadonlySet<string>,
+  entry: BundleEntry,
+  fields: readonly SchemaFieldDef[] = [],
+): BundleEntry {
   if (hiddenIds.size === 0) return entry;
 
   const inText = (text: string): string => {
@@ -51,7 +57,11 @@ export function withoutLinksTo(hiddenIds: ReadonlySet<string>, entry: BundleEntr
     return typeof value === "string" && hiddenIds.has(value) ? undefined : inValue(value);
   };
 
-  return { ...entry, frontmatter: inFields(entry.frontmatter, inValue), body: inText(entry.body) };
+  const links = new Set(fields.filter(isLinkField).map(({ id }) => id));
+  const frontmatter = inFields(entry.frontmatter, (value, key) =>
+    links.has(key) ? inIds(value) : inValue(value),
+  );
+  return { ...entry, frontmatter, body: inText(entry.body) };
 }
 
 function inFields(record: FrontMatter, change: (value: unknown, key: string) => unknown): FrontMatter {

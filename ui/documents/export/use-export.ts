@@ -1,15 +1,17 @@
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 
 import type { WorldBriefSaveOutcome } from "../../../common/documents/export-bundle.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { useInSteps } from "../../store/use-in-steps.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { recall, remember } from "../remembered.ts";
-import type { Bundle } from "./build-bundle.ts";
+import { exportBundleInSteps, type Bundle } from "./build-bundle.ts";
 import type { EngineChoices } from "./engine-files.ts";
-import { buildContextExport } from "./world-brief.ts";
+import { briefBlocksInSteps, briefFileName, briefText, estimateTokens } from "./world-brief.ts";
 import { writeBundle, type BundleWritten } from "./write-bundle.ts";
 
 export interface ExportFilter {
@@ -17,7 +19,18 @@ export interface ExportFilter {
   worldFilter: string;
 }
 
-export function useBundleExport(bundle: Bundle) {
+/** Null while it is being put together. */
+export function useBundle({ threshold, worldFilter }: ExportFilter): Bundle | null {
+  const entries = useWorldStore((world) => world.entries);
+  return useInSteps(
+    useCallback(
+      () => exportBundleInSteps(entries, threshold, worldFilter),
+      [entries, threshold, worldFilter],
+    ),
+  );
+}
+
+export function useBundleExport(bundle: Bundle | null) {
   const [destination, setDestination] = useState<string | null>(null);
   const [engine, setEngine] = useState<EngineChoices>({
     json: false,
@@ -53,14 +66,24 @@ export function useBundleExport(bundle: Bundle) {
       }
     },
     async write() {
-      if (writing.current) return;
+      if (writing.current || !bundle) return;
       if (destination === null) return setProblem("Choose a destination folder first.");
       writing.current = new AbortController();
       const { signal } = writing.current;
       setResult(null);
       setDone(0);
       await attempt(async () => {
-        const written = await writeBundle(destination, bundle, engine, { onProgress: setDone, signal });
+        const run = {
+          name: `The export to ${destination}`,
+          remedy: "Export again to complete the folder.",
+        };
+        const written = await asLongRun(run, (reach) => {
+          const onProgress = (part: number) => {
+            reach(part);
+            setDone(part);
+          };
+          return writeBundle(destination, bundle, engine, { onProgress, signal });
+        });
         if (written.refused === undefined) setResult(written);
         else setProblem(written.refused);
       });
@@ -72,8 +95,7 @@ export function useBundleExport(bundle: Bundle) {
 const USUAL_INSTRUCTIONS =
   "What follows describes a fictional world, one entry after another. Treat it as canon. A name in double square brackets is the id of another entry. When you are asked about something that it does not cover, say so before you invent anything.";
 
-export function useWorldBrief(filter: ExportFilter) {
-  const entries = useWorldStore((world) => world.entries);
+export function useWorldBrief(bundle: Bundle | null) {
   const worldPath = useWorldStore((world) => world.path) ?? "";
   // For each world its own: the instructions may tell of it.
   const key = `halvek.export.brief:${worldPath}`;
@@ -84,21 +106,14 @@ export function useWorldBrief(filter: ExportFilter) {
   const [outcome, setOutcome] = useState<WorldBriefSaveOutcome | null>(null);
   const { isBusy, problem, attempt } = useAttempt();
   const worldFolderName = worldPath.split(/[/\\]/).findLast((part) => part !== "") ?? "world";
-  const request = useMemo(
-    () => ({ entries, ...filter, worldFolderName }),
-    [entries, filter, worldFolderName],
-  );
   // Without the instructions, so that typing them does not go through the whole world at each key.
-  const shownRequest = useDeferredValue(request);
-  const world = useMemo(
-    () => buildContextExport({ ...shownRequest, wrapperInstructions: "" }),
-    [shownRequest],
-  );
-  const wrapper = buildContextExport({ ...request, entries: [], wrapperInstructions: instructions });
+  const blocks = useInSteps(useMemo(() => bundle && (() => briefBlocksInSteps(bundle)), [bundle]));
+  const tokens = useMemo(() => estimateTokens(blocks?.map(({ text }) => text) ?? []), [blocks]);
 
   return {
     instructions,
-    estimatedTokens: world.estimatedTokens + wrapper.estimatedTokens,
+    /** Null until the world has been read. */
+    estimatedTokens: blocks && tokens + estimateTokens([instructions]),
     outcome,
     isBusy,
     problem,
@@ -109,8 +124,10 @@ export function useWorldBrief(filter: ExportFilter) {
     save: () =>
       attempt(async () => {
         setOutcome(null);
-        const { content, filename } = buildContextExport({ ...request, wrapperInstructions: instructions });
-        setOutcome(await bridge().contextBundleSaveAs({ content, defaultFilename: filename }));
+        if (!blocks) return;
+        const content = briefText(instructions, blocks);
+        const defaultFilename = briefFileName(worldFolderName);
+        setOutcome(await bridge().contextBundleSaveAs({ content, defaultFilename }));
       }, "The brief was not saved."),
   };
 }

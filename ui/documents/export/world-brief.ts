@@ -1,9 +1,10 @@
 /** The world as one text, for an assistant outside Tavro. It holds what a bundle would hold. */
 import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
+import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
-import { buildExportBundle } from "./build-bundle.ts";
+import { buildExportBundle, type Bundle } from "./build-bundle.ts";
 import { HOUSEKEEPING_KEYS } from "./engine-files.ts";
 
 export interface ContextExportRequest {
@@ -25,21 +26,42 @@ export interface ContextExport {
 }
 
 export function buildContextExport(request: ContextExportRequest): ContextExport {
-  const { entries, threshold, worldFilter, date = new Date().toISOString().slice(0, 10) } = request;
+  const { entries, threshold, worldFilter, date } = request;
   const bundle = buildExportBundle(entries, threshold, worldFilter);
-  const { compare } = new Intl.Collator();
-  const blocks = bundle.includedEntries
-    .map(({ entry, type }, index) => ({ id: entry.id, text: blockOf(bundle.entries[index]!, type) }))
-    .toSorted((one, other) => compare(one.id, other.id));
-  const parts = [request.wrapperInstructions, ...blocks.map(({ text }) => text)].map((part) => part.trim());
-  const content = `${parts.filter((part) => part !== "").join("\n\n---\n\n")}\n`;
+  const blocks = doAtOnce(briefBlocksInSteps(bundle));
+  const content = briefText(request.wrapperInstructions, blocks);
   return {
     content,
-    filename: `${request.worldFolderName}-world-brief-${date}.md`,
-    estimatedTokens: estimateTokens(content),
+    filename: briefFileName(request.worldFolderName, date),
+    estimatedTokens: estimateTokens([content]),
     includedEntryIds: blocks.map(({ id }) => id).filter((id) => id !== ""),
     droppedEntryIds: bundle.droppedEntries.map(({ id }) => id),
   };
+}
+
+/** An entry as the brief tells it. */
+export interface BriefBlock {
+  id: string;
+  text: string;
+}
+
+export function* briefBlocksInSteps({ includedEntries, entries }: Bundle): Generator<void, BriefBlock[]> {
+  const blocks: BriefBlock[] = [];
+  for (const [index, { entry, type }] of includedEntries.entries()) {
+    blocks.push({ id: entry.id, text: blockOf(entries[index]!, type).trim() });
+    yield;
+  }
+  const { compare } = new Intl.Collator();
+  return blocks.toSorted((one, other) => compare(one.id, other.id));
+}
+
+export function briefText(instructions: string, blocks: readonly BriefBlock[]): string {
+  const parts = [instructions.trim(), ...blocks.map(({ text }) => text)].filter((part) => part !== "");
+  return `${parts.join("\n\n---\n\n")}\n`;
+}
+
+export function briefFileName(worldFolderName: string, date = new Date().toISOString().slice(0, 10)): string {
+  return `${worldFolderName}-world-brief-${date}.md`;
 }
 
 function blockOf({ frontmatter, body }: BundleEntry, type: string): string {
@@ -56,6 +78,7 @@ export function contextFieldLine(key: string, value: unknown): string {
 }
 
 /** About four bytes make a token, which also holds roughly for scripts whose letters take two or three. */
-function estimateTokens(text: string): number {
-  return Math.ceil(new TextEncoder().encode(text).length / 4);
+export function estimateTokens(texts: readonly string[]): number {
+  const encoder = new TextEncoder();
+  return Math.ceil(texts.reduce((bytes, text) => bytes + encoder.encode(text).length, 0) / 4);
 }

@@ -4,6 +4,7 @@ import { create } from "zustand";
 import type { MigrationTool } from "../../../common/documents/migration.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -118,9 +119,16 @@ export async function land(plan: ImportPlan): Promise<void> {
     const step = now();
     return own !== attempt || (step.kind === "landing" && step.isStopping);
   };
-  const result = await landImport(plan, review.parse, worldLanding(plan, isStopping), (done, total) => {
-    if (own === attempt) show({ kind: "landing", done, total, isStopping: isStopping() });
-  });
+  const run = {
+    name: `The import of “${review.label}”`,
+    remedy: "Import it again to bring in the rest. What is there already is skipped.",
+  };
+  const result = await asLongRun(run, (reach) =>
+    landImport(plan, review.parse, worldLanding(plan, isStopping), (done, total) => {
+      reach(done, total);
+      if (own === attempt) show({ kind: "landing", done, total, isStopping: isStopping() });
+    }),
+  );
   release(review.token);
   if (own !== attempt) return;
   show({ kind: "done", parse: review.parse, result });

@@ -74,6 +74,11 @@ test.each([
   ["| A |\n|---|\n| [[Port\\|it]] |", "| A |\n|---|\n| [[port\\|it]] |"],
   ["> Said %%a lie%%so.\n\nNext", "> Said so.\n\n> [spoiler:hidden]\n> a lie\n\nNext"],
   [
+    "%%3 May%%\nRain.\n%%4 May%%\n\nSun.",
+    "> [spoiler:hidden]\n> 3 May\n\nRain.\n\n> [spoiler:hidden]\n> 4 May\n\nSun.",
+  ],
+  ["| A |\n|---|\n%%so%%\n| B |", "| A |\n|---|\n| B |\n\n> [spoiler:hidden]\n> so"],
+  [
     "> [!tip|wide]- The **tide**\n> Runs.\n\n> [!warning]\n\n~~~\n> [!tip] x\n~~~",
     "> **The tide**\n>\n> Runs.\n\n> **Warning**\n\n~~~\n> [!tip] x\n~~~",
   ],
@@ -134,6 +139,24 @@ test("a Notion row whose page words its title differently comes in once", async 
     [`Days/@Today ${"b".repeat(32)}.md`]: "# @Today\n\nRan: No",
   });
   expect(made).toMatchObject([{ base: { name: "@Today" } }]);
+});
+
+test("Notion rows without pages come in once, and keep their links to each other", async () => {
+  const [npcs, places, view] = ["a", "b", "c"].map((digit) => digit.repeat(32));
+  const odo = `Odo,Port (../Places%20${places}/Port%20${"d".repeat(32)}.md)`;
+  const { made } = await imported("notion", {
+    [`NPCs ${npcs}.csv`]: `Name,Home\n${odo}`,
+    [`NPCs ${npcs}_all.csv`]: `Name,Home\n${odo}\nPort,"Odo (https://www.notion.so/Odo-${"e".repeat(32)}?pvs=21)"`,
+    [`Places ${places}_all.csv`]: "Name\nPort",
+    [`Start/Villains ${view}.csv`]: `Name,Home\n${odo}`,
+    [`Start/Elsewhere ${"f".repeat(32)}.csv`]: "Name,Home\nNobody,",
+  });
+  expect(made.map(({ base }) => [base.id, base["home"]])).toEqual([
+    ["odo", "[[port-2]]"],
+    ["port", "[[odo]]"],
+    ["port-2", undefined],
+    ["nobody", undefined],
+  ]);
 });
 
 test("World Anvil's secrets stay hidden wherever they stand", async () => {

@@ -1,12 +1,13 @@
 /** Decides what an export of a document holds, and what it leaves out for being above the chosen spoiler level. */
 import { counted } from "../../../common/display-words.ts";
+import { withoutPicturesIn } from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { assetKindOf, isImageKind } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_ENTRY, hiddenFiles, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { bookOf, chaptersOf, isScreenplay, partsOf } from "../books.ts";
 import type { NameOf } from "../link-names.ts";
@@ -76,7 +77,7 @@ export function planExport(
         ? { text: isScript ? shown : withoutComments(shown), hidBytes: false }
         : textForStrangers(shown, threshold);
     hidesSomething ||= hidBytes || hidesPassages(row, threshold);
-    const body = unwrapSpoilerBlocks(text);
+    const body = unwrapSpoilerBlocks(withoutPicturesIn(text, hiddenFiles(entries, threshold)));
     return { ...row, body: isScript && book ? scriptToProse(body) : body };
   };
   const head = cleared(book ?? document);

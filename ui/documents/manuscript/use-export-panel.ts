@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 
 import type { ManuscriptFormat, ManuscriptSaveOutcome } from "../../../common/documents/manuscripts.ts";
 import { isOneOf, textOrEmpty } from "../../../common/unknown-values.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isScreenplay } from "../books.ts";
 import { pageSizeOf } from "../page-sizes.ts";
@@ -11,6 +12,8 @@ import { exportableBook, planExport, type ExportSource } from "./export-plan.ts"
 
 const PROSE_FORMATS = ["docx", "pdf", "md"] as const;
 const SCREENPLAY_FORMATS = ["pdf", "fdx", "fountain"] as const;
+
+const EXPORT = { name: "The export of a document", remedy: "Export it again to get the file." };
 
 interface ExportChoices extends ExportLook {
   format: ManuscriptFormat;
@@ -66,7 +69,8 @@ export function useExportPanel(source: ExportSource) {
       running.current = new AbortController();
       const { signal } = running.current;
       const onStep = (step: ExportStep) => setState({ kind: "working", step });
-      const outcome = await exportDocument(format, plan, { titlePage, byline, pageSize }, { onStep, signal });
+      const look = { titlePage, byline, pageSize };
+      const outcome = await asLongRun(EXPORT, () => exportDocument(format, plan, look, { onStep, signal }));
       // A Stop that came too late must not deny a file that is there.
       setState(signal.aborted && !outcome.ok ? { kind: "stopped" } : { kind: "ended", outcome });
     },

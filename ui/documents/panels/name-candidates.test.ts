@@ -5,7 +5,8 @@ import { NameTally, notEntriesYetCandidates, searchedText, withNameLinked } from
 
 const marl = rowOf("iven-marl", { type: "character", name: "Iven Marl", aliases: ["Iven"] });
 const wall = rowOf("the-long-wall", { type: "place", name: "The Long Wall" });
-const entries = [marl, wall];
+const portrait = rowOf("iven-portrait", { type: "asset", name: "Iven Marl", aliases: ["Iven", "Odo"] });
+const entries = [marl, wall, portrait];
 const offered = (text: string, tally?: NameTally) =>
   notEntriesYetCandidates(text, entries, tally).map(
     ({ text: name, count, match }) => `${name} ${count}${match ? " link" : ""}`,

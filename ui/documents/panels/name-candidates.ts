@@ -90,7 +90,9 @@ const namesOfWorlds = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntr
 function entriesByName(entries: readonly LoadedEntry[]): Map<string, LoadedEntry> {
   let byName = namesOfWorlds.get(entries);
   if (!byName) {
-    const named = entries.flatMap((row) =>
+    // A name means the person. Linked to a picture that is called so, the text would show that in place of the name.
+    const called = entries.filter(({ type }) => type !== "asset");
+    const named = called.flatMap((row) =>
       [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])].map(
         (name) => [name.toLowerCase(), row] as const,
       ),

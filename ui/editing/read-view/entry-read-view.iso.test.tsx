@@ -93,6 +93,7 @@ test("keeps everything above the reader's threshold off the page", async () => {
     threshold: "public",
     fields: [
       { id: "ruler", name: "Ruler", type: "link" },
+      { id: "heir", name: "Heir", type: "link" },
       { id: "founded", name: "Founded", type: "text" },
       { id: "truth", name: "Truth", type: "long_text" },
     ],
@@ -105,6 +106,8 @@ test("keeps everything above the reader's threshold off the page", async () => {
         "town",
         {
           ruler: "[[king|the Sunken]]",
+          // As people write it by hand.
+          heir: "king",
           founded: "on ashes",
           truth: "The masons did it.",
           aliases: ["Below"],
@@ -123,7 +126,7 @@ test("keeps everything above the reader's threshold off the page", async () => {
   });
   expect(document.body.textContent).not.toMatch(secret);
   expect(document.body.innerHTML).not.toContain("#/entries/king");
-  expect(fact("Ruler")).toBe("Hidden entry");
+  expect([fact("Ruler"), fact("Heir")]).toEqual(["Hidden entry", "Hidden entry"]);
   expect(fact("Founded")).toBe("■ hidden by spoiler filter");
   expect(section("Truth").textContent).toContain("■ hidden by spoiler filter");
   expect(section("Relationships").textContent).toContain("Hidden entry");

@@ -26,7 +26,10 @@ export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNod
 
 function LinkValue({ value }: { value: unknown }) {
   const link = parseWikiLink(value);
-  return link ? <LinkToEntry id={link.id} label={link.display} /> : asText(value);
+  const words = asText(value);
+  const isBareId = useWorldStore((world) => findEntryById(world.entries, words) !== undefined);
+  if (link) return <LinkToEntry id={link.id} label={link.display} />;
+  return isBareId ? <LinkToEntry id={words} /> : words;
 }
 
 export interface LinkToEntryProps {

@@ -1,10 +1,12 @@
 /** The pictures of an entry's page that do not stand in its text. */
 import { resolveImageRefPath, type AssetRecord, type ImageRef } from "../../../common/assets.ts";
+import { placeOfFile } from "../../../common/hidden-pictures.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isMapping, listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { fieldVisible, spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { hiddenFiles } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { assetKindOfPath, isImageKind } from "../assets/asset-kinds.ts";
 
@@ -44,11 +46,13 @@ export function pagePictures(row: LoadedEntry, sources: PictureSources): PagePic
     const id = field.type === "image_asset" && wikiLinkTarget(ownValue(row.entry, field.id));
     return (id && fieldVisible(row.entry, field.id, threshold) && assetPicture(id)) || [];
   });
+  const files = hiddenFiles(entries, threshold);
   const listed = listOrNone(row.entry["images"]).flatMap((image) => {
     if (!isImageRef(image) || !spoilerVisible(image["spoiler_level"], threshold)) return [];
     const caption = isFilledText(image["caption"]) ? image["caption"] : "";
-    return isPicture(image.path)
-      ? { path: resolveImageRefPath(assets, image), alt: caption || row.entry.name, caption }
+    const path = resolveImageRefPath(assets, image);
+    return isPicture(image.path) && !files.has(placeOfFile(path))
+      ? { path, alt: caption || row.entry.name, caption }
       : [];
   });
   // Pictures that were put into the text are in the entry's list as well.

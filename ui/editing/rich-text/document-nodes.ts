@@ -102,8 +102,17 @@ const MarkdownBlock = Node.create({
   ],
 });
 
+/** An hour of writing has some thousand steps. The library keeps about a hundred. */
+export const LONG_WAY_BACK = { depth: 10_000 };
+
 export const documentNodes: Extensions = [
-  StarterKit.configure({ trailingNode: false, underline: false, link: false, code: false }),
+  StarterKit.configure({
+    trailingNode: false,
+    underline: false,
+    link: false,
+    code: false,
+    undoRedo: LONG_WAY_BACK,
+  }),
   WritingStyle,
   InlineCode,
   AddressLink,

@@ -31,8 +31,11 @@ test("finds entries by name, other names and tags, in spite of accents and slips
   expect(find("qqqqqq")).toEqual([]);
 });
 
-test("a picture comes after an entry that matches as well", () => {
+test("a picture comes after an entry that matches as well, or that has more names", () => {
   expect(find("marl").slice(0, 2)).toEqual(["character Marl", "asset Marl"]);
+  const heroine = row("character", "Tamsin Odewyn of the Long Wall");
+  const found = rankLinkSuggestions([row("asset", "Tamsin"), heroine], "tamsin", new Set(), 2);
+  expect(found.map(({ type }) => type)).toEqual(["character", "asset"]);
 });
 
 test("nothing typed yet offers the first entries of the allowed types", () => {

@@ -64,13 +64,21 @@ export function rankLinkSuggestions(
 
   const pattern = fuzzyPattern(wanted, TOLERANCE);
   const ranked: { row: LoadedEntry; rank: number }[] = [];
+  /** Where the last entry stands that is called so, for a name means the person and not their picture. */
+  let lastNamesake = 0;
   for (const row of rows) {
     if (!isCandidate(row)) continue;
-    const rank = rankOf(indexedEntry(row), pattern, wanted);
-    if (rank !== null) ranked.push({ row, rank: rank + (row.type === "asset" ? ASSET_PENALTY : 0) });
+    const entry = indexedEntry(row);
+    const rank = rankOf(entry, pattern, wanted);
+    if (rank === null) continue;
+    ranked.push({ row, rank });
+    if (row.type !== "asset" && entry.texts[0]?.text.startsWith(wanted))
+      lastNamesake = Math.max(lastNamesake, rank);
   }
+  const placeOf = ({ row, rank }: (typeof ranked)[number]) =>
+    row.type === "asset" ? Math.max(rank + ASSET_PENALTY, lastNamesake) : rank;
   return ranked
-    .toSorted((one, other) => one.rank - other.rank)
+    .toSorted((one, other) => placeOf(one) - placeOf(other) || one.rank - other.rank)
     .slice(0, limit)
     .map(({ row }) => row);
 }

@@ -5,10 +5,12 @@
 import type { Editor, EditorOptions, JSONContent } from "@tiptap/core";
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
+import { counted } from "../../../common/display-words.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { carriesFiles, droppedPaths } from "../assets/file-drop.ts";
+import { carriesFiles, droppedPaths, tell } from "../assets/file-drop.ts";
+import { changedPart } from "./changed-part.ts";
 import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clipboard.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
@@ -18,6 +20,7 @@ import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { pastedHtml } from "./pasted-html.ts";
+import { picturesIn } from "./pasted-pictures.ts";
 import { textPieces } from "./text-pieces.ts";
 import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 import { TypingPace } from "./typing-pace.ts";
@@ -28,8 +31,8 @@ import { writingCheckDecorations, type WritingCheck } from "./writing-check-deco
 /** What the component around the editor answers for, as it was last drawn. */
 export interface SessionOwner extends WikiLinkSuggestionOptions {
   onChange: (markdown: string) => void;
-  /** Files of the computer were dropped; the caret stands where. */
-  onFiles: (paths: readonly string[]) => Promise<void>;
+  /** Files of the computer were dropped, or pictures pasted; the caret stands where. */
+  onFiles: (files: readonly (string | File)[]) => Promise<void>;
   entryId: string | undefined;
   checks: readonly WritingCheck[];
   /** Of the element that holds the text. */
@@ -97,6 +100,7 @@ export class MarkdownSession {
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
       transformPastedHTML: pastedHtml,
+      handlePaste: (view: EditorView, event: ClipboardEvent) => this.#takePictures(view, event),
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
       handleDOMEvents: this.#pace.domEvents,
     },
@@ -119,6 +123,19 @@ export class MarkdownSession {
     view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(place.pos))));
     void this.#owner.onFiles(paths);
     return true;
+  }
+
+  /** Answers whether there was nothing else to paste. */
+  #takePictures(view: EditorView, { clipboardData }: ClipboardEvent): boolean {
+    if (!view.editable || !clipboardData) return false;
+    const { pictures, hasWords, missing } = picturesIn(clipboardData);
+    if (pictures.length > 0) void this.#owner.onFiles(pictures);
+    if (missing > 0) {
+      tell(
+        `${counted(missing, "picture")} did not come with what you pasted. Copy a picture by itself to paste it.`,
+      );
+    }
+    return pictures.length > 0 && !hasWords;
   }
 
   /** Hands a text back only after a real edit; opening one changes nothing. */
@@ -167,12 +184,9 @@ function readInto(editor: Editor, text: string) {
 function replaceText(editor: Editor, text: string): KeptText {
   const { document, kept } = readInto(editor, text);
   const { doc, tr } = editor.state;
-  const start = doc.content.findDiffStart(document.content);
-  if (start !== null) {
-    const end = doc.content.findDiffEnd(document.content)!;
-    // Equal letters on both sides of a change can be counted twice.
-    const overlap = Math.max(0, start - Math.min(end.a, end.b));
-    tr.replace(start, end.a + overlap, document.slice(start, end.b + overlap));
+  const changed = changedPart(doc, document);
+  if (changed) {
+    tr.replace(changed.start, changed.endBefore, document.slice(changed.start, changed.endAfter));
     editor.view.dispatch(tr.setMeta("loaded", true));
   }
   const blocks = kept.blocks.map((block, index) => ({ ...block, node: editor.state.doc.child(index) }));

@@ -32,6 +32,13 @@ test("a heading is not bold on top of it, and emphasis stays", () => {
   expect(pastedHtml(page)).toBe(`<h2 id="a">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`);
 });
 
+test("a line of stars is a scene break, and a sum is not", () => {
+  const stars = '<p class="MsoNormal" align="center"><span>*&nbsp;* *</span></p>';
+  expect(pastedHtml(`<p>Dawn.</p>${stars}<p>2 * 3 * 4</p><div>---</div>`)).toBe(
+    "<p>Dawn.</p><hr><p>2 * 3 * 4</p><hr>",
+  );
+});
+
 test("a table keeps its links, and the lines of a cell apart", () => {
   const link = '<span data-wiki-link="true" data-slug="hesper" data-display="her">her</span>';
   const page = `<table><tr><td>Who</td><td>What</td></tr><tr><td>${link}</td><td><p>a key</p><p>a rope<br>a lamp</p></td></tr></table>`;

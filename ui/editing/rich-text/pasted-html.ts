@@ -6,5 +6,16 @@ const LOOK_OF_BLOCK = /(<(?:h[1-6]|blockquote)\b[^<>]*?)\sstyle=(?:"[^"]*"|'[^']
 
 /** HTML from other programs, in the few forms that the editor has. */
 export function pastedHtml(html: string): string {
-  return withMarkdownTables(withWordLists(html.replace(LOOK_OF_BLOCK, "$1")));
+  return withSceneBreaks(withMarkdownTables(withWordLists(html.replace(LOOK_OF_BLOCK, "$1"))));
+}
+
+/** Word processors have no scene breaks, so people write them as they would here. */
+function withSceneBreaks(html: string): string {
+  if (!/[*_-](?:\s|&nbsp;|<[^<>]{0,200}>)*[*_-]/.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const line of body.querySelectorAll("p, div")) {
+    const isBreak = /^\s*([*_-])(?:\s*\1){2,}\s*$/.test(line.textContent ?? "");
+    if (isBreak && !line.querySelector("p, div")) line.replaceWith(document.createElement("hr"));
+  }
+  return body.innerHTML;
 }

@@ -1,12 +1,15 @@
 import { Editor, type EditorOptions } from "@tiptap/core";
-import { useEffect, useState } from "react";
+import { useEffect, useInsertionEffect, useState } from "react";
 
 /**
  * An editor that lives as long as its component. The library has a hook for this too, which ends an editor that is not on
  * the page within a millisecond of being made. A novel takes longer.
  */
 export function useTextEditor(options: Partial<EditorOptions>): Editor {
-  const [editor] = useState(() => new Editor(options));
+  // React may give a drawing up, and then no effect ends what it made. Without a view nothing holds on to an editor.
+  const [editor] = useState(() => new Editor({ ...options, element: null }));
+  // The element around it looks for the view in the first of the other effects.
+  useInsertionEffect(() => editor.mount(document.createElement("div")), [editor]);
   useEffect(
     () => () => {
       // What else was drawn for it lets go of it first.

@@ -26,6 +26,15 @@ export function linkedEntry(
   return { kind: "shown", row: entryForThreshold(row, threshold) };
 }
 
+/** Its own words are the text's, and stay. A file name would tell what the entry is. */
+export function wordsOfLink({ slug, display }: WikiLinkAttributes, linked = linkedNow(slug)): string {
+  if (display !== null) return display;
+  return linked.kind === "hidden" ? HIDDEN_ENTRY : (linked.kind === "shown" && linked.row.entry.name) || slug;
+}
+
+const linkedNow = (slug: string): LinkedEntry =>
+  linkedEntry(useWorldStore.getState().entries, slug, useSettingsStore.getState().view.spoilerThreshold);
+
 export class WikiLinkChip implements NodeView {
   readonly dom = document.createElement("span");
   readonly #stopListening: () => void;
@@ -57,17 +66,17 @@ export class WikiLinkChip implements NodeView {
   }
 
   #draw(): void {
-    const { slug, display } = this.#node.attrs as WikiLinkAttributes;
+    const link = this.#node.attrs as WikiLinkAttributes;
+    const { slug } = link;
     this.#entries = useWorldStore.getState().entries;
-    const linked = linkedEntry(this.#entries, slug, useSettingsStore.getState().view.spoilerThreshold);
+    const linked = linkedNow(slug);
     const row = linked.kind === "shown" ? linked.row : null;
     this.dom.dataset["slug"] = slug;
     this.dom.className = `hvk-entry-link${linked.kind === "broken" ? " hvk-entry-link--broken" : ""}`;
     if (row) this.dom.dataset["entryType"] = row.type;
     else delete this.dom.dataset["entryType"];
 
-    // Its own words are the text's, and stay. A file name would tell what the entry is.
-    const name = display ?? (linked.kind === "hidden" ? HIDDEN_ENTRY : row?.entry.name || slug);
+    const name = wordsOfLink(link, linked);
     const picture = row && pictureOf(row);
     if (!picture) {
       this.dom.replaceChildren(name);

@@ -41,7 +41,7 @@ export interface WikiLinkEditorProps {
   entryId?: string | undefined;
   /** Offers to make an entry for a name that has none; called after its link stands in the text. */
   onCreateStub?: ((slug: string, display: string | null) => void) | undefined;
-  /** Called for a picture that was linked while typing, or dropped into the text, with how secret its passage is. */
+  /** Called for a picture that was linked while typing, or dropped or pasted into the text, with how secret its passage is. */
   onPicturesInserted?: ((assetIds: readonly string[], level: SpoilerLevel) => void) | undefined;
   checks?: readonly WritingCheck[] | undefined;
   id?: string | undefined;
@@ -178,12 +178,12 @@ function insertPictures(editor: Editor, assetIds: readonly string[]): void {
   editor.chain().focus().insertContentAt(place, lines).run();
 }
 
-/** Brings dropped files into the world and links them where the caret then stands. */
+/** Brings dropped files and pasted pictures into the world and links them where the caret then stands. */
 function useDroppedFiles(editor: Editor, onPicturesInserted: WikiLinkEditorProps["onPicturesInserted"]) {
   const latest = useRef(onPicturesInserted);
   useEffect(() => void (latest.current = onPicturesInserted));
-  return async (paths: readonly string[]) => {
-    const assets = await bringInFiles(paths);
+  return async (files: readonly (string | File)[]) => {
+    const assets = await bringInFiles(files);
     if (assets.length === 0 || editor.isDestroyed) return;
     const level = levelAtCaret(editor.state);
     insertPictures(

@@ -2,7 +2,7 @@
 import { InputRule, mergeAttributes, Node } from "@tiptap/core";
 import { useWorldStore } from "../../store/world-store.ts";
 import { linkByName } from "./link-suggestions.ts";
-import { WikiLinkChip } from "./wiki-link-chip.ts";
+import { WikiLinkChip, wordsOfLink } from "./wiki-link-chip.ts";
 
 export interface WikiLinkAttributes {
   /** The id of the entry. */
@@ -42,7 +42,8 @@ export const WikiLinkNode = Node.create({
   renderHTML: ({ node, HTMLAttributes }) => [
     "span",
     mergeAttributes({ "data-wiki-link": "true" }, HTMLAttributes),
-    String(node.attrs["display"] ?? node.attrs["slug"]),
+    // What other programs get when it is copied.
+    wordsOfLink(node.attrs as WikiLinkAttributes),
   ],
   renderText: ({ node }) => wikiLinkMarkdown(node.attrs as WikiLinkAttributes),
   addNodeView: () => (props) => new WikiLinkChip(props.node),

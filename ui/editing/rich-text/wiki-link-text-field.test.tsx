@@ -4,6 +4,7 @@ import type { Editor } from "@tiptap/core";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
+import { useNotificationStore } from "../../services/notifications.ts";
 import { resetWorldStores } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
@@ -61,6 +62,29 @@ test("a text that comes from elsewhere takes its place, and can be edited on", (
   expect(reported).toEqual([]);
   act(() => void editor.commands.insertContentAt(editor.state.doc.content.size - 1, " word"));
   expect(reported).toEqual([`${text}\nspoken word`]);
+});
+
+test("what is copied names entries as they are read, and a pasted picture comes into the world", async () => {
+  const editor = open("Of [[anna]]");
+  const { dom } = editor.view.serializeForClipboard(editor.state.doc.slice(0));
+  expect(dom.textContent).toBe("Of Anna");
+
+  const brought: unknown[] = [];
+  core.answer("assetsImportIntent", () => async (request) => {
+    brought.push(request);
+    return { ok: false, status: "write-failed", error: "The disk is full" };
+  });
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(["map"], "image.png", { type: "image/png" }));
+  fireEvent.paste(editor.view.dom, { clipboardData });
+  await vi.waitFor(() => expect(brought).toHaveLength(1));
+  expect(brought[0]).toMatchObject({
+    sourcePath: "Pasted picture.png",
+    bytes: new TextEncoder().encode("map"),
+  });
+  expect(useNotificationStore.getState().current?.message).toBe(
+    "“Pasted picture.png” was not added: The disk is full.",
+  );
 });
 
 test("a name without an entry can get one while it is being linked", async () => {

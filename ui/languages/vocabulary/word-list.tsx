@@ -2,8 +2,11 @@ import { type KeyboardEvent, type ReactNode, useRef } from "react";
 
 import { displayWords } from "../../../common/display-words.ts";
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
+import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { useWindowedGrid } from "../../entries/home-grid-window.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -23,6 +26,7 @@ export interface WordListProps {
 /** A word a line. Of a long list only the lines in view are drawn. */
 export function WordList({ words, detail, runesOf, openId, onOpen }: WordListProps) {
   const list = useRef<HTMLUListElement>(null);
+  const reader = { entries: useWorldStore((world) => world.entries), threshold: useSpoilerThreshold() };
   const { isWindowed, view } = useWindowedGrid(list, words.length, ONE_COLUMN);
   const first = view?.startIndex ?? 0;
   const drawn = isWindowed ? words.slice(first, view?.endIndex ?? 1) : words;
@@ -67,7 +71,9 @@ export function WordList({ words, detail, runesOf, openId, onOpen }: WordListPro
                   </span>
                 )}
               </span>
-              <span className="hvk-clip">{word.meanings?.map(({ english }) => english).join("; ")}</span>
+              <span className="hvk-clip">
+                {word.meanings?.map(({ english }) => maskedExcerpt(english, reader)).join("; ")}
+              </span>
               <span className="hvk-clip word-line__part">{displayWords(word.partOfSpeech ?? "")}</span>
               {detail && <span className="hvk-clip">{detail.cell(word)}</span>}
             </button>

@@ -34,6 +34,11 @@ test("finds an entry by its other names, and by a misspelt one", () => {
   expect(find(entries, "merowhythe")).toEqual([["Entries", "Merrowhythe"]]);
 });
 
+test("a name means the person, also where a picture is called just that", () => {
+  const picture = { ...row("Tamsin"), type: "asset" };
+  expect(find([picture, row("Tamsin Ode")], "tamsin")).toEqual([["Entries", "Tamsin Ode", "Tamsin"]]);
+});
+
 test("finds a place by what people look for there, before names that only resemble the word", () => {
   const settings = { ...action("Settings: Appearance", "Navigate"), alsoCalled: ["dark mode", "theme"] };
   const places = [action("Calendar", "Navigate"), settings];

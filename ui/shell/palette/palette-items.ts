@@ -111,6 +111,8 @@ function hitsOf<Item extends PaletteItem>(
   return new Fuse(items, how).search(query).map(({ item, score = 1 }) => ({ item, score }));
 }
 
+const isPicture = ({ item }: PaletteHit): boolean => item.kind === "entry" && item.type === "asset";
+
 /**
  * The fuzzy search takes too long to go through a large world at every key press. So it only puts in order what holds
  * the text as it was typed, and looks through all names when nothing does.
@@ -123,5 +125,7 @@ function searchNames(entries: readonly LoadedEntry[], query: string): PaletteHit
   // An entry may hold the text in another name of its own only.
   const found = new Set(hits.map(({ item }) => item));
   const byOtherNames = exact.length > 0 ? candidates.filter((item) => !found.has(item)) : [];
+  // A name means the person, and not the picture that was called after them.
+  if (exact.length > 0) hits.sort((one, other) => Number(isPicture(one)) - Number(isPicture(other)));
   return [...hits, ...byOtherNames.map((item) => ({ item, score: 0.5 }))].slice(0, MOST_ENTRIES);
 }

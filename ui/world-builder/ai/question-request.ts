@@ -2,6 +2,7 @@
 import type { AiRequest } from "../../../common/ai/ai-call.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
 import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { withoutLinksTo } from "../../documents/export/hidden-links.ts";
@@ -54,13 +55,15 @@ function hiddenIdsIn({ entries, rows, isHidden }: WorldBuilderSnapshot): Set<str
 function entryTextForAi(
   { type, id, name, shown }: SnapshotEntry,
   hiddenIds: ReadonlySet<string>,
+  { hiddenFiles, fieldsOf }: WorldBuilderSnapshot,
 ): { text: string; isCut: boolean } {
   const { relativePath, entry, body: wholeBody } = shown();
-  const { frontmatter, body } = withoutLinksTo(hiddenIds, {
+  const withoutPictures = {
     relativePath,
-    frontmatter: entry,
-    body: wholeBody,
-  });
+    frontmatter: withoutPicturesInFields(entry, hiddenFiles),
+    body: withoutPicturesIn(wholeBody, hiddenFiles),
+  };
+  const { frontmatter, body } = withoutLinksTo(hiddenIds, withoutPictures, fieldsOf(type));
   const lines = Object.entries(mapStringsDeep(frontmatter, withoutComments) as FrontMatter)
     .filter(
       ([key, value]) =>
@@ -83,7 +86,9 @@ export function planAiQuestionRequest(scope: AiQuestionScope, snapshot: WorldBui
   for (const found of entriesInScope(scope, snapshot)) {
     const entry = { type: found.type, id: found.id, name: found.name };
     const { text, isCut } =
-      plan.leftOut.length > 0 ? { text: undefined, isCut: false } : entryTextForAi(found, hiddenIds);
+      plan.leftOut.length > 0
+        ? { text: undefined, isCut: false }
+        : entryTextForAi(found, hiddenIds, snapshot);
     if (text === undefined || (text.length > room && plan.requests.length === MOST_PARTS)) {
       plan.leftOut.push(entry);
       continue;

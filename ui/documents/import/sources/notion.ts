@@ -49,11 +49,22 @@ const IN_NOTION = /^https:\/\/(?:[\w-]+\.)?notion\.(?:so|site|com)\//;
 
 export function convertNotion(files: readonly MigrationFile[], media: ExportMedia): Conversion {
   const tables = textFiles(files, ".csv").filter(({ path }) => pageIdOf(path));
-  const databases = readDatabases(tables);
+  const tablesRead = readDatabases(tables);
+  const databases = tablesRead.filter((one) => !tablesRead.some((whole) => isViewOf(one, whole)));
   const written = textFiles(files, ".md").map((file) => readPage(file, databases));
   const pages = [...written, ...databases.flatMap(rowsWithoutPage)];
+  const rowsByTitle = groupBy([...pages.keys()].slice(written.length), (index) => pages[index]!.title);
   const byId = new Map(written.map(({ path }, index) => [pageIdOf(path) ?? path, index]));
   const byPath = pathFinder(written.map(({ path }) => path));
+
+  /** A row without a page has no id that a link could name: its database and its title must do. */
+  function findRow(path: string, words: string): number | undefined {
+    const folder = withoutPageId(lastPathSegment(parentFolder(path)));
+    const namesakes = rowsByTitle.get(words) ?? rowsByTitle.get(titleFromPath(path)) ?? [];
+    const isNamed = databases.some(({ name }) => name === folder);
+    const possible = namesakes.filter((index) => !isNamed || pages[index]!.database?.name === folder);
+    return possible.length === 1 ? possible[0] : undefined;
+  }
 
   /** Undefined for an address on the web. */
   function linkTo(target: string, from: string, words: string): string | undefined {
@@ -62,7 +73,7 @@ export function convertNotion(files: readonly MigrationFile[], media: ExportMedi
     if (!isPage)
       return isOnTheWeb ? undefined : (media.token(target, from, words) ?? media.absent(target, words));
     const path = decodeUriSafely(target);
-    const index = byId.get(pageIdOf(path) ?? "") ?? byPath(path, from);
+    const index = byId.get(pageIdOf(path) ?? "") ?? byPath(path, from) ?? findRow(path, words);
     if (index !== undefined) return migrationItemToken(index, words === pages[index]!.title ? "" : words);
     return isOnTheWeb ? undefined : migrationNameToken(words || titleFromPath(path));
   }
@@ -113,7 +124,7 @@ export function convertNotion(files: readonly MigrationFile[], media: ExportMedi
       ? ['This export holds web pages, which Tavro cannot read. In Notion, export again as "Markdown & CSV".']
       : [],
     alsoUsed: tables
-      .filter((table) => databases.some(({ path }) => pageIdOf(path) === pageIdOf(table.path)))
+      .filter((table) => tablesRead.some(({ path }) => pageIdOf(path) === pageIdOf(table.path)))
       .map(({ path }) => path),
   };
 }
@@ -129,6 +140,14 @@ function readDatabases(tables: readonly TextFile[]): Database[] {
     return { path, name: titleFromPath(path), columns: [...columns], rows: byTitle, strayPages: 0 };
   });
 }
+
+/** A page that shows a database of another page brings a table of its own, and only the real one comes whole too. */
+const isViewOf = (view: Database, whole: Database): boolean =>
+  !view.path.endsWith("_all.csv") &&
+  whole.path.endsWith("_all.csv") &&
+  view.columns[0] === whole.columns[0] &&
+  view.columns.every((column) => whole.columns.includes(column)) &&
+  [...view.rows.keys()].every((title) => whole.rows.has(title));
 
 /** Only the row of a database has property lines: on any other page, "Note: …" is the writer's text. */
 function readPage({ path, text }: TextFile, databases: readonly Database[]): Page {

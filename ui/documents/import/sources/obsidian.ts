@@ -164,7 +164,13 @@ const withCalloutsTitled = (text: string): string =>
 
 const CODE_COMMENT_OR_GAP = /^(```|~~~)[^]*?^\1|`[^`\n]+`|%%([^]*?)(?:%%|(?![^]))|\n\n/gm;
 
-/** Each private comment moves below its paragraph, so that the sentence or table it stood in stays whole. */
+/** No text may hold this character. It marks a line that leaves nothing behind, since an empty one would end the table. */
+const NO_LINE = "\uFDD3";
+
+/**
+ * A private comment in a sentence or a table moves below it, so that it stays whole. One on a line of its own stays where
+ * it is: it may head what follows.
+ */
 function withCommentsHidden(text: string): string {
   if (!text.includes("%%")) return text;
   const waiting: string[] = [];
@@ -173,10 +179,17 @@ function withCommentsHidden(text: string): string {
       .splice(0)
       .map((comment) => `\n\n${hiddenBlock(comment)}`)
       .join("");
-  const rest = text.replace(CODE_COMMENT_OR_GAP, (found, _fence, comment: string | undefined) => {
+  const hide = (found: string, _fence: unknown, comment: string | undefined, start: number): string => {
     if (comment === undefined) return found === "\n\n" ? blocks() + found : found;
     if (comment.trim() !== "") waiting.push(comment);
-    return "";
-  });
-  return rest + blocks();
+    const next = /^[ \t]*(?:\n(.*)|$)/.exec(text.slice(start + found.length));
+    if (!next || (start > 0 && text[start - 1] !== "\n")) return "";
+    const lineBefore = start < 2 ? "" : text.slice(text.lastIndexOf("\n", start - 2) + 1, start - 1);
+    const lineAfter = next[1] ?? "";
+    if (lineBefore.includes("|") && lineAfter.includes("|")) return NO_LINE;
+    const [gapBefore, gapAfter] = [lineBefore, lineAfter].map((line) => (line.trim() === "" ? "" : "\n"));
+    return gapBefore + blocks().trimStart() + gapAfter;
+  };
+  const rest = text.replace(CODE_COMMENT_OR_GAP, hide) + blocks();
+  return rest.replace(new RegExp(`${NO_LINE}[ \\t]*\n?`, "g"), "");
 }

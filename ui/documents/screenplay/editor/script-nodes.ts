@@ -3,6 +3,7 @@ import { Node, type Extensions } from "@tiptap/core";
 import type { Node as DocumentNode } from "@tiptap/pm/model";
 import { StarterKit } from "@tiptap/starter-kit";
 
+import { LONG_WAY_BACK } from "../../../editing/rich-text/document-nodes.ts";
 import { WikiLinkNode } from "../../../editing/rich-text/wiki-link-node.ts";
 import {
   COLUMN_NODE,
@@ -63,6 +64,7 @@ export const scriptNodes: Extensions = [
     strike: false,
     trailingNode: false,
     underline: false,
+    undoRedo: LONG_WAY_BACK,
   }),
   ...SCRIPT_ELEMENT_TYPES.map(elementNode),
   Dual,
