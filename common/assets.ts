@@ -53,8 +53,10 @@ export const SUPPORTED_IMAGE_EXTS: readonly string[] = [
 
 export interface AssetImportRequest {
   lane: AssetLane;
-  /** Absolute. */
+  /** Absolute; with `bytes`, only the name of a file. */
   sourcePath: string;
+  /** Of what has no place on the disk, such as a picture on the clipboard. */
+  bytes?: Uint8Array;
   /** One folder below that of the lane. */
   destSubfolder: string;
   /** In place of the file's own name. */

@@ -95,6 +95,8 @@ export interface AssistantMessage extends AiMessage {
   retrievedEntryIds?: string[];
   /** The filter under which this answer was made. Absent, the model was given everything. */
   spoilerThreshold?: SpoilerThreshold;
+  /** The folder of the world that it was said in. What was said in another one is not sent along. */
+  worldPath?: string;
   breadthWarning?: BreadthWarning;
   proposedEntry?: ProposedEntry & { savedAsEntryId?: string };
 }

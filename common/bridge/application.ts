@@ -48,6 +48,8 @@ export const applicationCalls = {
   >("unsaved:set", (next, canSave) => [next, canSave === true]),
   onCloseRequest: listener<CloseRequest>("unsaved:close-request"),
   answerCloseRequest: request<[id: number, ok: boolean], void>("unsaved:answerCloseRequest"),
+  /** What would be cut short if the window closed now, each as a sentence or two. */
+  setLongRuns: request<[runs: readonly string[]], void>("unsaved:long-runs"),
   getHasUnsavedChanges: ask<boolean>("unsaved:get"),
 
   bootInfo: facts<BootInfo>(),

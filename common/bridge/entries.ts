@@ -43,6 +43,8 @@ type ImportAnswer = ImportedFile | { error: string };
 export const entryCalls = {
   loadAllEntries: ask<ParsedEntry[]>("entries:loadAll"),
   loadWorldSnapshot: request<[lease: WorldLease], WorldSnapshot>("entries:loadWorldSnapshot"),
+  /** A few of them, to be looked at while a large world is read. */
+  loadFirstEntries: request<[lease: WorldLease], WorldSnapshot>("entries:loadFirst"),
   /** Null when no entry is there. */
   loadEntry: request<[relativePath: string], ParsedEntry | null>("entries:load"),
 

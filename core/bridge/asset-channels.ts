@@ -3,7 +3,7 @@
 import type { AssetImportResult, AssetLane, ImportedFile } from "../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
 import { bridgeCalls } from "../../common/bridge/calls.ts";
-import { isFilledText, messageOf } from "../../common/unknown-values.ts";
+import { isFilledText, mappingOrEmpty, messageOf, textOrEmpty } from "../../common/unknown-values.ts";
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { readAssetImportRequest } from "../entries/assets/asset-import-request.ts";
 import {
@@ -20,6 +20,7 @@ import {
 } from "../disk/world-file-access.ts";
 import { canReach } from "../base/file-presence.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
+import { withTemporaryFile } from "../base/temporary-file.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -89,7 +90,16 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
     return sourcePath === null ? null : { sourcePath };
   });
 
-  registry.handle(members.assetsImportIntent, async (described): Promise<AssetImportResult> => {
+  registry.handle(members.assetsImportIntent, (described) => {
+    const { bytes, ...request } = mappingOrEmpty(described);
+    if (!(bytes instanceof Uint8Array)) return importDescribed(described);
+    const name = textOrEmpty(request["sourcePath"]);
+    return withTemporaryFile(bytes, /\.\w+$/.exec(name)?.[0] ?? "", (file) =>
+      importDescribed({ ...request, sourcePath: supplyPath(file), preferredFilename: name }),
+    );
+  });
+
+  async function importDescribed(described: unknown): Promise<AssetImportResult> {
     const request = readAssetImportRequest(described);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
     if (!wasSupplied(request.sourcePath)) return { ok: false, status: "invalid-intent", error: CHOOSE_AGAIN };
@@ -109,7 +119,7 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
       console.warn("[devadidov] asset import failed:", error);
       return { ok: false, status: "write-failed", error: message };
     }
-  });
+  }
 }
 
 /** Answers in place of throwing, so that the page can show the sentence. */

@@ -163,6 +163,7 @@ test.each([
   await using tavro = await pageOnCore({
     prepare: (_bridge, { dataFolder }) => withRiverFolk(dataFolder, "1.0.0", "One"),
   });
+  tavro.drop(other.world);
   const { asked, release } = holdAnswer(member);
   const installing = useMarketplaceStore.getState().installPack("river-folk", "1.0.0");
   await asked;

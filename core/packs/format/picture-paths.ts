@@ -1,6 +1,7 @@
 /**
  * Where a pack's pictures land. Each pack has a folder of its own, so that two packs never meet. Entries keep the path
- * from the archive and find the picture by its `asset_uid`; a picture that is reached without one cannot move.
+ * from the archive and find the picture by its `asset_uid`; one that is reached without it keeps its place while that is
+ * free.
  */
 import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
 import { type ArchiveEntry, PICTURES_PREFIX } from "./archive.ts";

@@ -55,6 +55,21 @@ test("a long reading shows its progress, can be stopped, and is not left without
   await screen.findByText("2 entries made.");
 });
 
+test("a reading can be left while the service does not answer, with what was found so far", async () => {
+  await using tavro = await pageWithAi(LONG);
+  const never = gate();
+  tavro.broker.script("extract-entities", JSON.stringify([{ type: "character", name: "Oda Vane" }]), () =>
+    never.passed.then(() => "[]"),
+  );
+  await press("Read this document");
+  await screen.findByText("Reading passage 2 of 4…");
+  await press("Stop");
+  await press("Stop now");
+  expect(await suggested()).toEqual(["Oda Vane"]);
+  expect(screen.getByTestId("reading-shortfalls").textContent).toContain("stopped the reading after 1 of 4");
+  never.open();
+});
+
 test("changes that were kept from an earlier edit are not restored over a review without a question", async () => {
   await using tavro = await pageWithAi({ ...world("Oda Vane rows."), route: "/" });
   setDraftDatabase(createMemoryDraftDatabase());

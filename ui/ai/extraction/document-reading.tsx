@@ -11,6 +11,7 @@ import { ExtractionReview } from "../import-review/extraction-review.tsx";
 import { useImportWorld } from "../import-review/import-world.ts";
 import { useLeaveQuestion } from "../import-review/use-leave-question.ts";
 import { readingNotes } from "./reading-notes.ts";
+import { StopReading } from "./stop-reading.tsx";
 import { type DocumentReadingState, useDocumentReading } from "./use-document-reading.ts";
 
 /** Has a document read, and then offers what was found for review. */
@@ -86,11 +87,7 @@ function Progress({
             ? `Reading passage ${Math.min(reached + 1, total)} of ${total}…`
             : "Reading the document…"}
         </Spinner>
-        {reached + 1 < total && (
-          <Button size="small" disabled={isStopping} onClick={onStop}>
-            {isStopping ? "Stopping after this passage…" : "Stop"}
-          </Button>
-        )}
+        <StopReading isStopping={isStopping} onStop={onStop} />
       </div>
     </>
   );

@@ -62,6 +62,8 @@ export interface RunOptions {
   chunkPlan?: ChunkPlanSetting | undefined;
   /** Heeded between passages: an answer that was asked for is waited for and kept. */
   signal?: { readonly aborted: boolean } | undefined;
+  /** Heeded at once: the service may never answer. */
+  leaving?: AbortSignal | undefined;
   onProgress?: ((progress: RunProgress) => void) | undefined;
 }
 
@@ -72,7 +74,7 @@ export async function runDocumentExtraction(
   text: string,
   candidateTypes: readonly CandidateType[],
   extractor: Extractor,
-  { chunkPlan, signal, onProgress }: RunOptions = {},
+  { chunkPlan, signal, leaving, onProgress }: RunOptions = {},
 ): Promise<ExtractionRun> {
   const plan = planPassages(text, chunkPlan);
   const total = plan.chunks.length;
@@ -80,13 +82,15 @@ export async function runDocumentExtraction(
   let knownNames: readonly string[] = [];
   for (const { index, text: passage } of plan.chunks) {
     if (signal?.aborted) return { ...run, cancelled: true };
-    const answer = await ask(extractor, {
+    const asked = ask(extractor, {
       text: passage,
       candidateTypes,
       chunkPosition: { index: index + 1, total },
       ...(knownNames.length > 0 && { knownNames }),
       ...(total > 1 && { sharedContext: true }),
     });
+    const answer = await unlessLeft(asked, leaving);
+    if (!answer) return { ...run, cancelled: true };
     if (answer.ok) {
       run.usage = addUsage(run.usage, answer.usage);
       run.discoveries.push(...answer.entities.map((entity) => discoveryFromEntity(entity, index)));
@@ -96,6 +100,16 @@ export async function runDocumentExtraction(
     if (!answer.ok && answer.error.kind === "no-key") break;
   }
   return run;
+}
+
+/** Null once nobody waits for it any more. */
+export function unlessLeft<Answer>(answer: Promise<Answer>, leaving?: AbortSignal): Promise<Answer | null> {
+  if (!leaving) return answer;
+  const left = new Promise<null>((leave) => {
+    if (leaving.aborted) leave(null);
+    leaving.addEventListener("abort", () => leave(null), { once: true });
+  });
+  return Promise.race([answer, left]);
 }
 
 async function ask(extractor: Extractor, request: ExtractionRequest): Promise<ExtractionResult> {

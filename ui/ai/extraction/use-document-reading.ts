@@ -5,6 +5,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { type ConsolidatedEntity, consolidateDiscoveries } from "./consolidation.ts";
 import { type ExtractionRun, runDocumentExtraction } from "./extraction-run.ts";
 import { planPassages } from "./passage-planner.ts";
+import { createReadingStopper, type ReadingStopper } from "./stop-reading.tsx";
 
 export type DocumentReadingState =
   | { kind: "reading"; reached: number; total: number; isStopping: boolean }
@@ -14,23 +15,24 @@ export type DocumentReadingState =
 export function useDocumentReading(text: string, candidateTypes: readonly CandidateType[]) {
   // A type that is edited meanwhile must not start the reading anew.
   const [types] = useState(candidateTypes);
-  const [state, setState] = useState<DocumentReadingState>(() => ({
+  const [total] = useState(() => planPassages(text).chunks.length);
+  const [state, setState] = useState<DocumentReadingState>({
     kind: "reading",
     reached: 0,
-    total: planPassages(text).chunks.length,
+    total,
     isStopping: false,
-  }));
-  const stopping = useRef<AbortController>(null);
+  });
+  const stopping = useRef<ReadingStopper>(null);
 
   useEffect(() => {
-    const stopper = (stopping.current = new AbortController());
+    const stopper = (stopping.current = createReadingStopper());
     const read = () =>
       runDocumentExtraction(
         text,
         types,
         { extract: (request) => bridge().extractionPropose(request) },
         {
-          signal: stopper.signal,
+          ...stopper,
           onProgress: ({ completedChunks }) => setState((now) => ({ ...now, reached: completedChunks })),
         },
       );
@@ -47,13 +49,13 @@ export function useDocumentReading(text: string, candidateTypes: readonly Candid
         }));
       });
     return () => {
-      stopper.abort();
+      stopper.leave();
       stopping.current = null;
     };
   }, [text, types]);
 
   function stop(): void {
-    stopping.current?.abort();
+    stopping.current?.stop(state.reached + 1 >= total);
     setState((now) => (now.kind === "reading" ? { ...now, isStopping: true } : now));
   }
   return { state, stop };

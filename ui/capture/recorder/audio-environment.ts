@@ -1,9 +1,17 @@
 /** The browser's side of the recorder. */
 import { closeStream, openMicrophone } from "../speech/microphone.ts";
+import type { SoundBlock } from "./sound-worklet.ts";
+
+export interface HeardBlock {
+  samples: Float32Array;
+  sampleRate: number;
+  /** When it ended, on the clock of `now`. A busy page gets it later. */
+  heardAt: number;
+}
 
 export interface AudioInput {
   /** Hands over blocks of sound until the input is closed. `onEnded` says that it went away by itself. */
-  tap(onBlock: (samples: Float32Array, sampleRate: number) => void, onEnded: () => void): void;
+  tap(onBlock: (block: HeardBlock) => void, onEnded: () => void): void;
   close(): void;
 }
 
@@ -13,36 +21,41 @@ export interface RecorderAudioEnvironment {
   now(): number;
 }
 
-const BLOCK_FRAMES = 4096;
-
 function inputOf(stream: MediaStream): AudioInput {
-  let context: AudioContext | undefined;
-  let processor: ScriptProcessorNode | undefined;
+  const context = new AudioContext();
+  const ready = context.audioWorklet.addModule(new URL("sound-worklet.js", document.baseURI));
+  // Whoever taps it hears of it.
+  ready.catch(() => undefined);
   const listening = new AbortController();
+  const { signal } = listening;
   return {
     tap(onBlock, onEnded) {
-      const { signal } = listening;
-      context = new AudioContext();
-      processor = context.createScriptProcessor(BLOCK_FRAMES, 1, 1);
-      processor.addEventListener(
-        "audioprocess",
-        ({ inputBuffer }) => onBlock(inputBuffer.getChannelData(0).slice(), inputBuffer.sampleRate),
-        { signal },
-      );
-      // It runs only when it leads to the speakers, where nothing of it may be heard.
-      context
-        .createMediaStreamSource(stream)
-        .connect(processor)
-        .connect(new GainNode(context, { gain: 0 }))
-        .connect(context.destination);
-      void context.resume();
       for (const track of stream.getAudioTracks()) track.addEventListener("ended", onEnded, { signal });
+      const listen = () => {
+        if (signal.aborted) return;
+        const worklet = new AudioWorkletNode(context, "sound", {
+          numberOfOutputs: 0,
+          channelCount: 1,
+          channelCountMode: "explicit",
+        });
+        worklet.port.addEventListener(
+          "message",
+          ({ data: { samples, heardAt } }: MessageEvent<SoundBlock>) => {
+            const waitedMs = Math.max(0, Date.now() - heardAt);
+            onBlock({ samples, sampleRate: context.sampleRate, heardAt: performance.now() - waitedMs });
+          },
+          { signal },
+        );
+        worklet.port.start();
+        context.createMediaStreamSource(stream).connect(worklet);
+        void context.resume();
+      };
+      ready.then(listen).catch(() => signal.aborted || onEnded());
     },
     close() {
       listening.abort();
       closeStream(stream);
-      processor?.disconnect();
-      void context?.close();
+      void context.close();
     },
   };
 }

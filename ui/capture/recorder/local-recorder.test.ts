@@ -5,7 +5,7 @@ import type {
   LocalRecorderGap,
   LocalStream,
 } from "../../../common/capture/local-capture-wire.ts";
-import type { AudioInput } from "./audio-environment.ts";
+import type { AudioInput, HeardBlock } from "./audio-environment.ts";
 import { LocalRecorder } from "./local-recorder.ts";
 
 const [MICROPHONE, CALL] = ["local:microphone", "local:computer-sound"] as const;
@@ -13,7 +13,7 @@ const [MICROPHONE, CALL] = ["local:microphone", "local:computer-sound"] as const
 function fakeInput() {
   const input = {
     isOpen: true,
-    hear: (_samples: Float32Array, _rate: number) => {},
+    hear: (_block: HeardBlock) => {},
     end: () => {},
     tap: (hear, end) => void Object.assign(input, { hear, end }),
     close: () => void (input.isOpen = false),
@@ -39,11 +39,12 @@ async function recording() {
   const turn = (stream: LocalStream, on: boolean) =>
     recorder.obey({ kind: "stream", captureId: "c", stream, on });
   turn(MICROPHONE, true);
-  /** Both inputs hear the same, in blocks of a tenth of a second at 48 kHz. */
-  function play(ms: number, level: number): void {
+  /** Both inputs hear the same, in blocks of a tenth of a second at 48 kHz. A busy page gets them late. */
+  function play(ms: number, level: number, { lateMs = 0 } = {}): void {
     for (let at = 0; at < ms; at += 100) {
       clock.now += 100;
-      for (const input of [microphone, call]) input.hear(new Float32Array(4800).fill(level), 48_000);
+      const block = { samples: new Float32Array(4800).fill(level), sampleRate: 48_000 };
+      for (const input of [microphone, call]) input.hear({ ...block, heardAt: clock.now - lateMs });
     }
   }
   const heard = () =>
@@ -79,6 +80,31 @@ test("both streams keep one clock and one count, and nothing from while a stream
     [1, MICROPHONE, 0, 3700],
     [2, CALL, 2000, 3700],
   ]);
+});
+
+test("a busy page gets its sound late and whole, but none from before the stream was on", async () => {
+  const { recorder, clock, sent, turn, play, heard } = await recording();
+  play(1000, 0.5);
+  clock.now += 3000;
+  turn(CALL, true);
+  play(4000, 0.5, { lateMs: 3000 });
+  recorder.obey({ kind: "stop", captureId: "c" });
+  expect([heard(), sent.gaps]).toEqual([
+    [
+      [1, CALL, 4000, 5000],
+      [2, MICROPHONE, 0, 5000],
+    ],
+    [],
+  ]);
+});
+
+test("a sound card whose clock strays loses nothing", async () => {
+  const { clock, sent, play } = await recording();
+  for (let minute = 0; minute < 60; minute += 1) {
+    play(6000, 0);
+    clock.now += 6;
+  }
+  expect(sent.gaps).toEqual([]);
 });
 
 test("sound that was lost is a gap, and losing the microphone ends the recording", async () => {

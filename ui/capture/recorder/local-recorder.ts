@@ -12,7 +12,7 @@ import {
   type RecorderCommand,
 } from "../../../common/capture/local-capture-wire.ts";
 import { SAMPLES_PER_MS } from "../speech/samples.ts";
-import type { AudioInput, RecorderAudioEnvironment } from "./audio-environment.ts";
+import type { AudioInput, HeardBlock, RecorderAudioEnvironment } from "./audio-environment.ts";
 import { AudioResampler } from "./audio-resampler.ts";
 import { type ChunkLimits, type SpeechChunk, SpeechChunker } from "./speech-chunker.ts";
 
@@ -22,13 +22,16 @@ type Core = Pick<
   "localCapturePrepare" | "localCaptureChunk" | "localCaptureState" | "localCaptureGap"
 >;
 
-/** When the sound is this far behind the clock, the browser has lost some of it: the page was busy, or the computer slept. */
-const LOST_AFTER_MS = 1500;
+/** When the sound falls this far behind the clock, some of it was lost: the computer was too busy, or it slept. */
+const LOST_AFTER_MS = 250;
 
 interface Track {
   chunker: SpeechChunker;
   resampler?: AudioResampler;
   isOn: boolean;
+  switchedAtMs: number;
+  /** How far the clock of the sound card has strayed from ours. It does so slowly, and nothing is lost by it. */
+  driftMs: number;
   /** Since when it is wanted but gone. */
   missedFromMs?: number | undefined;
   hasEnded?: true;
@@ -126,10 +129,15 @@ export class LocalRecorder {
     this.recording = recording;
     try {
       for (const [stream, input] of this.inputs) {
-        const track: Track = { chunker: new SpeechChunker(limits), isOn: false };
+        const track: Track = {
+          chunker: new SpeechChunker(limits),
+          isOn: false,
+          switchedAtMs: 0,
+          driftMs: 0,
+        };
         recording.tracks.set(stream, track);
         input.tap(
-          (block, rate) => this.hear(recording, stream, track, block, rate),
+          (block) => this.hear(recording, stream, track, block),
           () => this.lose(recording, stream, track),
         );
       }
@@ -154,6 +162,7 @@ export class LocalRecorder {
     track.isOn = isOn;
     track.chunker.discard();
     const now = this.elapsed(recording);
+    track.switchedAtMs = now;
     if (track.missedFromMs !== undefined) this.sendGap(recording, stream, track.missedFromMs, now, "error");
     track.missedFromMs = isOn && track.hasEnded ? now : undefined;
   }
@@ -162,29 +171,31 @@ export class LocalRecorder {
     recording: Recording,
     stream: LocalStream,
     track: Track,
-    block: Float32Array,
-    rate: number,
+    { samples: block, sampleRate, heardAt }: HeardBlock,
   ): void {
     const { chunker } = track;
     const isFirst = !track.resampler;
     try {
-      track.resampler ??= new AudioResampler(rate);
+      track.resampler ??= new AudioResampler(sampleRate);
     } catch {
       return this.end(recording, "failed");
     }
     const samples = track.resampler.push(block);
-    const behindMs = this.elapsed(recording) - samples.length / SAMPLES_PER_MS - chunker.heardMs;
-    // After a stall the browser catches up with blocks whose sound it has overwritten.
-    if (behindMs < -LOST_AFTER_MS / 2) return;
+    const endedAtMs = heardAt - recording.startedAt;
+    const behindMs = endedAtMs - samples.length / SAMPLES_PER_MS - chunker.heardMs;
+    const lostMs = behindMs - track.driftMs;
+    // After a standstill the browser catches up with blocks whose sound it has overwritten.
+    if (lostMs < -LOST_AFTER_MS) return;
+    // A busy page gets a block late. One from before the stream was switched on is not wanted.
+    const isWanted = track.isOn && endedAtMs > track.switchedAtMs;
     if (isFirst) chunker.discard(Math.max(0, behindMs));
-    else if (behindMs > LOST_AFTER_MS) {
+    else if (lostMs > LOST_AFTER_MS) {
       this.send(recording, stream, chunker.flush());
-      if (track.isOn)
-        this.sendGap(recording, stream, chunker.heardMs, chunker.heardMs + behindMs, "overload");
-      chunker.discard(behindMs);
-    }
+      if (isWanted) this.sendGap(recording, stream, chunker.heardMs, chunker.heardMs + lostMs, "overload");
+      chunker.discard(lostMs);
+    } else track.driftMs += lostMs / 100;
     // A stream that is off keeps its time all the same, so that both stay on one clock.
-    if (track.isOn) this.send(recording, stream, chunker.push(samples));
+    if (isWanted) this.send(recording, stream, chunker.push(samples));
     else chunker.discard(samples.length / SAMPLES_PER_MS);
   }
 

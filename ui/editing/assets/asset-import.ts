@@ -51,6 +51,10 @@ export async function importWorldAsset(
   return source === null ? null : bringIn(source, { lane, idWithoutName: "asset", storesKind: true });
 }
 
+/** For what has no place on the disk. */
+export const importPastedPicture = (picture: File): Promise<ImportedAsset | null> =>
+  bringIn(picture, { lane: "image", idWithoutName: "asset", storesKind: true });
+
 export async function importAttachmentAsset(sourcePath?: string): Promise<ImportedAsset | null> {
   const source = sourcePath ?? (await chooseFile("attachment"));
   return source === null ? null : bringIn(source, { lane: "attachment", idWithoutName: "attachment" });
@@ -67,14 +71,17 @@ interface ImportOptions {
   storesKind?: boolean;
 }
 
-async function bringIn(sourcePath: string, options: ImportOptions): Promise<ImportedAsset | null> {
+async function bringIn(source: string | File, options: ImportOptions): Promise<ImportedAsset | null> {
   const { lane, idWithoutName, storesKind = false } = options;
-  const filename = fileNameOf(sourcePath);
+  const isPath = typeof source === "string";
+  const filename = isPath ? fileNameOf(source) : source.name;
   const stem = filename.slice(0, filename.length - fileExtension(filename).length);
   const kind = assetKindOfPath(filename);
   const answer = await persistAssetImport({
     lane,
-    sourcePath,
+    ...(isPath
+      ? { sourcePath: source }
+      : { sourcePath: filename, bytes: new Uint8Array(await source.arrayBuffer()) }),
     destSubfolder: "assets",
     entry: {
       type: "asset",

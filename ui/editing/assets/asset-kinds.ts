@@ -43,7 +43,7 @@ export function fileExtension(path: string): string {
   return dot > 0 ? name.slice(dot).toLowerCase() : "";
 }
 
-export function assetKindOfExtension(extension: string): AssetKind {
+function assetKindOfExtension(extension: string): AssetKind {
   return (extension !== "" && KIND_OF_EXTENSION.get(extension)) || "other";
 }
 

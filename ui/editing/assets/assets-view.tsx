@@ -1,7 +1,13 @@
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState, type ReactNode } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
+import {
+  CARD_SIZES,
+  FIRST_CARDS,
+  useWindowedGrid,
+  windowedGridStyle,
+} from "../../entries/home-grid-window.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
@@ -131,8 +137,9 @@ export function AssetsView() {
         ]}
       />
       {shown.length === 0 && <p className="hvk-text">No asset matches.</p>}
-      <CardGrid className="hvk-grid hvk-assets">
-        {shown.map((row) => (
+      <AssetGrid
+        rows={shown}
+        draw={(row) => (
           <div key={row.entry.id} className="asset-card">
             <EntryCard
               type="asset"
@@ -160,8 +167,8 @@ export function AssetsView() {
               />
             )}
           </div>
-        ))}
-      </CardGrid>
+        )}
+      />
       {rows.length > 0 && (
         <SelectionDock
           actions={
@@ -188,6 +195,19 @@ export function AssetsView() {
         />
       )}
     </Page>
+  );
+}
+
+/** Of thousands of pictures only those in view are drawn, and so loaded. */
+function AssetGrid({ rows, draw }: { rows: readonly LoadedEntry[]; draw: (row: LoadedEntry) => ReactNode }) {
+  const grid = useRef<HTMLDivElement>(null);
+  const windowed = useWindowedGrid(grid, rows.length, CARD_SIZES);
+  const { isWindowed, view } = windowed;
+  const drawn = isWindowed ? rows.slice(view?.startIndex ?? 0, view?.endIndex ?? FIRST_CARDS) : rows;
+  return (
+    <CardGrid ref={grid} className="hvk-assets" style={windowedGridStyle(windowed, CARD_SIZES)}>
+      {drawn.map(draw)}
+    </CardGrid>
   );
 }
 

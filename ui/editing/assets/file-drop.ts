@@ -3,7 +3,7 @@ import { useState, type DragEvent } from "react";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
+import { importPastedPicture, importWorldAsset, type ImportedAsset } from "./asset-import.ts";
 import { assetKindOfPath, fileNameOf, isImageKind } from "./asset-kinds.ts";
 
 export function carriesFiles({ dataTransfer }: { dataTransfer: DataTransfer | null }): boolean {
@@ -32,16 +32,17 @@ export function onlyPictures(paths: readonly string[]): string[] {
   return pictures;
 }
 
-/** One after another: each takes a name that is free only then. What cannot come in is told, and the others do. */
-export async function bringInFiles(paths: readonly string[]): Promise<ImportedAsset[]> {
+/** By their paths, or as they were pasted. One after another: each takes a name that is free only then. What cannot come in is told, and the others do. */
+export async function bringInFiles(files: readonly (string | File)[]): Promise<ImportedAsset[]> {
   const assets: ImportedAsset[] = [];
   const problems: string[] = [];
-  for (const path of paths) {
+  for (const file of files) {
+    const isPath = typeof file === "string";
     try {
-      const asset = await importWorldAsset(path);
+      const asset = await (isPath ? importWorldAsset(file) : importPastedPicture(file));
       if (asset) assets.push(asset);
     } catch (error) {
-      problems.push(notAdded(path, error));
+      problems.push(notAdded(isPath ? file : file.name, error));
     }
   }
   const [first, ...others] = problems;
@@ -78,6 +79,7 @@ export function useFileDrop(onFiles: (paths: readonly string[]) => void, isOff =
     if (paths.length > 0) onFiles(paths);
   };
   return {
+    onDragEnter: hear(true),
     onDragOver: hear(true),
     onDragLeave: hear(false),
     onDrop: hear(false),

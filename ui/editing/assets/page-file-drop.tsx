@@ -20,9 +20,6 @@ export function PageFileDrop({ onFiles, children }: PageFileDropProps) {
   );
 }
 
-/** While files are held still over a page, it hears of them at least this often. */
-const HEARD_AGAIN_MS = 400;
-
 /** Whether files are held over the page, where nothing else takes them. */
 function useFilesOverPage(onFiles: (paths: readonly string[]) => void): boolean {
   const [isOver, setOver] = useState(false);
@@ -30,7 +27,6 @@ function useFilesOverPage(onFiles: (paths: readonly string[]) => void): boolean 
   useEffect(() => void (latest.current = onFiles));
 
   useEffect(() => {
-    let leaving: ReturnType<typeof setTimeout> | undefined;
     const isMeant = (event: DragEvent) =>
       carriesFiles(event) &&
       !event.defaultPrevented &&
@@ -38,16 +34,16 @@ function useFilesOverPage(onFiles: (paths: readonly string[]) => void): boolean 
       event.target instanceof Element &&
       event.target.closest(".hvk-main") !== null;
     const onDragOver = (event: DragEvent) => {
-      clearTimeout(leaving);
       const meant = isMeant(event);
       setOver(meant);
-      if (!meant) return;
-      event.preventDefault();
-      // Nothing tells of a drag that left the window or was given up.
-      leaving = setTimeout(() => setOver(false), HEARD_AGAIN_MS);
+      if (meant) event.preventDefault();
     };
+    const onDragLeave = ({ relatedTarget }: DragEvent) => {
+      if (relatedTarget === null) setOver(false);
+    };
+    // Nothing tells of a drag that was given up, but the pointer moves by itself again.
+    const onPointerMove = () => setOver(false);
     const onDrop = (event: DragEvent) => {
-      clearTimeout(leaving);
       setOver(false);
       if (!isMeant(event)) return;
       event.preventDefault();
@@ -55,11 +51,17 @@ function useFilesOverPage(onFiles: (paths: readonly string[]) => void): boolean 
       if (paths.length > 0) latest.current(paths);
     };
     // At the window itself the application refuses every file that nobody took.
+    // A drop counts where the last of these was taken, and a quick pointer is not heard of again before it.
+    document.addEventListener("dragenter", onDragOver);
     document.addEventListener("dragover", onDragOver);
+    document.addEventListener("dragleave", onDragLeave);
+    document.addEventListener("pointermove", onPointerMove);
     document.addEventListener("drop", onDrop);
     return () => {
-      clearTimeout(leaving);
+      document.removeEventListener("dragenter", onDragOver);
       document.removeEventListener("dragover", onDragOver);
+      document.removeEventListener("dragleave", onDragLeave);
+      document.removeEventListener("pointermove", onPointerMove);
       document.removeEventListener("drop", onDrop);
     };
   }, []);

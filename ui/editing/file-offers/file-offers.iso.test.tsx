@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
+import type { MappingResult } from "../../../common/ai/proposals/column-mapping.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
@@ -86,6 +87,22 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
   await screen.findByLabelText("Each row becomes");
   await press("Suggest matches");
   screen.getByText(/found no entry type for these rows.+These could be anything\./);
+
+  let answerLate!: (result: MappingResult) => void;
+  const late = new Promise<MappingResult>((resolve) => (answerLate = resolve));
+  core.answer("mappingPropose", () => () => late);
+  await press("Suggest matches");
+  fireEvent.change(await screen.findByLabelText("Each row becomes"), { target: { value: "place" } });
+  expect(screen.queryByRole("button", { name: "Stop" })).toBeNull();
+  await act(async () =>
+    answerLate({
+      ok: true,
+      usage: { input_tokens: 1, output_tokens: 1, cache_read_tokens: 0, cache_creation_tokens: 0 },
+      model: "m",
+      proposal: { type: "character", nameColumn: null, fieldColumns: {}, reasoning: "" },
+    }),
+  );
+  expect(screen.getByLabelText<HTMLSelectElement>("Each row becomes").value).toBe("place");
   fireEvent.change(await screen.findByLabelText("Each row becomes"), { target: { value: "place" } });
   await press("Make 2 entries");
   expect((await screen.findByRole("status")).textContent).toContain("2 entries made.");

@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId, useRef, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { groupBy } from "../../../common/groups.ts";
@@ -42,7 +42,6 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
       </SeverityNotice>
     );
   }
-  const isBusy = outcome.kind === "matching" || outcome.kind === "making";
   const named = table.rows.filter((row) => row[matches?.nameColumn ?? ""]?.trim()).length;
   const nameless = table.rows.length - named;
   const used = new Set([matches?.nameColumn, ...(matches?.fieldColumns.values() ?? [])]);
@@ -98,7 +97,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
       <div className="hvk-actions">
         <Button
           look="primary"
-          disabled={!matches || named === 0 || outcome.kind === "matching"}
+          disabled={!matches || named === 0}
           busy={outcome.kind === "making"}
           busyLabel="Making entries…"
           onClick={flow.makeEntries}
@@ -108,13 +107,18 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
         <Button
           look="quiet"
           icon="sparkles"
-          disabled={isBusy && outcome.kind !== "matching"}
+          disabled={outcome.kind === "making"}
           busy={outcome.kind === "matching"}
           busyLabel="Looking…"
           onClick={flow.suggestMatches}
         >
           Suggest matches
         </Button>
+        {outcome.kind === "matching" && (
+          <Button size="small" onClick={flow.stopMatching}>
+            Stop
+          </Button>
+        )}
         {matches && nameless > 0 && (
           <span className="hvk-note">
             {nameless === 1
@@ -135,18 +139,30 @@ function useRowsToEntries(table: ParsedTable) {
   const [matches, setMatches] = useState<ColumnMatches | null>(null);
   const [outcome, setOutcome] = useState<Outcome>({ kind: "choosing" });
   const schema: Schema | undefined = matches ? schemaOf(schemas, matches.type) : undefined;
-  const change = (part: Partial<ColumnMatches>) => setMatches((now) => now && { ...now, ...part });
+  /** Whoever chooses for themselves, or has waited enough, no longer wants the answer that is still to come. */
+  const wanted = useRef<object>(null);
+  function stopMatching(): void {
+    wanted.current = null;
+    setOutcome((now) => (now.kind === "matching" ? { kind: "choosing" } : now));
+  }
+  function change(part: Partial<ColumnMatches>): void {
+    stopMatching();
+    setMatches((now) => now && { ...now, ...part });
+  }
 
   function chooseType(type: string | undefined): void {
+    stopMatching();
     const chosen = types.find(({ id }) => id === type);
     if (chosen) setMatches(matchColumnsByName(chosen, table.columns));
   }
 
   async function suggestMatches(): Promise<void> {
+    const asked = (wanted.current = {});
     setOutcome({ kind: "matching" });
     const answer: unknown = await bridge()
       .mappingPropose(matchingRequest(table, types))
       .catch(() => undefined);
+    if (wanted.current !== asked) return;
     const reading = readMatchingAnswer(answer, table, types);
     if (!reading.ok) {
       return setOutcome({ kind: "problem", message: aiMatchErrorSentence(reading.errorKind) });
@@ -166,6 +182,7 @@ function useRowsToEntries(table: ParsedTable) {
 
   async function makeEntries(): Promise<void> {
     if (!matches || !schema) return;
+    stopMatching();
     setOutcome({ kind: "making" });
     const { entries: rows, bulkCreateEntries } = useWorldStore.getState();
     const existing = new Set(rows.map((row) => row.entry.id.toLowerCase()));
@@ -200,6 +217,7 @@ function useRowsToEntries(table: ParsedTable) {
       change({ fieldColumns });
     },
     suggestMatches: () => void suggestMatches(),
+    stopMatching,
     makeEntries: () => void makeEntries(),
   };
 }

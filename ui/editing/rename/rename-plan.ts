@@ -1,15 +1,9 @@
 /** What a new file name changes in the world: computed from what is loaded, without changing anything. */
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../../common/schemas.ts";
-import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import {
-  mapFields,
-  possibleTypesOf,
-  type ReferenceCount,
-  type RenameContext,
-  rewriteIds,
-  rewriteReferences,
-} from "./references.ts";
+import { retargetFields, retargetReferences } from "../../../common/entry-references.ts";
+import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { following, type ReferenceCount, type RenameContext } from "./references.ts";
 
 export interface EntryRenamePlan {
   type: string;
@@ -116,11 +110,6 @@ export function planEntryRename(
 
 const nameOf = ({ entry: { id, name } }: LoadedEntry): string => name || id;
 
-/** They say who the entry is, and no link is in them. */
-const SYSTEM_KEYS: ReadonlySet<string> = new Set(["id", "entry_type", "object_uid", "updated"]);
-
-const LINK_FIELDS: ReadonlySet<SchemaFieldType> = new Set(["link", "link_list", "image_asset"]);
-
 type RewrittenEntry = ReferenceCount & { row: LoadedEntry };
 
 /** Rewrites entries and unsaved drafts of them alike. */
@@ -133,16 +122,9 @@ export function entryRewriter(
   );
   return (row) => {
     const count: ReferenceCount = { rewritten: 0, leftAlone: 0 };
-    const fields = fieldsByType.get(row.type);
-    const rewriteField = (value: unknown, key: string, field: SchemaFieldDef | undefined): unknown => {
-      if (SYSTEM_KEYS.has(key)) return value;
-      const rewrite = field && LINK_FIELDS.has(field.type) ? rewriteIds : rewriteReferences;
-      return rewrite(value, possibleTypesOf(field), rename, count);
-    };
-    const entry: EntryRecord = mapFields(row.entry, (value, key) =>
-      rewriteField(value, key, fields?.get(key)),
-    );
-    const body = rewriteReferences(row.body, null, rename, count);
+    const retargeting = following(rename, count);
+    const entry = retargetFields(row.entry, fieldsByType.get(row.type), retargeting);
+    const body = retargetReferences(row.body, null, retargeting);
     const isSame = entry === row.entry && body === row.body;
     return { ...count, row: isSame ? row : { ...row, entry, body } };
   };

@@ -12,10 +12,9 @@ import type {
 } from "../../../common/world-settings.ts";
 import type { PackRegistryRow } from "../../../common/studio/registry.ts";
 import type { FindingIgnore } from "../../../common/review-findings.ts";
+import { mapFields, type PossibleTypes } from "../../../common/entry-references.ts";
 import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
 import {
-  mapFields,
-  type PossibleTypes,
   type ReferenceCount,
   type RenameContext,
   rewriteId,

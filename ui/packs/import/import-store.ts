@@ -5,8 +5,9 @@ import type { PackImportAction, PackImportPreview, PackImportResult } from "../.
 import type { PackSupportChoices } from "../../../common/packs/support.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { reloadWorldAfterPack } from "../model/world-after-pack.ts";
+import { PACK_CHANGE, reloadWorldAfterPack } from "../model/world-after-pack.ts";
 
 export type PackImportStep =
   | { kind: "resting" | "choosing" | "reading" }
@@ -63,7 +64,9 @@ export const usePackImportStore = create<PackImportState>()((set, get) => {
       if (step.kind !== "preview") return;
       const importing = { ...step, kind: "importing" } as const;
       await advance(importing, async () => {
-        const result = await bridge().packImportCommit(step.path, action, supportChoices);
+        const result = await asLongRun(PACK_CHANGE, () =>
+          bridge().packImportCommit(step.path, action, supportChoices),
+        );
         // A reload would cut into the opening of the world that has taken this one's place.
         if (result.ok && get().step === importing) await reloadWorldAfterPack();
         return { kind: "done", result };

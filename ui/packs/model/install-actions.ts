@@ -1,6 +1,7 @@
 import type { PackInstallPreview } from "../../../common/packs/installed.ts";
 import { supportPlanNeedsChoice } from "../../../common/packs/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import { versionKey } from "./marketplace-model.ts";
 import {
   type InstallActions,
@@ -10,7 +11,7 @@ import {
   UNREACHABLE,
   withoutNews,
 } from "./marketplace-state.ts";
-import { reloadWorldAfterPack } from "./world-after-pack.ts";
+import { PACK_CHANGE, reloadWorldAfterPack } from "./world-after-pack.ts";
 
 export type InstallPreview = Extract<PackInstallPreview, { kind: "preview" }>;
 
@@ -46,9 +47,11 @@ export function installActions({ get, set, markWorld }: MarketplaceAccess): Inst
       // Nothing is replaced unless it is known that nothing of the person's is in the way.
       const landedBeside = preview ? countEntriesInTheWay(preview) : 0;
       const action = preview && landedBeside === 0 ? "overwrite-all" : "rename-all";
-      const answer = await bridge()
-        .marketplaceInstallPack(packUid, version, action, options.supportChoices)
-        .catch(() => UNREACHABLE);
+      const answer = await asLongRun(PACK_CHANGE, () =>
+        bridge()
+          .marketplaceInstallPack(packUid, version, action, options.supportChoices)
+          .catch(() => UNREACHABLE),
+      );
       if (isSameWorld() && answer.kind === "installed") await reloadWorldAfterPack();
       if (isSameWorld()) await get().refreshInstalled();
       if (isSameWorld()) set({ installing: null, installResult: { packUid, answer, landedBeside } });

@@ -2,6 +2,7 @@
 import type { PackUninstallOutcome } from "../../../common/packs/installed.ts";
 import type { PackUpdatePreview } from "../../../common/packs/update.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import {
   type MarketplaceAccess,
   RESTING,
@@ -10,7 +11,7 @@ import {
   UNREACHABLE,
   withoutNews,
 } from "./marketplace-state.ts";
-import { reloadWorldAfterPack } from "./world-after-pack.ts";
+import { PACK_CHANGE, reloadWorldAfterPack } from "./world-after-pack.ts";
 
 export function reviewActions({ get, set, markWorld }: MarketplaceAccess): ReviewActions {
   async function review(packUid: string, asking: Promise<PackUpdatePreview>): Promise<void> {
@@ -39,9 +40,11 @@ export function reviewActions({ get, set, markWorld }: MarketplaceAccess): Revie
       const { packUid, plan } = updateReview;
       const isSameWorld = markWorld();
       set({ updateReview: { kind: "applying", packUid, plan } });
-      const answer = await bridge()
-        .marketplaceApplyPackUpdate(plan, dispositions)
-        .catch(() => UNREACHABLE);
+      const answer = await asLongRun(PACK_CHANGE, () =>
+        bridge()
+          .marketplaceApplyPackUpdate(plan, dispositions)
+          .catch(() => UNREACHABLE),
+      );
       if (!isSameWorld()) return;
       if (answer.kind !== "updated") {
         set({ updateReview: { kind: "apply-refused", packUid, plan, reason: answer.kind } });
@@ -68,7 +71,7 @@ export function reviewActions({ get, set, markWorld }: MarketplaceAccess): Revie
       const { packUid } = uninstall;
       const isSameWorld = markWorld();
       set({ uninstall: { ...uninstall, kind: "removing" } });
-      const answer = await askUninstall(packUid, { dryRun: false });
+      const answer = await asLongRun(PACK_CHANGE, () => askUninstall(packUid, { dryRun: false }));
       if (isSameWorld() && answer.kind === "uninstalled") await reloadWorldAfterPack();
       await get().refreshInstalled();
       if (!isSameWorld()) return;

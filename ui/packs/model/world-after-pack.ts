@@ -1,6 +1,12 @@
 import { refreshWorldData } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
+/** Any change that a pack makes to the world. */
+export const PACK_CHANGE = {
+  name: "The change of a content pack",
+  remedy: "It lands whole or not at all: look at the pack, and repeat the step if need be.",
+};
+
 /** Reads again all that a pack can bring or take away. The entries come first, and with them their types. */
 export async function reloadWorldAfterPack(): Promise<void> {
   await useWorldStore.getState().reload();

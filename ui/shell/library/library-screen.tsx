@@ -6,6 +6,8 @@ import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-sto
 import { AuthorActions, usePacksOfSelection } from "../../studio/library/author-actions.tsx";
 import { addTagsToSelectedAssets, setLicenceOfAssets } from "../../entries/asset-changes.ts";
 import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "../../editing/assets/asset-dialogs.tsx";
+import { bringInFiles } from "../../editing/assets/file-drop.ts";
+import { PageFileDrop } from "../../editing/assets/page-file-drop.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -66,6 +68,12 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
     [selected, removeSelected],
   );
 
+  /** The library lists assets only when it is asked for them. */
+  async function takeFiles(paths: readonly string[]): Promise<void> {
+    const assets = await bringInFiles(paths);
+    if (assets.length > 0 && grid.current) void navigate("/browser?type=asset");
+  }
+
   return (
     <Page flush>
       <LibraryHero
@@ -84,6 +92,7 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
         }
       />
       <NewWorldOffer />
+      <PageFileDrop onFiles={(paths) => void takeFiles(paths)}>Drop to add to this world</PageFileDrop>
       <div ref={grid} className="hvk-library-cards">
         {rows.length > 0 ? (
           <EntryRowMenu
