@@ -99,6 +99,18 @@ test("a chosen picture comes in, a dropped one too, and a refusal is a sentence"
   expect(await ask(bridgeCalls.importImageFromPath, undefined, "maps")).toHaveProperty("error");
 });
 
+test("a pasted picture has no file, and comes in all the same", async () => {
+  const { ask } = register();
+  const request = { lane: "image", destSubfolder: "assets", sourcePath: "../Old map.png" };
+  const bytes = new TextEncoder().encode("map");
+  expect(await ask(bridgeCalls.assetsImportIntent, { ...request, bytes })).toMatchObject({
+    relativePath: "images/assets/..-Old-map.png",
+  });
+  expect(await ask(bridgeCalls.assetsImportIntent, { ...request, bytes: "map" })).toMatchObject({
+    ok: false,
+  });
+});
+
 test("asks for no file when no world is open, and changes nothing when the person gives up", async () => {
   const { ask, asked } = register();
   expect(await ask(bridgeCalls.importAttachment, "maps")).toBeNull();

@@ -136,9 +136,12 @@ test("a whole world is read only under the lease of the world that is open", asy
   await writeFile(path.join(world, "places/inn.md"), "Warm.");
   const lease = issueWorldLease();
   expect(await ask("entries:loadWorldSnapshot", lease)).toMatchObject({ ok: true, entries: [{ id: "inn" }] });
+  expect(await ask("entries:loadFirst", lease)).toMatchObject({ ok: true, entries: [{ id: "inn" }] });
   expect(await ask("entries:loadAll")).toMatchObject([{ id: "inn" }]);
   setActiveWorld(`${world}-other`);
-  expect(await ask("entries:loadWorldSnapshot", lease)).toMatchObject({ ok: false, reason: "world-changed" });
+  const refusal = { ok: false, reason: "world-changed" };
+  expect(await ask("entries:loadWorldSnapshot", lease)).toMatchObject(refusal);
+  expect(await ask("entries:loadFirst", lease)).toMatchObject(refusal);
 });
 
 test("a path out of the world reads nothing, and no world means no answer", async () => {

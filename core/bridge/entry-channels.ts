@@ -38,6 +38,11 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
     return read.ok ? { ok: true, entries: read.value } : read;
   });
 
+  registry.handle(members.loadFirstEntries, async (lease) => {
+    const read = await readLeasedWorld(lease, firstEntries);
+    return read.ok ? { ok: true, entries: read.value } : read;
+  });
+
   registry.handle(members.loadEntry, async (relativePath) => {
     const root = requireWorldRoot();
     if (typeof relativePath !== "string") throw new Error("No entry was loaded: its file was not named.");
@@ -128,6 +133,13 @@ async function sendWorld(sender: MessageSender, root: string): Promise<ParsedEnt
   const { folderToType } = await buildSchemaFolderMaps(root);
   await lowerEntryFileEndings(root, folderToType);
   return sentInPortions(sender, entriesInPortions(root, folderToType, { showsClosedFiles: true }));
+}
+
+async function firstEntries(root: string): Promise<ParsedEntry[]> {
+  const { folderToType } = await buildSchemaFolderMaps(root);
+  for await (const portion of entriesInPortions(root, folderToType, { showsClosedFiles: true }))
+    return portion;
+  return [];
 }
 
 function recordAchievements(

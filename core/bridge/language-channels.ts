@@ -10,7 +10,7 @@ import { testSwitchOn } from "../base/development-switches.ts";
 import { PathEscapeError } from "../disk/world-file-access.ts";
 import { InvalidSlugError, VocabularyTargetUnreadableError } from "../formats/vocabulary-word-format.ts";
 import { acceptWord } from "../languages/accept-word.ts";
-import { languageLoaderFor } from "../languages/language-context.ts";
+import { languageLoaderFor, wordLoaderFor } from "../languages/language-context.ts";
 import {
   generateAdHocPronunciation,
   generatePronunciation,
@@ -123,6 +123,7 @@ function registerTranslatorChannels(registry: BridgeRegistry, services: Language
     ...textsOf(request, ...keys),
     worldRoot: requireWorldRoot(),
     loadLanguage: languageLoaderFor(services.spoilerThreshold()),
+    listVocabulary: wordLoaderFor(services.spoilerThreshold()),
   });
 
   registry.handle(languageCalls.translatorTranslate, (request) =>

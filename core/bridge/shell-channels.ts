@@ -25,6 +25,7 @@ export function registerShellChannels(registry: BridgeRegistry, services: ShellC
   registry.handle(members.setHasUnsavedChanges, (next, canSave) =>
     closeGuard.setHasUnsavedChanges(next, canSave),
   );
+  registry.handle(members.setLongRuns, (runs) => closeGuard.setLongRuns(runs));
   registry.handle(members.answerCloseRequest, (id, ok) => closeGuard.answerCloseRequest(id, ok));
   registry.handle(members.getHasUnsavedChanges, () => closeGuard.hasUnsavedChanges);
 

@@ -49,7 +49,7 @@ test("only a pack that passed every check is prepared, its archive holds it alon
   await using studio = await openCore({
     "characters/ada.md": packEntry(
       "ada",
-      "She poles the ferry past [[mill]]. [[sketch|A sketch]], [[sketch\\|in a table]]\n",
+      "She poles the ferry past [[mill]]. [[sketch|A sketch]], [[sketch\\|in a table]]<!-- SECRET -->\n",
       {
         hero_image: "[[portrait]]",
         designer_notes: "SECRET, see [[plan]]",

@@ -1,6 +1,7 @@
 import { worldCalls } from "../../common/bridge/world.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
+import { removeStagingLeftovers } from "../disk/staging-leftovers.ts";
 import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
 import {
   recoverWorldForLoad,
@@ -54,16 +55,27 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
   );
   registry.handle(worldCalls.recentFoldersMetadata, (folder) => computeFolderMetadata(suppliedPath(folder)));
 
-  registry.handle(worldCalls.recoverInterruptedSaves, (expectedPath) =>
-    recoverWorldForLoad(folderPath(expectedPath), {
+  registry.handle(worldCalls.recoverInterruptedSaves, async (expectedPath) => {
+    const outcome = await recoverWorldForLoad(folderPath(expectedPath), {
       ...recovery,
       currentRoot: requireActiveWorldRoot,
       issueLease: issueWorldLease,
-    }),
-  );
+    });
+    if ("lease" in outcome && outcome.lease) tidySoon(outcome.lease.root);
+    return outcome;
+  });
   registry.handle(worldCalls.setInterruptedSavesAside, (expectedPath) =>
     setInterruptedSavesAside(folderPath(expectedPath), requireActiveWorldRoot),
   );
+}
+
+/** Once the world is on screen. */
+function tidySoon(root: string): void {
+  const tidy = () =>
+    removeStagingLeftovers(root).catch((error: unknown) =>
+      console.warn("[devadidov] what an interrupted save left could not be removed:", error),
+    );
+  setTimeout(() => void tidy(), 10_000).unref();
 }
 
 function suppliedPath(value: unknown): string {

@@ -60,19 +60,24 @@ test("a history that this build may extend is tracked, also through a link", asy
   expect((await routeNow()).route).toBe("refused");
 });
 
-test.each<[name: string, files: Record<string, string>]>([
-  ["a journal without a record", { "a/change-journal.log": "" }],
-  ["a folder in the place of a history file", { "a/revision-state.json/": "" }],
-  ["a record that names no reader", { "a/lineage-activation.json": "{}" }],
-  ["a record of an earlier reader", { "a/lineage-activation.json": record({ minimum_reader: 1 }) }],
+test.each<[name: string, files: Record<string, string>, why: string]>([
+  ["a journal without a record", { "a/change-journal.log": "" }, "not as Tavro left it"],
+  ["a folder in the place of a history file", { "a/revision-state.json/": "" }, "not as Tavro left it"],
+  ["a record that names no reader", { "a/lineage-activation.json": "{}" }, "did not start"],
+  [
+    "a record of an earlier reader",
+    { "a/lineage-activation.json": record({ minimum_reader: 1 }) },
+    "did not start",
+  ],
   [
     "histories in two folders",
     { "a/lineage-activation.json": record({ minimum_reader: 2 }), "b/change-journal.log": "" },
+    "not as Tavro left it",
   ],
-])("%s counts as a history that nothing may write to", async (_, files) => {
+])("%s counts as a history that nothing may write to", async (_, files, why) => {
   await history(files);
   expect(await routeNow()).toMatchObject({ route: "refused", activation: { state: "activated" } });
-  expect(await worldWritePreview(root)).toMatchObject({ message: expect.stringContaining("did not start") });
+  expect(await worldWritePreview(root)).toMatchObject({ message: expect.stringContaining(why) });
   expect(await ordinaryPersistenceAllowed(root)).toMatchObject({
     allowed: false,
     status: "lineage-active-fenced",

@@ -30,6 +30,8 @@ export const NEWER_HISTORY_FORMAT_MESSAGE =
   "This world uses a newer Tavro history format and cannot be edited with this version. Update Tavro to continue.";
 const NOT_STARTED_HERE_MESSAGE =
   "This world keeps a revision history that this version of Tavro did not start, so it will not change the world. Nothing was written.";
+const NOT_ONE_HISTORY_MESSAGE =
+  "This world's revision history is not as Tavro left it. A part of it is missing, or there is more than one, as a backup or a program that syncs folders may leave it. Nothing was written.";
 const UNRECORDABLE_SAVE_MESSAGE =
   "This world keeps a revision history, and this kind of save cannot record into it. This is an internal Tavro problem, not something to retry. Nothing was written. Please report it.";
 
@@ -222,12 +224,8 @@ export function persistenceRouteOf(activation: LineageActivationState): Persiste
   const records = activation.evidence.filter((file) => file.endsWith(`/${LINEAGE_ACTIVATION_RECORD}`));
   const folders = new Set(activation.evidence.map(folderOf));
   const [record] = records;
-  const isOurs =
-    record !== undefined &&
-    records.length === 1 &&
-    folders.size === 1 &&
-    (activation.minimumReader ?? 0) >= TRACKED_ROUTING_MINIMUM_READER;
-  return isOurs
+  if (record === undefined || records.length > 1 || folders.size > 1) return refused(NOT_ONE_HISTORY_MESSAGE);
+  return (activation.minimumReader ?? 0) >= TRACKED_ROUTING_MINIMUM_READER
     ? { route: "tracked", activation, historyUid: folderOf(record) }
     : refused(NOT_STARTED_HERE_MESSAGE);
 }

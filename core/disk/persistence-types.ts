@@ -103,8 +103,12 @@ export interface UnreadableEntry {
 
 /** How the save of an entry plan ended, by the ordinary road or, for the last row, by a recorded one. */
 export type EntryPersistenceOutcome =
-  | { status: "saved"; touchedPaths: string[]; results: SavedEntry[]; notice?: string }
-  | { status: "saved-cleanup-pending"; detail: string; touchedPaths: string[]; results: SavedEntry[] }
+  | {
+      status: "saved" | "saved-cleanup-pending";
+      touchedPaths: string[];
+      results: SavedEntry[];
+      notice?: string;
+    }
   | { status: "editor-stale"; stale: StaleEntry[]; detail: string }
   | { status: "unreadable-target"; unreadable: UnreadableEntry[]; detail: string }
   | { status: "interrupted-recoverable"; touchedPaths: string[]; detail: string }

@@ -133,14 +133,14 @@ export function syncDirectory(path: string): Promise<boolean> {
   );
 }
 
-async function withOpenFile(
+export async function withOpenFile<Result>(
   path: string,
   flags: string,
-  work: (file: number) => Promise<void>,
-): Promise<void> {
+  work: (file: number) => Promise<Result>,
+): Promise<Result> {
   const file = openSync(path, flags);
   try {
-    await work(file);
+    return await work(file);
   } finally {
     closeSync(file);
   }

@@ -49,6 +49,23 @@ export function formerFilePathFor(staged: string): string {
   return `${staged.slice(0, -STAGED_TEMP_SUFFIX.length)}.former${STAGED_TEMP_SUFFIX}`;
 }
 
+export interface StagedName {
+  /** The name of the file it was staged for, or the beginning of a very long one. */
+  destination: string;
+  /** In milliseconds since 1970. */
+  stagedAt: number;
+  /** It was the live file until a staged one took its place. */
+  isFormer: boolean;
+}
+
+/** Null for any other file. */
+export function stagedNameOf(name: string): StagedName | null {
+  const parts = /^(.+)\.[0-9a-z]+-([0-9a-z]+)(\.former)?\.halvek-tmp$/.exec(name);
+  if (!parts) return null;
+  const [, destination = "", moment = "", former] = parts;
+  return { destination, stagedAt: parseInt(moment, 36), isFormer: former !== undefined };
+}
+
 /** For good, beside the file it once was. No scan takes it for an object, and any editor opens it. */
 export function rivalVersionPathFor(destination: string, now: Date): string {
   return `${stemPathFor(destination)}.other-version-${plainStamp(now)}.txt`;

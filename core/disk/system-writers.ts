@@ -82,7 +82,14 @@ export const SYSTEM_WRITER_IDS = Object.keys(SYSTEM_WRITER_POLICIES) as readonly
 export type SystemWriteDecision =
   | { allowed: true }
   /** `policy` is null for a writer that nobody registered. */
-  | { allowed: false; writer: string; policy: SystemWriterPolicyKind | null; reason: string };
+  | {
+      allowed: false;
+      writer: string;
+      policy: SystemWriterPolicyKind | null;
+      reason: string;
+      /** History is being turned on at this moment, so it is worth another try. */
+      isPassing?: true;
+    };
 
 export function isSystemWriterId(value: unknown): value is SystemWriterId {
   return typeof value === "string" && Object.hasOwn(SYSTEM_WRITER_POLICIES, value);
@@ -95,15 +102,16 @@ export async function systemWriteAllowed(root: string, writer: SystemWriterId): 
     return { allowed: false, writer: String(writer), policy: null, reason };
   }
   const { policy, afterActivation } = SYSTEM_WRITER_POLICIES[writer];
-  const refused = (why: string): SystemWriteDecision => ({
-    allowed: false,
+  const refused = (why: string) => ({
+    allowed: false as const,
     writer,
     policy,
     reason: `${writer} (${policy}) did not write: ${why}. ${afterActivation}`,
   });
 
-  // Personal sync recognises this refusal by the words "being turned on" and lets the user try again.
-  if (systemWritesQuiescing(root)) return refused("world history is being turned on for this world");
+  if (systemWritesQuiescing(root)) {
+    return { ...refused("world history is being turned on for this world"), isPassing: true };
+  }
 
   const activation = await readLineageActivation(root);
   switch (activation.state) {

@@ -60,6 +60,11 @@ function refuseHuge({ size }: { size: number }, relativePath: string): void {
   if (size > LONGEST_MARKDOWN) throw new TextTooLargeError(relativePath);
 }
 
+/** Where a file of the world should be, stands a folder or a link that leads out of it. No save will ever get past that. */
+export function isNoFileOfWorld(error: unknown): boolean {
+  return error instanceof LinkEscapeError || (error as NodeJS.ErrnoException).code === "EISDIR";
+}
+
 /** `unprovable` means the path could not be examined: never take it for free. */
 export type SlotOccupancy = "free" | "occupied" | "unprovable";
 

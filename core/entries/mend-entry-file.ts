@@ -54,20 +54,35 @@ function decoded(bytes: Buffer): string {
 }
 
 /** Each field that can be read by itself stays one. A second one of the same name would make the file unreadable again. */
-export function withReadableHead(text: string): string {
+function withReadableHead(text: string): string {
   const { block, body } = splitFrontMatter(text);
   if (block === null || parseMarkdownUncached(text).parseErrors.length === 0) return text;
   const keys = new Set<string>();
   let head = "";
   let rest = "";
   for (const field of block.split(/^(?=[^\s#-])/m)) {
-    const { data, parseErrors } = parseMarkdownUncached(`---\n${field}---\n`);
-    const [key, another] = Object.keys(data);
-    if (parseErrors.length > 0 || key === undefined || another !== undefined || keys.has(key)) rest += field;
+    const readable = [field, quoted(field)].find((written) => keyOf(written) !== null);
+    const key = readable === undefined ? null : keyOf(readable);
+    if (key === null || keys.has(key)) rest += field;
     else {
       keys.add(key);
-      head += field;
+      head += readable;
     }
   }
-  return `---\n${head}---\n\`\`\`yaml\n${rest}\`\`\`\n\n${body}`;
+  return `---\n${head}---\n${rest && `\`\`\`yaml\n${rest}\`\`\`\n\n`}${body}`;
+}
+
+/** Most often a colon or a quotation mark in a name is all that is wrong. */
+function quoted(field: string): string {
+  return field.replace(
+    /^([\w-]+:)[ \t]+(\S.*?)[ \t]*(\r?\n)$/,
+    (_, key: string, value: string, end: string) => `${key} ${JSON.stringify(value)}${end}`,
+  );
+}
+
+/** Null unless these lines are one field. */
+function keyOf(lines: string): string | null {
+  const { data, parseErrors } = parseMarkdownUncached(`---\n${lines}---\n`);
+  const [key, ...others] = Object.keys(data);
+  return key === undefined || others.length > 0 || parseErrors.length > 0 ? null : key;
 }

@@ -3,20 +3,23 @@
  * its objects has no identity, so they are given one as soon as they are met. Until somebody changes them in Tavro they
  * are no part of the history, like all that is older than it.
  */
+import type { ByteToken } from "../../common/persistence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { discardStaged, finaliseStagedWrites, stagePreparedWrites } from "../disk/landing.ts";
+import type { PreparedWrite } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
-import { beginWithIdentity, giveIdentity } from "../formats/identity-line.ts";
+import { beginWithIdentity, giveIdentity, mendIdentity, reidentifyBytes } from "../formats/identity-line.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { inspectIdentityPath } from "../world/occupancy/identity-scan.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
+import { IDENTITY_MIGRATION_OBJECTS, recordIdentityMigration } from "../world/world-manifest.ts";
 import { prepareIdentity } from "./identity-migration.ts";
 
-/** Whether any file was given one. A damaged file is left as it is. The caller holds the world's lock. */
-export async function identifyNewcomersLocked(root: string): Promise<boolean> {
-  if ((await unresolvedRecoveryState(root)).state !== "none") return false;
+/** A file that cannot be read is left as it is. The caller holds the world's lock. */
+export async function identifyNewcomersLocked(root: string): Promise<void> {
+  if ((await unresolvedRecoveryState(root)).state !== "none") return;
   const { folderToType } = folderMapsOf(await listSchemaFolders(root));
   const { withoutIdentity } = await occupancyForProof(root, folderToType);
   const prepared = await inPortions(withoutIdentity, async (path) => {
@@ -24,10 +27,35 @@ export async function identifyNewcomersLocked(root: string): Promise<boolean> {
     if (found.kind !== "record") return null;
     const { record } = found;
     if (record.state === "missing") return prepareIdentity(root, record, giveIdentity);
+    if (record.state === "malformed") return prepareIdentity(root, record, mendIdentity);
     return record.state === "no-frontmatter" ? prepareIdentity(root, record, beginWithIdentity) : null;
   });
   const writes = prepared.flatMap((one) => (one?.status === "ready" ? [one.write] : []));
-  if (writes.length === 0) return false;
+  if (writes.length > 0 && !(await writeIdentities(root, writes))) return;
+  // No history begins before every object has its identity, but git or a backup may bring back a manifest from before that.
+  await recordIdentityMigration(root, IDENTITY_MIGRATION_OBJECTS);
+}
+
+/**
+ * A backup brought back the file of an object that was deleted for good. Nothing ever has that identity again, so the file
+ * gets one of its own. Answers the token of its text then, or null when it stays as it was. The caller holds the world's lock.
+ */
+export async function identifyReturnedLocked(
+  root: string,
+  path: string,
+  spentUid: string,
+): Promise<ByteToken | null> {
+  const { folderToType } = folderMapsOf(await listSchemaFolders(root));
+  const found = await inspectIdentityPath(root, path, folderToType);
+  if (found.kind !== "record") return null;
+  const prepared = await prepareIdentity(root, found.record, (bytes, kind, uid) =>
+    reidentifyBytes(bytes, kind, spentUid, uid),
+  );
+  if (prepared.status !== "ready" || !(await writeIdentities(root, [prepared.write]))) return null;
+  return prepared.write.proposedByteHash;
+}
+
+async function writeIdentities(root: string, writes: PreparedWrite[]): Promise<boolean> {
   const staging = await stagePreparedWrites(root, writes);
   if (!staging.ok) return false;
   // Each file is whole by itself. A record of them all would be one that no opening of this world may finish.

@@ -18,6 +18,7 @@ import {
   ordinaryPersistenceRefusalMessage,
   persistenceRouteOf,
   readLineageActivation,
+  worldOpenCompatibility,
 } from "../disk/lineage-fence.ts";
 import type { PersistenceRoute } from "../disk/lineage-fence.ts";
 import { oneFileAddressOfPath, oneFileObjectPath } from "../formats/one-file-address.ts";
@@ -69,8 +70,13 @@ function trackedInterruptionDetail(detail: string): string {
 
 /** The caller holds the world's lock, and acts on this one answer for the rest of its save. */
 export async function persistenceRouteLocked(root: string): Promise<PersistenceRoute> {
-  return persistenceRouteOf(await readLineageActivation(root));
+  const route = persistenceRouteOf(await readLineageActivation(root));
+  const canOpenAnyway = route.route === "refused" && (await worldOpenCompatibility(root)).ok;
+  return canOpenAnyway ? { ...route, message: `${route.message} ${OPEN_AGAIN}` } : route;
 }
+
+/** The world became like this while it was open: as it opens, the person is offered to go on. */
+const OPEN_AGAIN = "Open this world again, and Tavro offers a way to go on.";
 
 type TrackedRoute = Extract<PersistenceRoute, { route: "tracked" }>;
 type Refused = { ok: false; status: PersistenceStatus; error: string; member?: number };
@@ -87,15 +93,16 @@ async function openTrackedLocked(
   }
   const attestation = await tracked.attestIdentityMigrationLocked(root, claims);
   if (attestation.status === "refused") {
+    const isManifestLost = attestation.reason.startsWith("manifest-");
     return refused(
       "lineage-refused",
-      `This world keeps a revision history, and this change cannot be recorded in it: ${attestation.detail} Nothing was written.`,
+      `This world keeps a revision history, and this change cannot be recorded in it: ${attestation.detail} Nothing was written.${isManifestLost ? ` ${OPEN_AGAIN}` : ""}`,
     );
   }
   if (attestation.worldUid !== route.historyUid) {
     return refused(
       "lineage-refused",
-      "This world's revision history belongs to a different world identity than the one in its identity file, so Tavro will not add to it. Nothing was written.",
+      `This world's revision history belongs to a different world identity than the one in its identity file, so Tavro will not add to it. Nothing was written. ${OPEN_AGAIN}`,
     );
   }
   return { ok: true, tracked, attestation };
@@ -433,7 +440,7 @@ export type TrackedLoadRecovery =
 
 /** Run before the ordinary recovery of a world that is being opened. A blocked world stays closed. */
 export async function recoverTrackedWorldForLoad(root: string): Promise<TrackedLoadRecovery> {
-  const route = await persistenceRouteLocked(root);
+  const route = persistenceRouteOf(await readLineageActivation(root));
   if (route.route === "ordinary") return { kind: "not-tracked" };
   // Told now, and not by every save that follows.
   if (route.route === "refused") return { kind: "unusable", detail: route.message };

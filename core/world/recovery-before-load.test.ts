@@ -130,9 +130,9 @@ test("a person can go on without a save that cannot be finished, and what it had
   }
 });
 
-test("a save of a world whose history nobody may extend is not set aside", async () => {
+test("a save of a world whose history a newer version keeps is not set aside", async () => {
   await interruptedSave("a.md");
-  await keepHistory();
+  await keepHistory("lineage-activation.json", JSON.stringify({ minimum_reader: 99 }));
   const before = await readdir(root);
   expect(await setInterruptedSavesAside(root, () => root)).toMatchObject({ ok: false });
   expect(await readdir(root)).toEqual(before);

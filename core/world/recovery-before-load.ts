@@ -13,7 +13,7 @@ import {
 } from "../disk/recovery-records.ts";
 import { setLandingAside } from "../disk/set-landing-aside.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
-import { persistenceRouteOf, readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
+import { readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
 import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
 
 /** `tracked-only`: the tracked engine asks, and no record of another engine may be finished in its name. */
@@ -22,7 +22,9 @@ export type RecoveryAdmission = "ordinary-load" | "tracked-only";
 export type TrackedRecoveryOutcome =
   | { kind: "not-tracked" }
   | { kind: "recovered"; detail: string }
-  | { kind: "blocked"; detail: string };
+  | { kind: "blocked"; detail: string }
+  /** Nothing was interrupted, but no save could be recorded. `detail` is the whole sentence. */
+  | { kind: "unusable"; detail: string };
 
 export type ActivationRecoveryOutcome =
   | { kind: "none" }
@@ -39,7 +41,8 @@ export interface WorldLoadSteps {
   activationResume?: (root: string) => Promise<ActivationRecoveryOutcome>;
 }
 
-const ONE_TRACKED_RECORD: RecoveryRecordCounts = { ordinary: 0, legacy: 0, tracked: 1, unreadable: 0 };
+const NO_RECORD: RecoveryRecordCounts = { ordinary: 0, legacy: 0, tracked: 0, unreadable: 0 };
+const ONE_TRACKED_RECORD: RecoveryRecordCounts = { ...NO_RECORD, tracked: 1 };
 
 /**
  * The path is only a guard: what is recovered is always the core's own open world, so a request that comes
@@ -76,6 +79,10 @@ export async function recoverWorldForLoad(
       records: { ...ONE_TRACKED_RECORD },
       detail: `An interrupted change to this world's revision history could not be finished safely (${tracked.detail}). Nothing was changed. This needs attention before the world can be edited.`,
     };
+  }
+
+  if (tracked?.kind === "unusable") {
+    return { state: "recovery-required", records: { ...NO_RECORD }, detail: tracked.detail };
   }
 
   const outcome = await recoverWorldBeforeLoad(root);
@@ -177,8 +184,8 @@ export async function setInterruptedSavesAside(
     return { ok: false, reason: "This world is no longer the one Tavro has open." };
   }
   return withWorldTransaction(root, async () => {
-    const route = persistenceRouteOf(await readLineageActivation(root));
-    if (route.route === "refused") return { ok: false, reason: route.message };
+    const compatibility = await worldOpenCompatibility(root);
+    if (!compatibility.ok) return { ok: false, reason: compatibility.message };
     const keptFiles: string[] = [];
     for (const record of await listRecoveryIntentPaths(root)) {
       // A file that cannot be moved is as good a reason to go on without the save as one that somebody changed.
@@ -187,8 +194,8 @@ export async function setInterruptedSavesAside(
       keptFiles.push(...(await setLandingAside(root, record)));
     }
     signalIdentityFilesWritten(root, "interrupted saves were set aside");
-    if (route.route === "ordinary") return { ok: true, keptFiles };
-    const history = await currentTrackedPersistence()!.settleByHandLocked(root, route.historyUid);
+    if ((await readLineageActivation(root)).state === "not-activated") return { ok: true, keptFiles };
+    const history = await currentTrackedPersistence()!.settleByHandLocked(root);
     return history.ok ? { ok: true, keptFiles: [...keptFiles, ...history.keptFiles] } : history;
   });
 }

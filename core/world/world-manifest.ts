@@ -3,6 +3,7 @@
 // inside the world's transaction, which its caller holds.
 
 import { randomUUID } from "node:crypto";
+import { rm } from "node:fs/promises";
 import path from "node:path";
 
 import type { ManifestCreation, WorldManifest, WorldManifestLoad } from "../../common/world.ts";
@@ -106,19 +107,22 @@ export async function createManifest(root: string): Promise<ManifestCreation> {
 }
 
 /**
- * Gives a world back the identity that its history lies under, when its manifest is gone or damaged. A damaged one is kept
- * beside it. No history begins before every object has its identity, so that much is known of the level.
+ * Gives a world back the identity that its history lies under, when its manifest is gone, damaged or another world's. Such a
+ * one is kept beside it. No history begins before every object has its identity, so that much is known of the level.
  */
 export async function restoreManifest(
   root: string,
   worldUid: string,
 ): Promise<{ ok: true; kept: string | null } | { ok: false; reason: string }> {
   const load = await loadManifest(root);
-  if (load.state === "valid") return { ok: true, kept: null };
-  if (load.state === "read-error" || load.state === "unsupported-version") {
-    return { ok: false, reason: `This world's identity file cannot be used (${load.state}).` };
+  if (load.state === "valid" && load.manifest.world_uid === worldUid) return { ok: true, kept: null };
+  if (load.state === "unsupported-version") {
+    const reason = "A newer version of Tavro wrote this world's identity file. Update Tavro to continue.";
+    return { ok: false, reason };
   }
   const kept = await keepUnreadableAside(manifestPath(root));
+  // A link that leads out of the world would refuse the new one.
+  await rm(manifestPath(root), { force: true });
   const written = await writeManifest(root, {
     world_uid: worldUid,
     manifest_version: CURRENT_MANIFEST_VERSION,

@@ -20,8 +20,8 @@ export function DamagedSettingsBanner() {
         </Button>
       }
     >
-      Nothing can be saved in {inWords(files)}. {files.length === 1 ? "It is" : "They are"} damaged, or a
-      newer version of Tavro wrote {files.length === 1 ? "it" : "them"}.
+      Some settings of this world cannot be changed: {inWords(files)} {files.length === 1 ? "is" : "are"}{" "}
+      damaged, or a newer version of Tavro wrote {files.length === 1 ? "it" : "them"}.
     </SeverityNotice>
   );
 }

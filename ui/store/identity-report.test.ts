@@ -45,3 +45,33 @@ test("a refused file stops the rest, and what was done before it stays told", as
   expect(report().notices).toHaveLength(1);
   expect(reloads).toBe(1);
 });
+
+test("one answer gives each file that came back from git an identity of its own", async () => {
+  core.answer("identityReidentify", () => (() => Promise.resolve({ ok: true })) as never);
+  const clash = (name: string) => ({
+    kind: "bin-clash" as const,
+    fromUid: `uid of ${name}`,
+    livePath: `${name}.md`,
+    binPath: `${name}.md`,
+    sentence: "?",
+    button: "Yes",
+  });
+  report().setReport({
+    status: "resolved",
+    historyOn: true,
+    fixed: [],
+    asks: [
+      clash("a"),
+      { kind: "which-is-original", fromUid: "u", paths: ["c.md", "d.md"], sentence: "?" },
+      clash("b"),
+    ],
+    refused: [],
+    pausedSentence: "Paused.",
+  });
+  expect(await report().endBinClashes()).toBe(true);
+  expect(core.requestsOf("identityReidentify")).toEqual([
+    [{ path: "a.md", fromUid: "uid of a" }],
+    [{ path: "b.md", fromUid: "uid of b" }],
+  ]);
+  expect(reloads).toBe(1);
+});

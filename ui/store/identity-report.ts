@@ -4,7 +4,7 @@
  */
 import { create } from "zustand";
 
-import type { IdentityAsk, IdentityResolutionReport } from "../../common/identity.ts";
+import type { IdentityAsk, IdentityResolutionReport, ReidentifyRequest } from "../../common/identity.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { resetWithWorld } from "./world-reset.ts";
@@ -26,6 +26,8 @@ interface IdentityReportState {
   dismissAllNotices(): void;
   /** Gives each file a new identity, in order, until one is refused. Answers whether all of them have one. */
   answer(askKey: string, paths: readonly string[], fromUid: string): Promise<boolean>;
+  /** Answers all questions about files whose identity is in the Bin too. There is only one answer to them. */
+  endBinClashes(): Promise<boolean>;
   resetForWorld(): void;
 }
 
@@ -36,6 +38,9 @@ export function setWorldReload(reload: () => Promise<void>): void {
   reloadWorld = reload;
 }
 
+/** In place of a question's key, while they are answered together. */
+export const ALL_BIN_CLASHES = "all-bin-clashes";
+
 const NOTHING = { report: undefined, notices: [], busy: null, error: null };
 
 export const useIdentityReportStore = create<IdentityReportState>()((set, get) => {
@@ -45,6 +50,29 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
   const addNotices = (added: readonly string[]): void => {
     if (added.length > 0) set(({ notices }) => ({ notices: [...notices, ...added] }));
   };
+
+  async function reidentify(askKey: string, requests: readonly ReidentifyRequest[]): Promise<boolean> {
+    if (get().busy !== null || requests.length === 0) return false;
+    set({ busy: askKey, error: null });
+    const answeredIn = world;
+    let done = 0;
+    let error: string | null = null;
+    for (const request of requests) {
+      try {
+        const result = await bridge().identityReidentify(request);
+        if (!result.ok) error = result.detail;
+      } catch (failure) {
+        error = messageOf(failure);
+      }
+      if (world !== answeredIn) return false;
+      if (error !== null) break;
+      done += 1;
+      addNotices([`${request.path} now has an identity of its own.`]);
+    }
+    set({ busy: null, error });
+    if (done > 0) await reloadWorld();
+    return error === null;
+  }
 
   return {
     ...NOTHING,
@@ -62,28 +90,18 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
       set({ notices: [] });
     },
 
-    async answer(askKey, paths, fromUid) {
-      if (get().busy !== null || paths.length === 0) return false;
-      set({ busy: askKey, error: null });
-      const answeredIn = world;
-      let done = 0;
-      let error: string | null = null;
-      for (const path of paths) {
-        try {
-          const result = await bridge().identityReidentify({ path, fromUid });
-          if (!result.ok) error = result.detail;
-        } catch (failure) {
-          error = messageOf(failure);
-        }
-        if (world !== answeredIn) return false;
-        if (error !== null) break;
-        done += 1;
-        addNotices([`${path} now has an identity of its own.`]);
-      }
-      set({ busy: null, error });
-      if (done > 0) await reloadWorld();
-      return error === null;
-    },
+    answer: (askKey, paths, fromUid) =>
+      reidentify(
+        askKey,
+        paths.map((path) => ({ path, fromUid })),
+      ),
+    endBinClashes: () =>
+      reidentify(
+        ALL_BIN_CLASHES,
+        (get().report?.asks ?? []).flatMap((ask) =>
+          ask.kind === "bin-clash" ? [{ path: ask.livePath, fromUid: ask.fromUid }] : [],
+        ),
+      ),
 
     resetForWorld() {
       world += 1;

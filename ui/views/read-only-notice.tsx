@@ -6,8 +6,8 @@ export function ReadOnlyNotice({ what, file }: { what: string; file: string }) {
     <SeverityNotice severity="warn">
       Tavro does not understand everything that the file of this world’s {what} holds, so nothing can be
       changed here. It may be damaged, or a newer version of Tavro wrote it. Mend{" "}
-      <code className="hvk-code">{file}</code> in a text editor, or move it out of the world’s folder to begin
-      anew.
+      <code className="hvk-code">{file}</code> in a text editor, or choose “Begin anew” at the top of this
+      page.
     </SeverityNotice>
   );
 }

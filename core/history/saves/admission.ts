@@ -13,6 +13,7 @@ import { planCrossFamilyLocked, plannedWrites } from "../../entries/cross-family
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { type AttestationRefusal, isIssuedAttestation } from "../../identity/identity-attestation.ts";
 import type { CrossFamilyPlan, MemberOf, PlannedCrossFamilyMember } from "../../saving/cross-family-types.ts";
+import { causeOfRefusal } from "../../saving/refusal-cause.ts";
 import { ADOPT_CURRENT, type IdentityAttestation } from "../../saving/tracked-persistence.ts";
 import {
   describeOccupancyConflict,
@@ -50,6 +51,8 @@ import {
   trackRename,
 } from "./object-facts.ts";
 import {
+  DAMAGED_JOURNAL,
+  INTERRUPTED_CHANGE,
   type MemberFacts,
   NO_ENTITY_REVISION,
   refusal,
@@ -89,7 +92,10 @@ export async function admitIntent(
   if ("status" in history) return history;
 
   const planning = await planCrossFamilyLocked(root, intent, typeToFolder);
-  if (!planning.ok) return refusal(planning.status, planning.error, planning.member);
+  if (!planning.ok) {
+    const { status, error, member } = planning;
+    return { ...refusal(status, error, member), cause: causeOfRefusal(planning) };
+  }
   const { members } = planning.plan;
   const facts = await factsOfMembers(root, intent, members, history, folderToType);
   if ("status" in facts) return facts;
@@ -188,16 +194,10 @@ async function settledHistory(root: string, worldUid: string): Promise<SettledHi
   try {
     const journal = await readJournal(root, worldUid);
     if (!isTrustedJournal(journal)) {
-      return refusal(
-        "lineage-unhealthy",
-        "the change journal has a corrupt tail, an invalid suffix or recorded problems; recovery is explicit, never automatic",
-      );
+      return refusal("lineage-unhealthy", DAMAGED_JOURNAL);
     }
     if (openSetsOf(journal).length > 0) {
-      return refusal(
-        "interrupted-change",
-        "a ChangeSet is still OPEN from an interrupted transaction; recoverInterruptedTrackedCrossFamily resolves it explicitly",
-      );
+      return refusal("interrupted-change", INTERRUPTED_CHANGE);
     }
     return { journal, state: await currentTrackedState(root, worldUid, journal) };
   } catch (error) {

@@ -25,6 +25,7 @@ import type {
 } from "../../saving/cross-family-types.ts";
 import { assessWriterRepresentability } from "../../singletons/writer-representability.ts";
 import type { LifecyclePlan } from "../../saving/lifecycle-plans.ts";
+import { ChangedOutside } from "../../saving/refusal-cause.ts";
 import type { OccupancyTarget } from "../../world/occupancy/identity-occupancy.ts";
 import type { Absent, EntityRevision, ObjectRef } from "../change-set-contract.ts";
 import type { Baseline } from "../journal/revision-catch-up.ts";
@@ -218,9 +219,9 @@ export async function relabelFacts(
   if (!place) return refusal("invalid-intent", `${path} is not a one-file object`, index);
   const current = await textStillAt(root, path, currentByteHash, index);
   if (typeof current !== "string") return current;
-  // The commit proves the file's bytes against the token of its text, and would leave the set open for good.
+  // No set could say what a file holds that is not UTF-8 text. With its own identity it is as new to history as before.
   if (planned.writes.some((write) => write.proposedByteHash !== proposedByteHash)) {
-    return refusal("unpreparable", `${path} is not UTF-8 text. Nothing was changed.`, index);
+    return { drafts: [], entityRevision: null };
   }
   const loss = place.kind === "entry" ? null : lossInSaving(current, place.kind);
   if (loss !== null) return refusal("content-not-representable", `${path}: ${loss}`, index);
@@ -278,15 +279,9 @@ export async function trackLifecycle(
       index,
     );
   }
-  if (!isValidObjectUid(objectUid)) {
-    // It left before the world had identities, and history knows nothing of it.
-    if (action === "restore" || action === "purge") return { drafts: [], entityRevision: null };
-    return refusal(
-      "collaboration-ineligible",
-      `${path}: the object has no valid object_uid, so it cannot be a revision target; identity is never minted by a removal`,
-      index,
-    );
-  }
+  // History can say nothing of what has no identity, such as a file whose head is damaged, nor of what is no text. Such a
+  // file comes and goes beside it.
+  if (!isValidObjectUid(objectUid) || !isText(plan)) return { drafts: [], entityRevision: null };
   const place = plan.address ?? { kind: "entry" as const, type: plan.entryType, id: plan.entryId };
   const target = objectTarget(place, objectUid);
   const gone = getEntityRevision(context.state, target)?.tombstone;
@@ -313,6 +308,14 @@ export async function trackLifecycle(
   const removed = action === "purge" ? contentHash : plan.activeBefore;
   const paths = action === "delete" ? [path] : action === "trash" ? [path, keptPath()] : [keptPath()];
   return { ...facts, drafts: [removalDraft(action, target, counter, removed, paths)] };
+}
+
+/** Only then do the raw bytes, by which the Bin moves a file, have the token of its text. */
+function isText({ writes, contentHash }: LifecyclePlan): boolean {
+  const hashes = writes.flatMap(({ rawBytes, opaqueSource, currentByteHash, proposedByteHash }) =>
+    rawBytes || opaqueSource !== undefined ? [currentByteHash, proposedByteHash] : [],
+  );
+  return hashes.every((hash) => hash === ABSENT || hash === contentHash);
 }
 
 function removalDraft(
@@ -368,8 +371,8 @@ async function trashedParent(
   const known = getEntityRevision(state, target);
   if (known?.tombstone === "trash" && known.byteHash === contentHash) return { counter: known.counter };
   const refused = known
-    ? refusal(
-        "external-disk-change",
+    ? refusalOfOutsideChange(
+        path,
         `${path}: the tracked revision is ${known.tombstone ?? "live"} over ${known.byteHash}, not the trashed content this ${action} preserves; nothing was written`,
         index,
       )
@@ -412,18 +415,26 @@ function changedOutside(
 ): TrackedSaveRefusal | null {
   if (!known || (!known.tombstone && known.byteHash === token)) return null;
   const refuse = (what: string) =>
-    refusal("external-disk-change", `${what}; nothing was written and nothing re-baselined`, index);
+    refusalOfOutsideChange(path, `${what}; nothing was written and nothing re-baselined`, index);
   if (known.tombstone) {
     const refused = refuse(
       `${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`,
     );
-    if (known.tombstone !== "trash") return refused;
+    if (known.tombstone !== "trash") {
+      return target.target_class === "object"
+        ? { ...refused, spent: { path, objectUid: target.object_uid } }
+        : refused;
+    }
     return { ...refused, outside: [{ draft: returnDraft(target, known, token, contentNow(), path) }] };
   }
   return {
     ...refuse(`${path}: the bytes on disk are not the bytes its tracked revision describes`),
     outside: [{ draft: contentDraft(target, known.counter, known.byteHash, token, contentNow(), [path]) }],
   };
+}
+
+function refusalOfOutsideChange(path: string, detail: string, index: number): TrackedSaveRefusal {
+  return { ...refusal("external-disk-change", detail, index), cause: new ChangedOutside(path) };
 }
 
 /**

@@ -11,9 +11,11 @@ import type { SetAside } from "../../../common/world.ts";
 import { withAssetManifestLock } from "../../disk/asset-manifest-lock.ts";
 import { signalIdentityFilesWritten } from "../../disk/identity-write-signal.ts";
 import { NEWER_HISTORY_FORMAT_MESSAGE } from "../../disk/lineage-fence.ts";
+import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { recoverWorldBeforeLoad } from "../../world/recovery-before-load.ts";
 import { restoreManifest } from "../../world/world-manifest.ts";
+import { mendHistoryFoldersLocked } from "../activation/mend-history-folders.ts";
 import type { JournalOperationRecord } from "../change-set-contract.ts";
 import {
   abandonChangeSet,
@@ -26,6 +28,7 @@ import {
 } from "../journal/change-journal.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
 import { rebuildRevisionState } from "../journal/revision-catch-up.ts";
+import { revisionStatePath } from "../journal/revision-state.ts";
 import { RevisionStateError } from "../journal/revision-state-error.ts";
 import {
   createAssetJudge,
@@ -54,28 +57,37 @@ type OpenSet = { status: "third-state"; changesetUid: string; detail: string };
 export type TrackedRecoveryResult = { status: "nothing-to-recover" } | SettledSet | OpenSet | Obstacle;
 
 /** Takes the world's lock itself. */
-export function recoverInterruptedTrackedCrossFamily(root: string): Promise<TrackedRecoveryResult> {
+export function recoverInterruptedTrackedCrossFamily(
+  root: string,
+  historyUid: string,
+): Promise<TrackedRecoveryResult> {
   signalIdentityFilesWritten(root, "tracked recovery ran");
   return provingFramesOnce(root, async () => {
     // Asked before the landing is finished too: no file may change whose change the journal could not take.
-    const first = await withWorldTransaction(root, () => findOpenSet(root));
+    const first = await withWorldTransaction(root, () => findOpenSet(root, historyUid));
     if ("status" in first) return first;
     const { state } = await recoverWorldBeforeLoad(root, "tracked-only");
     if (state === "blocked" || state === "unknown") {
       const detail = `the canonical landing could not be finished (${state}); the set stays OPEN until it can`;
       return { status: "canonical-recovery-blocked", detail };
     }
-    return withWorldTransaction(root, () => withAssetManifestLock(root, () => settleLocked(root)));
+    return withWorldTransaction(root, () =>
+      withAssetManifestLock(root, () => settleLocked(root, historyUid)),
+    );
   });
 }
 
 async function findOpenSet(
   root: string,
+  historyUid: string,
 ): Promise<{ worldUid: string; set: JournalSet | undefined } | Obstacle> {
   const lineage = await worldLineage(root);
   if (!lineage.ok)
     return { status: "collaboration-ineligible", detail: "the world has no trustworthy manifest" };
   const { worldUid } = lineage;
+  if (worldUid !== historyUid) {
+    return { status: "collaboration-ineligible", detail: "its identity file is another world's" };
+  }
   try {
     const journal = await readJournal(root, worldUid);
     if (!isTrustedJournal(journal)) return unhealthy("the change journal is not healthy");
@@ -94,8 +106,8 @@ function unhealthy(detail: string): Obstacle {
   return { status: "lineage-unhealthy", detail };
 }
 
-async function settleLocked(root: string): Promise<TrackedRecoveryResult> {
-  const found = await findOpenSet(root);
+async function settleLocked(root: string, historyUid: string): Promise<TrackedRecoveryResult> {
+  const found = await findOpenSet(root, historyUid);
   if ("status" in found) return found;
   const { worldUid, set } = found;
   const result: TrackedRecoveryResult = set
@@ -110,10 +122,24 @@ async function settleLocked(root: string): Promise<TrackedRecoveryResult> {
     if (error instanceof RevisionStateError && error.kind !== "unsupported-format-version") {
       return unhealthy(error.kind === "index-ahead-of-journal" ? HISTORY_IS_OLDER : error.message);
     }
+    const { code, path } = error as NodeJS.ErrnoException;
+    // As after a backup was brought back by another user of this computer.
+    if (code === "EISDIR" || path === revisionStatePath(root, worldUid)) return unhealthy(messageOf(error));
     // A disk that refuses, or a newer version's file, stops saving, not reading.
     console.warn("[devadidov] the revision state could not catch up with the journal:", error);
     return result;
   }
+}
+
+/**
+ * For a save that meets a set which an earlier one could not end, as on a full disk. Answers whether it may be tried again.
+ * The caller holds the world's lock and then the asset manifest's.
+ */
+export async function settleOpenSetLocked(root: string): Promise<boolean> {
+  const lineage = await worldLineage(root);
+  if (!lineage.ok || (await unresolvedRecoveryState(root)).state !== "none") return false;
+  const { status } = await settleLocked(root, lineage.worldUid);
+  return status === "committed" || status === "abandoned";
 }
 
 async function settleSetLocked(
@@ -142,8 +168,10 @@ async function settleSetLocked(
  * holds together, and the rest is kept beside it; what the files hold beyond it counts as another program's change. The
  * caller holds the world's lock, and has left no landing unfinished.
  */
-export async function settleByHandLocked(root: string, worldUid: string): Promise<SetAside> {
+export async function settleByHandLocked(root: string): Promise<SetAside> {
   const refused = (reason: string): SetAside => ({ ok: false, reason });
+  const { worldUid, kept: otherHistories } = await mendHistoryFoldersLocked(root);
+  if (worldUid === null) return { ok: true, keptFiles: [] };
   const identity = await restoreManifest(root, worldUid);
   if (!identity.ok) return refused(identity.reason);
   const { problems } = await readJournal(root, worldUid);
@@ -164,7 +192,7 @@ export async function settleByHandLocked(root: string, worldUid: string): Promis
     if (error.kind === "unsupported-format-version") return refused(NEWER_HISTORY_FORMAT_MESSAGE);
     await rebuildRevisionState(root, worldUid);
   }
-  const keptFiles = [identity.kept, kept].flatMap((file) => file ?? []);
+  const keptFiles = [otherHistories, identity.kept, kept].flatMap((file) => file ?? []);
   return { ok: true, keptFiles: keptFiles.map((file) => relative(root, file).split(sep).join("/")) };
 }
 

@@ -35,12 +35,21 @@ export interface TrackedSaveRefusal {
   detail: string;
   /** Its index in the intent. */
   member?: number;
+  /** The error behind it, which stays in the core. */
+  cause?: unknown;
   /** For `revision-stale`: the base that was named, and the revision that was found. */
   expected?: MemberBase;
   actual?: MemberBase;
   /** Where that is all that is wrong: what history has missed (outside-changes.ts). */
   outside?: readonly OutsideChange[];
+  /** The file at fault is back under this identity, whose object was deleted for good. */
+  spent?: { path: string; objectUid: string };
 }
+
+export const INTERRUPTED_CHANGE =
+  "an earlier change was interrupted, and has to be settled first; open the world again";
+
+export const DAMAGED_JOURNAL = "a part of that history is damaged; open the world again to go on";
 
 export function refusal(
   status: TrackedSaveRefusal["status"],

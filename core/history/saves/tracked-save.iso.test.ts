@@ -130,6 +130,19 @@ test("a settings file that another program removed is made again, and goes on fr
   });
 });
 
+test("a world that git took back to before its identities is saved in as before", async () => {
+  const world = await trackedWorld();
+  const manifest = await world.read("_world/world.yaml");
+  await writeFile(
+    join(world.root, "_world/world.yaml"),
+    manifest.replace(/identity_migration: \d/, "identity_migration: 0"),
+  );
+  await writeFile(join(world.root, "places/pond.md"), place("pond"));
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
+  expect(await world.read("_world/world.yaml")).toBe(manifest);
+  expect(await world.save(await world.writing("pond", "New."))).toMatchObject({ status: "saved" });
+});
+
 test("notes that another program added get an identity, and stop no save; nor does what it damaged", async () => {
   const world = await trackedWorld();
   await writeFile(join(world.root, "places/bob.md"), "---\nname: Bob: the builder\n---\n");
@@ -501,6 +514,21 @@ test("a copied file gets its own identity as a recorded change, and saving goes 
   });
 });
 
+test("a copied file that is not UTF-8 gets its own identity too, and keeps every other byte", async () => {
+  const world = await trackedWorld();
+  const file = (id: string) => join(world.root, `places/${id}.md`);
+  await appendFile(file("mill"), Buffer.from("caf\xe9", "latin1"));
+  expect(await world.save(await world.writing("pond", "New."))).toMatchObject({ status: "saved" });
+  await copyFile(file("mill"), file("copy"));
+  const fromUid = /object_uid: "?([0-9a-f-]+)/.exec(await world.read("places/mill.md"))![1]!;
+  expect(await reidentifyByUser(world.root, { path: "places/copy.md", fromUid }, world.maps)).toMatchObject({
+    ok: true,
+  });
+  const [mill, copy] = await Promise.all(["mill", "copy"].map((id) => readFile(file(id), "latin1")));
+  expect(copy!.replace(/object_uid: .*/, `object_uid: ${fromUid}`)).toBe(mill);
+  expect(await world.save(await world.writing("pond", "Again."))).toMatchObject({ status: "saved" });
+});
+
 test("an earlier version from git comes back as a recorded change", async () => {
   const world = await trackedWorld();
   const git = (...args: string[]) =>
@@ -544,15 +572,15 @@ test("a save whose revision state could not be written has landed, and the next 
   });
 });
 
-test("an open set stops every save until the next opening has committed it", async () => {
+test("a set that a full disk left open is settled by the next save, or as the world opens", async () => {
   const world = await trackedWorld();
   await leaveSetOpen(world);
-  expect(await world.save(await world.writing("mill", "More."))).toMatchObject({
-    error: expect.stringContaining("still OPEN"),
-  });
-  await expect(upsertVariable(world.root, tide)).rejects.toThrow("still OPEN");
+  expect(await upsertVariable(world.root, tide)).toMatchObject([tide]);
+  await leaveSetOpen(world);
+  expect(await world.save(await world.writing("pond", "More."))).toMatchObject({ status: "saved" });
+  await leaveSetOpen(world);
   expect(await recoverTrackedWorldForLoad(world.root)).toEqual({ kind: "recovered", detail: "committed" });
-  expect(await world.save(await world.writing("mill", "More."))).toMatchObject({ status: "saved" });
+  expect(new Set(await world.states())).toEqual(new Set(["committed"]));
 });
 
 /** The journal as it was before its latest set, as a backup or a slow sync would bring it. */
@@ -591,6 +619,14 @@ test.each<[string, string, (world: World) => Promise<unknown>]>([
     },
   ],
   ["a lost identity", "no trustworthy manifest", ({ root }) => rm(join(root, "_world/world.yaml"))],
+  [
+    "another world's identity",
+    "another world's",
+    async ({ root, worldUid, read }) => {
+      const other = (await read("_world/world.yaml")).replace(worldUid, randomUUID());
+      await writeFile(join(root, "_world/world.yaml"), other);
+    },
+  ],
 ])(
   "%s keeps the world closed and unchanged, until its owner goes on without it",
   async (_what, words, damage) => {
@@ -667,6 +703,24 @@ test.each([
   expect(lost < 3 || (await bringBack()).ok).toBe(true);
   expect(await save(await writing("pond", "Again."))).toMatchObject({ status: "saved" });
   expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
+});
+
+test("what a backup brings back after it was deleted for good is saved under an identity of its own", async () => {
+  const world = await trackedWorld();
+  const paths = ["places/mill.md", "places/pond.md"];
+  const backup = await Promise.all(paths.map(world.read));
+  for (const id of ["mill", "pond"]) {
+    const removal = { ...(await trashing(world, id)), action: "delete" } as CrossFamilyMember;
+    expect(await world.save(removal)).toMatchObject({ ok: true });
+  }
+  await rm(join(world.root, ".trash"), { recursive: true });
+  for (const [index, path] of paths.entries()) await writeFile(join(world.root, path), backup[index]!);
+
+  const saved = await world.save(await world.writing("mill", "Again."), await trashing(world, "pond"));
+  expect(saved).toMatchObject({ status: "saved" });
+  const [, spent] = /object_uid: (\S+)/.exec(backup[0]!)!;
+  expect(await world.read("places/mill.md")).toMatch(/object_uid: [-0-9a-f]{36}\n---\nAgain\./);
+  expect(await world.read("places/mill.md")).not.toContain(spent);
 });
 
 test("a file that is written over between its landing and its proof is not committed", async () => {

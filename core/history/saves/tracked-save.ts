@@ -95,8 +95,7 @@ async function land(
   if (landing.outcome !== "landed") {
     const withdrawn = await provenWithdrawal(root, writes, landing);
     if (!withdrawn) {
-      const detail = `${landing.message}. The ChangeSet stays OPEN and the canonical recovery record is kept; recoverInterruptedTrackedCrossFamily finishes the landing and then commits or abandons the set from what disk holds`;
-      return { status: "interrupted-write", changesetUid, detail };
+      return { status: "interrupted-write", changesetUid, detail: landing.message };
     }
     const reason = `nothing was published (${landing.outcome}); every member is attested at its parent bytes`;
     if (isRecorded) await abandonChangeSet(root, worldUid, changesetUid, reason);

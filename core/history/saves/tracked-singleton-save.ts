@@ -36,7 +36,13 @@ import { currentHashOf, UNREADABLE } from "./disk-judges.ts";
 import { contentDraft } from "./object-facts.ts";
 import { attestRecordedOperations, claimOf } from "./recorded-operations-check.ts";
 import { type RevisionContent, singletonContent, trackedSingletonTarget } from "./revision-targets.ts";
-import { type OutsideChange, refusal, type TrackedSaveRefusal } from "./tracked-save-types.ts";
+import {
+  DAMAGED_JOURNAL,
+  INTERRUPTED_CHANGE,
+  type OutsideChange,
+  refusal,
+  type TrackedSaveRefusal,
+} from "./tracked-save-types.ts";
 import { currentTrackedState, worldLineage } from "./tracked-state.ts";
 
 /** Both must still hold: a file that went from A to B and back has its old bytes, but not its old revision. */
@@ -65,8 +71,7 @@ export type TrackedSingletonResult =
   | { status: "saved-sidecar-lagging"; changesetUid: string; relativePath: string; detail: string }
   | { status: "interrupted-write"; changesetUid: string; relativePath: string; detail: string }
   | { status: "automatic-writer-not-routable"; detail: string }
-  /** `cause` is the family's own error, and stays in the core. */
-  | (TrackedSaveRefusal & { cause?: unknown });
+  | TrackedSaveRefusal;
 
 // ---- The base ----------------------------------------------------------------------------------------------
 
@@ -83,10 +88,7 @@ export function readTrackedSingletonBase(
     try {
       const journal = await readJournal(root, lineage.worldUid);
       if (openSetsOf(journal).length > 0) {
-        return refused(
-          "interrupted-change",
-          "a ChangeSet is still OPEN from an interrupted save; resolve it (recoverInterruptedTrackedSingleton) before reading a base to edit from",
-        );
+        return refused("interrupted-change", INTERRUPTED_CHANGE);
       }
       state = await currentTrackedState(root, lineage.worldUid, journal);
     } catch (error) {
@@ -194,16 +196,10 @@ export async function settledState(root: string): Promise<RevisionState | Tracke
   try {
     const journal = await readJournal(root, lineage.worldUid);
     if (!isTrustedJournal(journal)) {
-      return refusal(
-        "lineage-unhealthy",
-        "the change journal has a corrupt tail, an invalid suffix or recorded problems; recovery is an explicit operation, never automatic",
-      );
+      return refusal("lineage-unhealthy", DAMAGED_JOURNAL);
     }
     if (openSetsOf(journal).length > 0) {
-      return refusal(
-        "interrupted-change",
-        "a previous authoring transaction was interrupted and its ChangeSet is still OPEN. Tracked authoring is blocked until it is resolved explicitly (recoverInterruptedTrackedSingleton for a singleton set)",
-      );
+      return refusal("interrupted-change", INTERRUPTED_CHANGE);
     }
     return await currentTrackedState(root, lineage.worldUid, journal);
   } catch (error) {
@@ -364,6 +360,5 @@ async function publish(
     const detail = `${relativePath}: ${why}. The file is attested unchanged and the ChangeSet was abandoned; lineage did not advance`;
     return refusal("write-failed", detail);
   }
-  const detail = `${why}. The ChangeSet remains OPEN; recoverInterruptedTrackedSingleton resolves it from what disk holds`;
-  return { status: "interrupted-write", changesetUid, relativePath, detail };
+  return { status: "interrupted-write", changesetUid, relativePath, detail: why };
 }

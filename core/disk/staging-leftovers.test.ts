@@ -1,0 +1,34 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+
+import { expect, onTestFinished, test } from "vitest";
+
+import { formerFilePathFor, stagedTempPathFor } from "./staged-temp-names.ts";
+import { removeStagingLeftovers } from "./staging-leftovers.ts";
+
+test("what a killed save had staged goes an hour later, and what another program wrote meanwhile stays", async () => {
+  const root = await mkdtemp(path.join(tmpdir(), "staged-"));
+  onTestFinished(() => rm(root, { recursive: true, force: true }));
+  await mkdir(path.join(root, "places"));
+  const [mill, pond] = ["mill.md", "pond.md"].map((name) => path.join(root, "places", name)) as [
+    string,
+    string,
+  ];
+  for (const [file, text] of [
+    [mill, "new"],
+    [stagedTempPathFor(mill), "unsaved"],
+    [formerFilePathFor(stagedTempPathFor(mill)), "new"],
+    [pond, "new"],
+    [formerFilePathFor(stagedTempPathFor(pond)), "edited there"],
+  ] as const) {
+    await writeFile(file, text);
+  }
+  await removeStagingLeftovers(root);
+  expect(await readdir(path.join(root, "places"))).toHaveLength(5);
+
+  await removeStagingLeftovers(root, Date.now() + 2 * 60 * 60 * 1000);
+  const left = (await readdir(path.join(root, "places"))).toSorted();
+  expect(left).toEqual(["mill.md", "pond.md", expect.stringContaining("pond.md.other-version")]);
+  expect(await readFile(path.join(root, "places", left[2]!), "utf8")).toBe("edited there");
+});
