@@ -62,6 +62,7 @@ export default defineConfig({
         test: {
           name: "window",
           include: inWindow,
+          setupFiles: ["test/only-tavro.ts"],
           expect: { poll: { timeout: 60_000 } },
           exclude: never,
           maxWorkers: 3,

@@ -8,19 +8,15 @@ import { worldOnDisk } from "./world-on-disk.ts";
 
 const members = Object.entries(bridgeCalls);
 
-/** Members that the core answers and no screen asks, by the reason. */
+/** A list that can be saved: the screens read it together with its token, in the manner that all such lists share. */
+const isSavedList = (name: string) =>
+  name.endsWith("List") && Object.hasOwn(bridgeCalls, name.replace(/List$/, "Save"));
+
+/** What else the core answers and no screen asks, by the reason. */
 const WITHOUT_SCREEN = {
   "the screens read these together with their tokens, to save over them": [
     "calendarsConfigGetActive",
-    "calendarsList",
-    "crossrefIgnoresList",
-    "loreReviewIgnoresList",
-    "namingIgnoresList",
-    "relationshipsList",
-    "ruleIntegrityIgnoresList",
     "schemasListAll",
-    "simPresetsList",
-    "variablesList",
   ],
   "the screens do the same through another member": [
     "accountGetAccount",
@@ -55,6 +51,18 @@ const WITHOUT_SCREEN = {
   "nothing makes a game joinable, so an invitation could only be refused": ["discordInviteFriend"],
 };
 
+test("every family is offered whole: none is left out, and none takes a name of another's", async () => {
+  const names = readdirSync("common/bridge").flatMap((file) => /^([\w-]+)\.ts$/.exec(file)?.[1] ?? []);
+  const modules: object[] = await Promise.all(names.map((name) => import(`../common/bridge/${name}.ts`)));
+  const families = modules
+    .flatMap((module) => Object.entries(module))
+    .flatMap(([name, family]) => (name.endsWith("Calls") ? Object.entries(family as object) : []));
+  const offered = new Map<string, unknown>(members);
+  const lost = families.filter(([name, member]) => offered.get(name) !== member);
+  expect(families.length).toBeGreaterThan(members.length);
+  expect(lost.map(([name]) => name)).toEqual([]);
+});
+
 test("the core takes every message that the page can send", async () => {
   await using home = await worldOnDisk({});
   await using core = await startWindowlessCore(home);
@@ -73,7 +81,7 @@ test("every member of the bridge is used by the page, or is known not to be", ()
   expect(
     members
       .map(([name]) => name)
-      .filter((name) => !words.has(name))
+      .filter((name) => !words.has(name) && !isSavedList(name))
       .toSorted(),
   ).toEqual(Object.values(WITHOUT_SCREEN).flat().toSorted());
 });

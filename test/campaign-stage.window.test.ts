@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 
 import type { Campaign } from "../ui/campaign/store/campaign-record.ts";
 import { CAMPAIGN_FILE, campaignOf, filesOf, playerOf } from "./hosted-campaign.ts";
-import { launchTavro } from "./launch-tavro.ts";
+import { launchTavro, resizeWindow } from "./launch-tavro.ts";
 import { campaignStandIn } from "./services/campaign.ts";
 import { startStandIns } from "./services/frame/stand-ins.ts";
 import { signInWindow } from "./signed-in.ts";
@@ -79,7 +79,7 @@ test("a map and a Scene are built by mouse and keys, and the table gets only wha
   await using home = await worldOnDisk(filesOf(campaignOf([], { players: [playerOf("ruth")] })));
   await using tavro = await launchTavro({ dataFolder: home.dataFolder, env: standIns.env });
   const { page } = tavro;
-  await page.setViewportSize({ width: 1440, height: 900 });
+  await resizeWindow(page, { width: 1440, height: 900 });
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
   const saved = async () => (JSON.parse(await home.read(CAMPAIGN_FILE)) as { campaign: Campaign }).campaign;
   await signInWindow(page);
@@ -126,6 +126,8 @@ test("a map and a Scene are built by mouse and keys, and the table gets only wha
   await drag([3, 3]);
   await drag([12, 12]);
   await button("Select").click();
+  // Selected text covers the board too, and must not be dragged in place of the token.
+  await board.press("Control+A");
   await drag([12, 12], [5, 2]);
   await soon(said).toBe("Moved The mud eel to F3.");
   await page.getByRole("checkbox", { name: "Visible where the fog is lifted" }).check();

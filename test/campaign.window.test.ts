@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 
-import { launchTavro } from "./launch-tavro.ts";
+import { launchTavro, resizeWindow } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
 const entry = (id: string, name: string, number: number, rest = "", body = "") =>
@@ -71,7 +71,7 @@ test("an evening at a real table is prepared, played, found again after a restar
   {
     await using tavro = await launchTavro(options);
     const { page } = tavro;
-    await page.setViewportSize({ width: 1440, height: 900 });
+    await resizeWindow(page, { width: 1440, height: 900 });
     const { box, press, goTo, see, enter, pick } = hands(page);
     await page.getByRole("button", { name: /^Play/ }).click();
     await page.getByRole("link", { name: "Campaigns" }).click();
@@ -161,7 +161,7 @@ test("an evening at a real table is prepared, played, found again after a restar
 
   await using tavro = await launchTavro(options);
   const { page } = tavro;
-  await page.setViewportSize({ width: 1440, height: 900 });
+  await resizeWindow(page, { width: 1440, height: 900 });
   const { press, goTo, see, enter, fromMenu } = hands(page);
   await page.evaluate(() => void (location.hash = "#/campaign"));
   await press("The Eleven Days");

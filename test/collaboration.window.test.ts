@@ -1,10 +1,10 @@
-import { chmod, cp, mkdir, readdir, writeFile } from "node:fs/promises";
-import { delimiter, join } from "node:path";
+import { cp, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 
-import { launchTavro, startCore } from "./launch-tavro.ts";
+import { chooseIn, launchTavro, startCore } from "./launch-tavro.ts";
 import { accountStandIn } from "./services/account.ts";
 import { proposalsStandIn } from "./services/collaboration-proposals.ts";
 import { collaborationStandIn } from "./services/collaboration.ts";
@@ -35,16 +35,6 @@ async function openRoom(page: Page): Promise<void> {
   await page.getByRole("link", { name: "Vodeziz’ Eviz" }).click();
 }
 
-/** Stands in for the system's file picker, and always picks one picture. */
-async function pickerOfOnePicture({ folder }: WorldOnDisk): Promise<string> {
-  const programs = join(folder, "programs");
-  await mkdir(programs);
-  await writeFile(join(folder, "bell.png"), Buffer.from(PICTURE, "base64"));
-  await writeFile(join(programs, "zenity"), `#!/bin/sh\necho '${join(folder, "bell.png")}'\n`);
-  await chmod(join(programs, "zenity"), 0o755);
-  return `${programs}${delimiter}${process.env["PATH"]}`;
-}
-
 /** The driver's own switch would also cut the page off from its core. */
 function tellNetwork(page: Page, state: "online" | "offline"): Promise<unknown> {
   return page.evaluate(
@@ -71,9 +61,9 @@ test("two people share a world, from the first invitation until it is closed", a
   const delivered = await standIns.use(proposalsStandIn);
   await using adasHome = await worldOnDisk(FILES);
   await using bramsHome = await worldOnDisk({});
-  const optionsFor = ({ dataFolder, folder }: WorldOnDisk, env = {}) => ({
+  const optionsFor = ({ dataFolder, folder }: WorldOnDisk) => ({
     dataFolder,
-    env: { ...standIns.env, TAVRO_TEST_KEYRING: join(folder, "keyring"), ...env },
+    env: { ...standIns.env, TAVRO_TEST_KEYRING: join(folder, "keyring") },
   });
   const sitDown = async (page: Page, person: { email: string; password: string }) => {
     await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));
@@ -98,7 +88,7 @@ test("two people share a world, from the first invitation until it is closed", a
 
   // Bram is given a copy and the link.
   await cp(adasHome.world, bramsHome.world, { recursive: true });
-  const bramsOptions = optionsFor(bramsHome, { PATH: await pickerOfOnePicture(bramsHome) });
+  const bramsOptions = optionsFor(bramsHome);
   await using bramsTavro = await launchTavro(bramsOptions);
   const bram = bramsTavro.page;
   await sitDown(bram, PEOPLE.bram);
@@ -122,7 +112,9 @@ test("two people share a world, from the first invitation until it is closed", a
   await press(bram, "New entry…");
   await field(bram.getByRole("dialog"), "Name").fill("Old Keel");
   await press(bram, "Add to the proposal");
+  await writeFile(join(bramsHome.folder, "bell.png"), Buffer.from(PICTURE, "base64"));
   await press(bram, "Attach a picture…");
+  await chooseIn(bram, bramsHome.folder, "bell.png");
   await bram.getByRole("button", { name: /bell\.png/ }).waitFor();
   await send(bram, "Somebody to mind the ford");
   await bram

@@ -48,3 +48,25 @@ test("a vault comes in, and overwrites only the entry that the person chose", as
   expect(await home.read("characters/ida.md")).toMatch(/pronouns: she[^]*Theirs\./);
   expect(await home.read("places/port.md")).toContain("Home of [[odo|odo]]. [[port-2]] [[port-2]] [[bell]]");
 });
+
+test("an import is not cut short without a word, and the next start says how far it came", async () => {
+  await using home = await worldOnDisk({ "characters/odo.md": "---\nid: odo\nname: Odo\n---\n" });
+  const notes = Array.from({ length: 3000 }, (_, at): [string, string] => [`Places/Inn ${at}.md`, "Ale."]);
+  await writeFile(join(home.folder, "obsidian.zip"), await writePackZip(notes));
+  const start = () =>
+    launchTavro({ dataFolder: home.dataFolder, env: { HALVEK_MIGRATION_SOURCE_DIR: home.folder } });
+  {
+    await using tavro = await start();
+    const { page } = tavro;
+    await page.getByRole("button", { name: /^Tools/ }).click();
+    await page.getByRole("link", { name: /^Import/ }).click();
+    const obsidian = page.getByRole("region", { name: "Obsidian" });
+    await obsidian.getByRole("button", { name: "Choose a file…" }).click();
+    await page.getByRole("button", { name: "Import 3,000 entries" }).click();
+    await tavro.pressClose();
+    expect(await tavro.answerBox("Stop and close")).toContain("The import of “obsidian.zip” is not finished");
+    await tavro.ended;
+  }
+  await using tavro = await start();
+  await tavro.page.getByText(/^The import of “obsidian.zip” was cut short: [\d,]+ of 3,000 done/).waitFor();
+});

@@ -11,12 +11,8 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Devadidov } from "../common/bridge/devadidov.ts";
 import { sha512Of, startTestFeed, type TestFeed } from "../core/shell/updates/update-testing.ts";
 import { findBrowser } from "../runtime/find-browser.ts";
-import {
-  hasVirtualScreen,
-  startVirtualScreen,
-  type VirtualScreen,
-} from "../runtime/testing/virtual-screen.ts";
-import { freePort, mainPage } from "./launch-tavro.ts";
+import { hasVirtualScreen, startVirtualScreen } from "../runtime/testing/virtual-screen.ts";
+import { chooseIn, connect, findStrangers, freePort, mainPage } from "./launch-tavro.ts";
 import { removeFolder } from "./remove-folder.ts";
 
 const run = promisify(execFile);
@@ -31,7 +27,6 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
     /** Beside the packages, as every build. */
     let build: string;
     let feed: TestFeed;
-    let screen: VirtualScreen;
     const at = (...parts: string[]) => join(folder, ...parts);
 
     async function make(version: string, systems: string) {
@@ -59,14 +54,14 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
     beforeAll(async () => {
       folder = await mkdtemp(join(tmpdir(), "tavro installed "));
       build = await mkdtemp(resolve("node_modules/.tavro-installed-"));
-      [feed, screen] = await Promise.all([startTestFeed(), startVirtualScreen()]);
+      feed = await startTestFeed();
+      await startVirtualScreen();
       // One after the other: the second packs the build of the first.
       await make("1.0.0", "linux");
       await make("1.1.0", hasPackagers ? "linux,windows,macos" : "linux");
     }, PATIENT);
     afterAll(async () => {
       await run("pkill", ["-KILL", "-f", folder]).catch(() => {});
-      screen.stop();
       await feed[Symbol.asyncDispose]();
       await Promise.all([folder, build].map(removeFolder));
     });
@@ -96,6 +91,72 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         expect(macos).not.toContain("core.cache");
       },
     );
+
+    test("keeps a first evening: a world, a text with a picture, its PDF, and the next start", async () => {
+      const screen = await startVirtualScreen();
+      const [home, port] = [at("evening"), await freePort()];
+      await mkdir(join(home, "Documents"), { recursive: true });
+      await copyFile("resources/brand/icon.png", join(home, "Bridge.png"));
+      const browser = findBrowser({ platform: "linux", env: process.env });
+      const script = `#!/bin/sh\nexec '${browser}' --remote-debugging-port=${port} "$@"\n`;
+      await writeFile(join(home, "browser"), script, { mode: 0o755 });
+      async function start() {
+        const { DISPLAY } = process.env;
+        const core = spawn(at("1.0.0/Tavro-1.0.0.AppImage"), {
+          cwd: home,
+          env: { HOME: home, PATH: "/usr/bin:/bin", DISPLAY, TAVRO_BROWSER: join(home, "browser") },
+          stdio: "ignore",
+        });
+        const ended = new Promise<number | null>((resolve) => core.once("exit", resolve));
+        const page = await mainPage(await connect({ port, ended }));
+        const close = async () => {
+          await findStrangers(page.context().browser()!);
+          await screen.closeWindow(await page.title());
+          expect(await ended).toBe(0);
+        };
+        const press = (name: string) => page.getByRole("button", { name, exact: true }).last().click();
+        return { page, press, close };
+      }
+
+      {
+        const { page, press, close } = await start();
+        await page.getByTestId("agreement-accept").click();
+        await press("Make a new world");
+        await chooseIn(page, join(home, "Documents"));
+        await page.getByTestId("new-world-name").fill("The Tessmark");
+        await page.getByTestId("new-world-tour").uncheck();
+        await page.getByTestId("new-world-confirm").click();
+        await page.getByTestId("sidebar").waitFor();
+
+        await page.keyboard.press("Control+n");
+        await page.getByTestId("new-entry-type").selectOption("document");
+        await page.getByTestId("new-entry-name").fill("Low Water");
+        await page.getByTestId("new-entry-confirm").click();
+        await page.getByRole("textbox", { name: "Text of the document" }).click();
+        await page.keyboard.type("The river goes under it.");
+        await page.keyboard.press("Enter");
+        await press("Insert image");
+        await press("+ Upload new image");
+        await chooseIn(page, home, "Bridge.png");
+        await page.locator("[data-wiki-link]").waitFor();
+        await page.keyboard.press("Control+s");
+        await page.getByText("Saved ✓").waitFor();
+
+        await press("Export…");
+        await page.getByRole("radio", { name: "PDF" }).click();
+        await press("Export…");
+        await chooseIn(page, home);
+        await page.getByText("Saved as").waitFor();
+        expect((await readFile(join(home, "Low Water.pdf"), "latin1")).slice(0, 5)).toBe("%PDF-");
+        await press("Done");
+        await close();
+      }
+
+      const { page, close } = await start();
+      await page.getByRole("link", { name: /Low Water/ }).click();
+      await page.getByText("The river goes under it.").waitFor();
+      await close();
+    });
 
     test(
       "opens, ignores development switches, and updates itself only from a whole download",
@@ -187,9 +248,7 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         );
 
         await offer(page, latest.replace(sha512Of(fresh), sha512Of(Buffer.from("other"))), "failed");
-        expect(
-          (await readdir(join(pending, ".."), { recursive: true })).filter((name) => name.includes("Tavro")),
-        ).toEqual([]);
+        expect(existsSync(join(pending, ".."))).toBe(false);
 
         // Damaged after it was checked: the restart brings the old version, whole, and the log says why.
         await offer(page, latest, "ready");

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 
-import { launchTavro } from "./launch-tavro.ts";
+import { launchTavro, resizeWindow } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
 const file = (fields: string, body = "") => `---\n${fields}\n---\n${body}\n`;
@@ -26,7 +26,7 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const { page } = tavro;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  await page.setViewportSize({ width: 1200, height: 360 });
+  await resizeWindow(page, { width: 1200, height: 360 });
   await page.getByTestId("home-grid").waitFor();
   await page.keyboard.press("Escape");
 
@@ -36,7 +36,7 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   await hasFocus(body);
   const line = (await body.locator("p").boundingBox())!;
   expect(line.y + line.height).toBeLessThan((await page.locator(".hvk-footbar").boundingBox())!.y);
-  await page.setViewportSize({ width: 1200, height: 800 });
+  await resizeWindow(page, { width: 1200, height: 800 });
 
   await page.keyboard.type(" And more.");
   await expect.poll(() => body.innerText()).toContain("First words. And more.");
@@ -113,7 +113,7 @@ test("canvases and tables hold together in a narrow window with large text", asy
   });
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const { page } = tavro;
-  await page.setViewportSize({ width: 1024, height: 800 });
+  await resizeWindow(page, { width: 1024, height: 800 });
   await page.emulateMedia({ reducedMotion: "reduce" });
   await page.getByTestId("home-grid").waitFor();
   await page.keyboard.press("Escape");

@@ -12,6 +12,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { type Browser, chromium, type Page } from "playwright-core";
+import { ownScreen } from "../runtime/testing/virtual-screen.ts";
 import { removeFolder } from "./remove-folder.ts";
 
 export interface LaunchOptions {
@@ -40,6 +41,9 @@ export interface RunningTavro extends AsyncDisposable {
   readonly kill: () => Promise<void>;
 }
 
+/** What the browser showed of its own, beside or over Tavro's pages. `test/only-tavro.ts` fails the test for it. */
+export const strangers: string[] = [];
+
 export interface StartedCore extends AsyncDisposable {
   readonly dataFolder: string;
   readonly port: number;
@@ -55,9 +59,10 @@ export async function startCore(options: LaunchOptions = {}): Promise<StartedCor
   if (!existsSync(main)) throw new Error("There is no build to start. Run: npm run build");
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), "tavro-e2e-")));
   const port = await freePort();
+  const headless = (await ownScreen()) ? [] : ["--headless"];
   const core = spawn(
     process.execPath,
-    [main, "--headless", `--remote-debugging-port=${port}`, `--user-data-dir=${dataFolder}`, ...args],
+    [main, ...headless, `--remote-debugging-port=${port}`, `--user-data-dir=${dataFolder}`, ...args],
     {
       // Neither this machine's configuration nor its list of programs is to change a test, or to be changed by one.
       env: {
@@ -111,15 +116,24 @@ export async function launchTavro(options: LaunchOptions = {}): Promise<RunningT
         await session.send("Page.close");
       },
       pageAfterCrash: async () => mainPage(await connect(core)),
+      async [Symbol.asyncDispose]() {
+        await findStrangers(browser).finally(() => core[Symbol.asyncDispose]());
+      },
       async answerBox(button) {
-        const box = await until(() => pagesOf(browser).find((candidate) => isMessageBox(candidate)));
-        const text = await box.innerText("body");
+        // A page asks itself, as long as it can.
+        const box = await until(async () => {
+          const own = pagesOf(browser).find((candidate) => isMessageBox(candidate));
+          const question = (own ?? page).locator("main[role=alertdialog]");
+          const isThere = question.isVisible().catch(() => false);
+          return (await Promise.race([isThere, wait(1000, false)])) ? question : null;
+        });
+        const text = await box.innerText();
         await box
           .getByRole("button", { name: button, exact: true })
           .click()
           .catch((error: unknown) => {
             // The answer closes the box, sometimes before the driver has heard that the click went through.
-            if (!box.isClosed()) throw error;
+            if (!box.page().isClosed()) throw error;
           });
         return text;
       },
@@ -131,21 +145,92 @@ export async function launchTavro(options: LaunchOptions = {}): Promise<RunningT
 }
 
 const isMessageBox = (page: Page) => page.url().includes("/message-box");
+/** Open for a moment whenever the spelling learns a word. */
+const isSpelling = (page: Page) => page.url().startsWith("chrome://settings/languages");
 const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => context.pages());
 
 /** The page of the main window, once the application has taken the splash's place. */
 export async function mainPage(browser: Browser): Promise<Page> {
-  const page = await until(() => pagesOf(browser).find((candidate) => !isMessageBox(candidate)));
-  // Without a listener the driver itself decides whether a page may unload. That is for the application to say.
-  page.on("dialog", () => undefined);
-  await page.setViewportSize({ width: 1200, height: 800 });
+  const page = await until(() => pagesOf(browser).find((one) => !isMessageBox(one) && !isSpelling(one)));
+  page.on("dialog", async (dialog) => {
+    // Whether a page may unload is for the application to say.
+    if (dialog.type() === "beforeunload") return;
+    strangers.push(`the question "${dialog.message()}"`);
+    await dialog.dismiss();
+  });
+  await resizeWindow(page, { width: 1200, height: 800 });
   // The driver waits until what it presses stands still.
   await page.emulateMedia({ reducedMotion: "reduce" });
   await page.waitForSelector("#root > :not(#halvek-splash)");
   return page;
 }
 
-async function connect({ port, ended }: StartedCore): Promise<Browser> {
+let looks = 0;
+
+/** Looks at the screen itself, for a driver sees only pages: no warning above one, and no question over it. */
+export async function findStrangers(browser: Browser): Promise<void> {
+  const screen = await ownScreen();
+  if (!screen) return;
+  for (const page of pagesOf(browser)) {
+    if (!page.url().startsWith("http://tavro.localhost/")) strangers.push(`a page at ${page.url()}`);
+    // Each in a colour of its own, for one may stand beside another.
+    const colour = 0xff0000 + (looks++ % 256);
+    const covered = Promise.all([page.evaluate(coverPage, colour), page.bringToFront()]).catch(
+      () => "gone" as const,
+    );
+    // A page does nothing while the browser waits for the answer to a question.
+    const answer = await Promise.race([covered, wait(10_000, "asked" as const)]);
+    if (answer === "gone") continue;
+    if (answer === "asked") {
+      strangers.push(`a question over ${page.url()}`);
+      continue;
+    }
+    const [size] = answer;
+    let seen = 0;
+    for (const end = Date.now() + 10_000; seen !== size && Date.now() < end; await wait(20))
+      seen = await screen.count(colour);
+    if (seen !== size) strangers.push(`something over ${size - seen} dots of ${page.url()}`);
+  }
+}
+
+/** Runs in the page, and answers how many dots its whole window has. */
+function coverPage(colour: number): number {
+  const cover = document.createElement("div");
+  cover.popover = "manual";
+  cover.style.cssText = `all: initial; position: fixed; inset: 0; background: #${colour.toString(16)}`;
+  document.documentElement.append(cover);
+  cover.showPopover();
+  return outerWidth * outerHeight;
+}
+
+/** Waits for the chooser, and takes a file in this folder; without one, the folder itself or the name that it offers. */
+export async function chooseIn(page: Page, folder: string, file?: string): Promise<void> {
+  const chooser = await until(() =>
+    page
+      .context()
+      .pages()
+      .find((one) => one.url().includes("/chooser")),
+  );
+  const closed = chooser.waitForEvent("close");
+  await chooser.getByLabel("Folder", { exact: true }).fill(folder);
+  await chooser.getByLabel("Folder", { exact: true }).press("Enter");
+  if (file) await chooser.getByLabel("In this folder").selectOption(file);
+  // It closes at once, sometimes before the driver has heard that the click went through.
+  const clicked = chooser.locator("#confirm").click({ noWaitAfter: true });
+  await Promise.all([closed, clicked.catch(() => undefined)]);
+}
+
+/** As a person would, so that the page learns of it as theirs does. */
+export async function resizeWindow(page: Page, size: { width: number; height: number }): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const { windowId } = await session.send("Browser.getWindowForTarget");
+  await session.send("Browser.setWindowBounds", { windowId, bounds: size });
+  await session.detach();
+  await page.waitForFunction(({ width, height }) => innerWidth === width && outerHeight === height, size);
+}
+
+/** Waits for the browser that listens there. */
+export async function connect({ port, ended }: Pick<StartedCore, "port" | "ended">): Promise<Browser> {
   let hasEnded = false;
   void ended.then(() => (hasEnded = true));
   const address = `http://127.0.0.1:${port}`;

@@ -9,7 +9,7 @@ import type { PublicationPayload } from "../common/campaign/shared-payload.ts";
 import type { Campaign } from "../ui/campaign/store/campaign-record.ts";
 import { newScene, newSceneItem } from "../ui/campaign/store/scene-pieces.ts";
 import { CAMPAIGN_FILE, campaignOf, filesOf, mapOf, playerOf, tokenAt } from "./hosted-campaign.ts";
-import { launchTavro } from "./launch-tavro.ts";
+import { launchTavro, resizeWindow } from "./launch-tavro.ts";
 import { campaignStandIn } from "./services/campaign.ts";
 import { PEOPLE } from "./services/frame/accounts.ts";
 import { startStandIns } from "./services/frame/stand-ins.ts";
@@ -117,7 +117,7 @@ test("an evening at a hosted table, from going live to the end of the session", 
   const tab = (name: string) => page.getByRole("tab", { name }).click();
   const saved = async () => (JSON.parse(await home.read(CAMPAIGN_FILE)) as { campaign: Campaign }).campaign;
   await writeFile(join(home.world, map.art.path), await paintMap(page));
-  await page.setViewportSize({ width: 1440, height: 900 });
+  await resizeWindow(page, { width: 1440, height: 900 });
   await signInWindow(page);
 
   await press(/^Play$/i);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 import { worldAssetAddressFor } from "../common/asset-url.ts";
-import { launchTavro } from "./launch-tavro.ts";
+import { launchTavro, resizeWindow } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
 /** "1,2 3,4" */
@@ -25,7 +25,7 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   await using tavro = await launchTavro({ ...home, env: { DEVADIDOV_MAP_EXPORT_DEFAULT_PATH: exported } });
   const { page } = tavro;
   // Pins keep their size, so their share of the sheet depends on the window.
-  await page.setViewportSize({ width: 1440, height: 900 });
+  await resizeWindow(page, { width: 1440, height: 900 });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const sheet = page.locator(".map-sheet-ground");
   const picture = () =>

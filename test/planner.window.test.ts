@@ -64,6 +64,18 @@ test("a story is sketched in beats, joined, saved, and one beat becomes an entry
     "1",
   ]);
 
+  // One without a text goes at once, and comes back with its line.
+  await card("She pays").focus();
+  await page.keyboard.press("Delete");
+  await expect.poll(() => card("She pays").count()).toBe(0);
+  await page.keyboard.press("Control+z");
+  await card("She pays").waitFor();
+  await page.keyboard.press("Control+Shift+z");
+  await expect.poll(() => card("She pays").count()).toBe(0);
+  await press("Undo");
+  await card("She pays").waitFor();
+  await page.getByText("if she has the coin").waitFor();
+
   await card("The gate shuts").focus();
   await page.keyboard.press("Delete");
   await page

@@ -72,9 +72,18 @@ test("a play-test from its set-up to a guest at a live seat", async () => {
   await host.getByLabel("Name of region 1").fill("Gatehouse");
   await press(host, "Add a token");
   await host.getByLabel("Name of token 1").fill("Mira");
-  await host
-    .getByRole("button", { name: "Token Mira" })
-    .dragTo(host.getByRole("button", { name: "Region Gatehouse", exact: true }));
+  // With the whole page selected, and the wheel turned on the way.
+  const piece = host.getByRole("button", { name: "Token Mira" });
+  await piece.press("Control+A");
+  await piece.hover();
+  await host.mouse.down();
+  const region = host.getByRole("button", { name: "Region Gatehouse", exact: true });
+  const before = (await region.boundingBox())!;
+  await host.mouse.wheel(0, 120);
+  await expect.poll(async () => (await region.boundingBox())!.y).toBeLessThan(before.y);
+  const { x, y, width, height } = (await region.boundingBox())!;
+  await host.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
+  await host.mouse.up();
   await press(host, "Add a card");
   await host.getByLabel("Title of the card").fill("Rusty key");
   await press(host, "Begin play…");

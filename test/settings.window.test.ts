@@ -13,9 +13,12 @@ test("a theme that was chosen with the keyboard is there again after a restart",
     const world = join(dataFolder, "world");
     await mkdir(world);
     {
-      await using tavro = await launchTavro({ dataFolder });
+      await using tavro = await launchTavro({ dataFolder, env: { DEVADIDOV_FOLDER_CHOOSER_STUB: world } });
       const { page } = tavro;
-      await page.evaluate((folder) => globalThis.devadidov?.setDoverodizFolder(folder), world);
+      await page.evaluate(async () => {
+        const folder = await globalThis.devadidov?.chooseDoverodizFolder();
+        return globalThis.devadidov?.setDoverodizFolder(folder!);
+      });
       await page.reload();
       await page.getByRole("link", { name: "Settings" }).press("Enter");
       const vellum = page.getByRole("radio", { name: "Vellum theme, light" });

@@ -22,11 +22,14 @@ test("the first start opens the window with the settings of a new install, and t
   // An empty folder would count as a drive that is not connected.
   await mkdir(join(world, "characters"), { recursive: true });
   {
-    await using tavro = await launchTavro({ dataFolder });
+    await using tavro = await launchTavro({ dataFolder, env: { DEVADIDOV_FOLDER_CHOOSER_STUB: world } });
     const { page } = tavro;
     expect(await page.title()).toBe("Tavro");
     expect(await settingsOf(page)).toMatchObject({ doverodizPath: null, tutorialCompleted: false });
-    await page.evaluate((folder) => globalThis.devadidov?.setDoverodizFolder(folder), world);
+    await page.evaluate(async () => {
+      const folder = await globalThis.devadidov?.chooseDoverodizFolder();
+      return globalThis.devadidov?.setDoverodizFolder(folder!);
+    });
     await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));
   }
   await using again = await launchTavro({ dataFolder });
@@ -144,7 +147,8 @@ test("a start that fails says so and lets go of its data folder", async () => {
   // The lock of a data folder that is a file can never be had.
   const file = join(dataFolder, "no-folder");
   await writeFile(file, "");
-  await using core = await startCore({ dataFolder: file });
+  // Without a browser nobody has to close the box that says so.
+  await using core = await startCore({ dataFolder: file, env: { TAVRO_BROWSER: "/no/browser" } });
   expect(await core.ended).toBe(1);
   expect(core.output()).toContain("Tavro could not start");
 });

@@ -70,6 +70,17 @@ test("the timeline is walked with the keys, filtered, and is as it was on the wa
   await expect.poll(() => page.evaluate(() => location.hash)).toBe("#/entries/ebb");
   await page.goBack();
   await expect.poll(() => page.getByText("The Long Ebb").first().boundingBox()).toEqual(place);
+
+  // Selected text covers the canvas too, and must not be dragged in its place.
+  await timeline.press("Control+A");
+  const { x, y } = place!;
+  await page.mouse.move(x + 5, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x - 55, y + 5, { steps: 6 });
+  await page.mouse.up();
+  await expect
+    .poll(async () => (await page.getByText("The Long Ebb").first().boundingBox())!.x)
+    .toBeCloseTo(x - 60, 0);
 });
 
 test("the web of connections leads from entry to entry, and takes new relationships", async () => {

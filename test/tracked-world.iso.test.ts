@@ -145,6 +145,7 @@ test("whatever the page saves in a world with history is recorded as one change"
       frontmatter: { name: "Crest" },
       body: "",
     };
+    tavro.drop(source);
     await bridge.assetsImportIntent({
       lane: "image",
       sourcePath: source,
@@ -155,6 +156,7 @@ test("whatever the page saves in a world with history is recorded as one change"
   });
   await records("Added: File “notes.txt”", async () => {
     await writeFile(join(tavro.folder, "notes.txt"), "Notes");
+    tavro.drop(tavro.folder);
     await bridge.importAttachmentFromPath(join(tavro.folder, "notes.txt"), "notes");
   });
   await records("Moved to the Bin: Crest", () => world().trashEntries([rowOf("crest")]));
@@ -213,6 +215,7 @@ test("a copied world is told from its original, and can become a world of its ow
   const copy = join(tavro.folder, "copy");
   await mkdir(join(copy, "_world"), { recursive: true });
   await writeFile(join(copy, "_world/world.yaml"), manifest);
+  tavro.drop(copy);
   await act(() => world().loadInto(copy, { activate: true }));
   await tavro.go("/settings?topic=world");
 

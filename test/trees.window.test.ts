@@ -58,6 +58,11 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
   await drag("sea", -120, 0);
   await expect.poll(places).toEqual(["isle", "sea"]);
 
+  await page.keyboard.press("Control+z");
+  await expect.poll(places).toEqual(["isle"]);
+  await page.keyboard.press("Control+Shift+z");
+  await expect.poll(places).toEqual(["isle", "sea"]);
+
   // From the first card the arrows lead to every other one; Enter chooses it.
   await card("sea").focus();
   await page.keyboard.press("ArrowRight");

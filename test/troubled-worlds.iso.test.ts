@@ -46,6 +46,7 @@ test("nothing is written or read through a folder that links out of the world", 
   expect(await said(bridge.saveEntry("character", "ann", { id: "ann" }, "", "absent"))).toContain(
     "characters is a link",
   );
+  core.drop(letter);
   expect(await said(bridge.importAttachmentFromPath(letter, "notes"))).toContain("attachments is a link");
   expect(await bridge.readAttachmentText("attachments/letter.txt")).toBeNull();
   await bridge.calendarsList();

@@ -1,7 +1,7 @@
 /*
  * `npm run bench` runs every file of tools/bench/features/; `npm run bench -- opening saving` only those named. Every
  * figure stands beside a floor that was measured in the same run, so that two machines, or a busy and a quiet one, can
- * be compared. A missed target fails nothing.
+ * be compared. A missed target fails nothing; a measure that cannot be taken does.
  */
 import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -22,6 +22,7 @@ if (unknown.length > 0) {
 }
 
 let isBuilt = false;
+const failed = [];
 for (const feature of named.length > 0 ? named : known) {
   console.log(`\n${feature}`);
   const scratch = mkdtempSync(join(tmpdir(), "tavro-bench-"));
@@ -40,13 +41,17 @@ for (const feature of named.length > 0 ? named : known) {
       stdio: "inherit",
       env: { ...process.env, TAVRO_BENCH_SCRATCH: scratch },
     });
-    if (status !== 0) process.exitCode = 1;
+    if (status !== 0) failed.push(feature);
   } catch (error) {
     console.error(error.message);
-    process.exitCode = 1;
+    failed.push(feature);
   } finally {
     rmSync(outfile, { force: true });
     // The browser may still write for a moment after its core has ended.
     await rm(scratch, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
   }
+}
+if (failed.length > 0) {
+  console.error(`\nNot everything could be measured: ${failed.join(", ")}`);
+  process.exitCode = 1;
 }

@@ -10,7 +10,7 @@
  */
 import { build } from "esbuild";
 import { execFileSync } from "node:child_process";
-import { cp, mkdir, mkdtemp, readFile, rename, rm } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readFile, rename, rm, stat } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildCompanion } from "./build-companion.mjs";
@@ -18,6 +18,7 @@ import { buildCore } from "./build-core.mjs";
 import { joinChunks } from "./join-chunks.mjs";
 import { projectFolder } from "./prepare.mjs";
 
+const DAY_MS = 86_400_000;
 const at = (...parts) => join(projectFolder, ...parts);
 const { version: ownVersion } = JSON.parse(await readFile(at("package.json"), "utf8"));
 
@@ -61,11 +62,25 @@ export async function buildAll({
   try {
     await buildInto(join(workshop, "new"), minify, sharedOptions(installed));
     if (!installed) await buildCompanion(join(workshop, "new/companion"), await publicConfig());
+    await keepForOpenWindows(join(folder, "ui"), join(workshop, "new/ui"));
     await rename(folder, join(workshop, "old")).catch(ignoreMissing);
     await rename(join(workshop, "new"), folder);
   } finally {
     await rm(workshop, { recursive: true, force: true });
   }
+}
+
+/** A window that is open loads its next screens from the build that it began with, and those have other names now. */
+async function keepForOpenWindows(old, fresh) {
+  const builtAt = await stat(join(old, "main.js")).catch(ignoreMissing);
+  if (!builtAt) return;
+  const isRecent = async (file) => (await stat(file)).mtimeMs > builtAt.mtimeMs - DAY_MS;
+  await cp(join(old, "chunks"), join(fresh, "chunks"), {
+    recursive: true,
+    force: false,
+    preserveTimestamps: true,
+    filter: async (file) => !file.endsWith(".map") && isRecent(file),
+  });
 }
 
 async function buildInto(folder, minify, common) {
@@ -101,14 +116,18 @@ async function buildInto(folder, minify, common) {
     ),
     script("ui/shell/boot-watchdog-start.ts", "ui/boot-watchdog.js"),
     script("ui/maps/files/png-worker.ts", "ui/png-worker.js"),
+    script("ui/views/trees/generations-worker.ts", "ui/generations-worker.js"),
+    script("ui/capture/recorder/sound-worklet.ts", "ui/sound-worklet.js"),
     script("ui/bridge/bridge-script.ts", "bridge-script.js", "script"),
     script("runtime/page/page-script.ts", "runtime/page-script.js", "script"),
     cp(at("ui/shell/index.html"), join(folder, "ui/index.html")),
     // The core puts these into the page of a screenplay that it prints.
-    ...["400-normal", "700-normal", "400-italic"].map((cut) =>
-      cp(
-        at(`node_modules/@fontsource/courier-prime/files/courier-prime-latin-${cut}.woff2`),
-        join(folder, `ui/fonts/CourierPrime-latin-${cut}.woff2`),
+    ...["latin", "latin-ext"].flatMap((letters) =>
+      ["400-normal", "700-normal", "400-italic"].map((cut) =>
+        cp(
+          at(`node_modules/@fontsource/courier-prime/files/courier-prime-${letters}-${cut}.woff2`),
+          join(folder, `ui/fonts/CourierPrime-${letters}-${cut}.woff2`),
+        ),
       ),
     ),
     cp(at("resources/brand"), join(folder, "ui/brand"), {

@@ -51,6 +51,8 @@ function onPath(names) {
   return null;
 }
 
+export const browserOfLinux = () => process.env.TAVRO_BROWSER || onPath(linuxBrowsers);
+
 let knowsPackages = false;
 
 /** Debian's package manager, where we may use it without asking anybody. */
@@ -71,9 +73,9 @@ function installPackages(names) {
  * starts; on Linux the system's package manager can help where we may use it.
  */
 export function prepareBrowser() {
-  if (process.platform !== "linux" || process.env.TAVRO_BROWSER || onPath(linuxBrowsers)) return;
+  if (process.platform !== "linux" || browserOfLinux()) return;
   installPackages(["chromium"]);
-  if (onPath(linuxBrowsers)) return;
+  if (browserOfLinux()) return;
   console.error("Tavro needs Chromium. Install it with your package manager, then start again.");
   process.exit(1);
 }

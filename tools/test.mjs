@@ -1,8 +1,9 @@
 /* `npm test` and CI: everything that must hold before a change lands: the checks, the build and the tests. */
 import { spawn, spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { asOrdinaryUser } from "./ordinary-user.mjs";
 import {
   prepareBrowser,
   preparePackagers,
@@ -20,6 +21,8 @@ preparePackagers();
 
 const started = performance.now();
 const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));
+// Another user may write a report there.
+chmodSync(scratch, 0o777);
 const bin = (name) => join(projectFolder, "node_modules/.bin", name);
 
 /** Tests flush thousands of small files, and a folder in memory has no disk to wait for. */
@@ -61,11 +64,13 @@ const build = ["Build", process.execPath, ["tools/build.mjs"]];
 const reporters = ["default", "json", "./test/second-tries.ts"].map((name) => `--reporter=${name}`);
 
 /** Answers how many tests passed and failed. Its output goes through a pipe, for two runs cannot both draw their progress. */
-async function runTests(name, ...options) {
+async function runTests(name, options, { cwd = projectFolder, env = process.env, ...user } = {}) {
   const report = join(scratch, `${name}.json`);
-  const child = spawn(bin("vitest"), ["run", ...reporters, `--outputFile.json=${report}`, ...options], {
-    cwd: projectFolder,
-    env: { ...process.env, TAVRO_WHOLE_RUN: "1" },
+  const vitest = join(cwd, "node_modules/.bin/vitest");
+  const child = spawn(vitest, ["run", ...reporters, `--outputFile.json=${report}`, ...options], {
+    ...user,
+    cwd,
+    env: { ...env, TAVRO_WHOLE_RUN: "1" },
     stdio: ["ignore", "pipe", "inherit"],
     shell: process.platform === "win32",
   });
@@ -80,12 +85,20 @@ async function runTests(name, ...options) {
   }
 }
 
-// A driven window waits often, and the other tests compute: at once they leave no processor idle.
-const others = runTests("others", "--project=fast", "--project=isolated", "--maxWorkers=50%");
-const checked = Promise.all(checks.map(quietly));
-const windows = (await quietly(build)) ? runTests("windows", "--project=window") : { passed: 0, failed: 1 };
+async function testWindow() {
+  if (!(await quietly(build))) return { passed: 0, failed: 1 };
+  const { options, leave } = asOrdinaryUser();
+  try {
+    return await runTests("windows", ["--project=window"], options);
+  } finally {
+    leave();
+  }
+}
 
-const runs = await Promise.all([others, windows]);
+// A driven window waits often, and the other tests compute: at once they leave no processor idle.
+const others = runTests("others", ["--project=fast", "--project=isolated", "--maxWorkers=50%"]);
+const checked = Promise.all(checks.map(quietly));
+const runs = await Promise.all([others, testWindow()]);
 const count = (kind) => runs.reduce((sum, run) => sum + run[kind], 0);
 const hasPassed = (await checked).every(Boolean) && count("failed") === 0;
 console.log(`In ${((performance.now() - started) / 1000).toFixed(0)} s:`);

@@ -6,7 +6,7 @@ import { authorizeCluster } from "../../core/collab/acceptance/acceptance-author
 import { rejectObjectForCurrentWorld } from "../../core/collab/acceptance/change-refusal.ts";
 import { prepareAndSaveCoupled } from "../../core/collab/acceptance/coupled-save.ts";
 import { loadChangeReviewForCurrentWorld } from "../../core/collab/review/review-loading.ts";
-import { startSessionAuthority } from "../../core/collab/session/authority-startup.ts";
+import { LiveSessionAuthority } from "../../core/collab/session/session-authority.ts";
 import { readPendingVerdicts } from "../../core/collab/verdicts/pending-verdicts.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "../../core/history/journal/change-journal.ts";
 import { trackedEngine } from "../../core/history/tracked-engine.ts";
@@ -18,15 +18,21 @@ import { editOf, newEntry, proposalOf, proposedFile } from "../made-proposals.ts
 import type { KillScenario } from "./kill-at-every-step.ts";
 import { openTrackedWorld } from "./open-tracked-world.ts";
 
+const WORLD = "3f0c8c1e-5d0b-4a0a-9d53-0f6f4f1f6a10";
+
 provideTrackedPersistence(trackedEngine);
 setFolderWatcher(() => ({ close() {} }));
 // The owner is confirmed, and no service is there: every verdict stays in its queue.
-startSessionAuthority(
+const session = new LiveSessionAuthority(
+  {
+    currentWorldUid: async () => WORLD,
+    currentAccountId: async () => "ada",
+    accessToken: async () => "token",
+  },
   { readRole: async () => ({ outcome: "member", role: "owner" }) },
-  { authActivation: async () => ({ accountId: "ada", accessToken: "token" }) },
 );
+const desk = { session, lastLoad: 0 };
 
-const WORLD = "3f0c8c1e-5d0b-4a0a-9d53-0f6f4f1f6a10";
 const uid = (last: number) => `00000000-0000-4000-8000-00000000000${last}`;
 const MILL = `---\nobject_uid: ${uid(1)}\nid: mill\nname: Mill\n---\nIt turns.\n`;
 
@@ -54,17 +60,22 @@ const FILES = {
 async function openInbox(folder: string) {
   setActiveWorld(folder);
   await openTrackedWorld(folder, WORLD);
-  const review = await loadChangeReviewForCurrentWorld(async () => [proposal]);
+  const review = await loadChangeReviewForCurrentWorld(desk, async () => [proposal]);
   if (!review.ok) throw new Error(review.error);
   return review;
 }
 
 async function accept(folder: string, { withPicture }: { withPicture: boolean }): Promise<void> {
   await openInbox(folder);
-  const minted = authorizeCluster(proposal.changesetUid, cause.objectUid, withPicture ? undefined : ["near"]);
+  const minted = authorizeCluster(
+    desk,
+    proposal.changesetUid,
+    cause.objectUid,
+    withPicture ? undefined : ["near"],
+  );
   if (!minted.ok) throw new Error(minted.reason);
   const request = { intent: "Accept", authorization: minted.authorization };
-  const saved = await prepareAndSaveCoupled(request, async () => ({
+  const saved = await prepareAndSaveCoupled(desk, request, async () => ({
     ok: true,
     path: join(folder, "review-copy.bin"),
   }));
@@ -73,7 +84,7 @@ async function accept(folder: string, { withPicture }: { withPicture: boolean })
 
 async function refuse(folder: string): Promise<void> {
   await openInbox(folder);
-  const refused = await rejectObjectForCurrentWorld({
+  const refused = await rejectObjectForCurrentWorld(desk, {
     changesetUid: proposal.changesetUid,
     objectUid: cause.objectUid,
   });

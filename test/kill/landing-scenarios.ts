@@ -44,7 +44,7 @@ export const editAndCreate: KillScenario = {
       { character: "characters", place: "places" },
     );
     const outcome = await persistEntryMutation(folder, plan);
-    if (outcome.status !== "saved") throw new Error(outcome.detail);
+    if (outcome.status !== "saved") throw new Error(JSON.stringify(outcome));
   },
   recover: recoverInterruptedTransactions,
 };
