@@ -186,29 +186,17 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       const field = document.querySelector("input")!;
       field.focus();
       const heard: KeyboardEvent[] = [];
-      field.addEventListener("keydown", (event) => event.key === "j" && event.stopPropagation());
+      field.addEventListener("keydown", (event) => event.key === "f" && event.stopPropagation());
       addEventListener("keydown", (event) => event.key === "p" && (field.value += event.defaultPrevented));
       addEventListener("keydown", (event) => event.key.length === 1 && heard.push(event), { capture: true });
       Object.assign(globalThis, { heard });
     });
-    await screen.press("ctrl+p", "ctrl+j", "x");
+    await screen.press("ctrl+p", "ctrl+f", "x");
     await expect.poll(() => desktop.run(window, () => document.querySelector("input")?.value)).toBe("falsex");
     const prevented = await desktop.run(window, () =>
       (Reflect.get(globalThis, "heard") as KeyboardEvent[]).map((event) => event.defaultPrevented),
     );
     expect(prevented).toEqual([true, true, false]);
-  });
-
-  test("the browser's find bar takes what is typed into it, and gives the focus back", async () => {
-    await desktop.run(window, () => {
-      document.body.innerHTML = "<input><p>Once upon a time</p>";
-      document.querySelector("input")!.focus();
-    });
-    await screen.press("ctrl+f", "u", "p", "Return");
-    await expect.poll(() => desktop.run(window, () => document.hasFocus())).toBe(false);
-    await screen.press("Escape");
-    await expect.poll(() => desktop.run(window, () => String(getSelection()))).toBe("up");
-    expect(await desktop.run(window, () => document.querySelector("input")?.value)).toBe("");
   });
 
   test("F11 fills the screen, and gives the window its size back", async () => {

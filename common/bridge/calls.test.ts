@@ -2,19 +2,19 @@ import { expect, test } from "vitest";
 
 import { bridgeCalls } from "./calls.ts";
 
-const members = Object.entries(bridgeCalls);
+const calls = Object.entries(bridgeCalls);
 
-test("each member has its own channel", () => {
+test("each call has its own channel", () => {
   const users = new Map<string, string[]>();
-  for (const [name, member] of members) {
-    if ("channel" in member) users.set(member.channel, [...(users.get(member.channel) ?? []), name]);
+  for (const [name, call] of calls) {
+    if ("channel" in call) users.set(call.channel, [...(users.get(call.channel) ?? []), name]);
   }
   const shared = [...users.values()].filter((names) => names.length > 1);
   expect(shared).toEqual([["dictationStatus", "onDictationStatus"]]);
 });
 
-test("a member is a listener exactly when its name says so", () => {
-  for (const [name, { kind }] of members)
+test("a call is a listener exactly when its name says so", () => {
+  for (const [name, { kind }] of calls)
     expect([name, kind === "listener"]).toEqual([name, /^on[A-Z]/.test(name)]);
 });
 
@@ -47,7 +47,7 @@ test.each([
     ["pack", "1.0.0", "skip-all"],
     [{ packUid: "pack", version: "1.0.0", action: "skip-all" }],
   ],
-])("%s", (_promise, member, args, sent) => {
-  const toSend = member.toSend as (...args: unknown[]) => unknown;
+])("%s", (_promise, call, args, sent) => {
+  const toSend = call.toSend as (...args: unknown[]) => unknown;
   expect(toSend(...args)).toStrictEqual(sent);
 });

@@ -1,17 +1,17 @@
 import type { DroppedFilePathCall, FactsCall, ListenerCall, RequestCall, SendCall } from "./kinds.ts";
 import type { BridgeCalls } from "./calls.ts";
 
-/** How a screen calls one member of the bridge object. */
-export type CallFunction<Member> =
-  Member extends RequestCall<infer Args, infer _Sent, infer Answer>
+/** The function of the bridge object by which a screen makes a call. */
+export type CallFunction<Call> =
+  Call extends RequestCall<infer Args, infer _Sent, infer Answer>
     ? (...args: Args) => Promise<Answer>
-    : Member extends ListenerCall<infer Heard, infer _Pushed>
+    : Call extends ListenerCall<infer Heard, infer _Pushed>
       ? (listener: (...heard: Heard) => void) => () => void
-      : Member extends SendCall<infer Args>
+      : Call extends SendCall<infer Args>
         ? (...args: Args) => void
-        : Member extends FactsCall<infer Facts>
+        : Call extends FactsCall<infer Facts>
           ? () => Facts
-          : Member extends DroppedFilePathCall
+          : Call extends DroppedFilePathCall
             ? (file: unknown) => string
             : never;
 

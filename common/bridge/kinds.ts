@@ -1,5 +1,5 @@
 /**
- * The kinds of member that the bridge object can have. A family file names each of its members
+ * The kinds of call that the bridge object offers. A family file names each of its calls
  * once, with one of the constructors below; the page's script, the core's registry and the types
  * of the screens are all made from that one line.
  */
@@ -123,9 +123,9 @@ export function droppedFilePath(): DroppedFilePathCall {
   return { kind: "dropped-file-path" };
 }
 
-/** Any member, whatever it carries. */
-export type Member =
-  // Arguments are compared the other way round, so only `never` accepts every member here.
+/** Any call, whatever it carries. */
+export type Call =
+  // Arguments are compared the other way round, so only `never` accepts every call here.
   | RequestCall<never, readonly unknown[], unknown>
   | ListenerCall<readonly unknown[], unknown>
   | SendCall<readonly unknown[]>

@@ -39,7 +39,7 @@ export interface SpellStatus {
 export const settingsCalls = {
   getSettings: ask<AppSettings>("settings:get"),
   /** Only asks which folder; nothing changes until `setDoverodizFolder` opens it. */
-  chooseDoverodizFolder: ask<string | null>("settings:chooseDoverodizFolder"),
+  chooseDoverodizFolder: request<[purpose?: "new-world"], string | null>("settings:chooseDoverodizFolder"),
   setDoverodizFolder: request<[folderPath: string], string>("settings:setDoverodizFolder"),
   closeDoverodizFolder: ask<null>("settings:closeDoverodizFolder"),
   updateAccessibility: request<[next: AccessibilitySettings], AccessibilitySettings>(

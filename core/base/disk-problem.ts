@@ -10,11 +10,15 @@ const REFUSALS: ReadonlyMap<unknown, string> = new Map([
   ["EIO", "The disk reported a fault"],
 ]);
 
-/** What a failed write means to the person whose disk it is. The code stays, for whoever they ask. */
+/** These say all that there is to know. With the others the code stays, for whoever the person asks. */
+const PLAIN: ReadonlySet<unknown> = new Set(["ENOSPC", "EDQUOT"]);
+
+/** What a failed write means to the person whose disk it is. */
 export function diskProblemOf(error: unknown): string {
   const { code } = (error ?? {}) as NodeJS.ErrnoException;
   const refusal = REFUSALS.get(code);
-  return refusal === undefined ? messageOf(error) : `${refusal} (${code})`;
+  if (refusal === undefined) return messageOf(error);
+  return PLAIN.has(code) ? refusal : `${refusal} (${code})`;
 }
 
 /** The same for an error that nobody caught. It may come from a read, and then a missing permission is another one. */

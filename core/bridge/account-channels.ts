@@ -50,7 +50,7 @@ import { testSwitchOn } from "../base/development-switches.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
-const members = accountCalls;
+const calls = accountCalls;
 
 export function registerAccountChannels(
   registry: BridgeRegistry,
@@ -59,22 +59,20 @@ export function registerAccountChannels(
   registerSessionChannels(registry);
   registerCredentialChannels(registry);
 
-  registry.handle(members.accountSnapshot, resolveAccountSnapshot);
-  registry.handle(members.accountGetAccount, () => forPage(getCurrentAccount()));
-  registry.handle(members.accountOwnedWorlds, () => forPage(getOwnedWorlds()));
-  registry.handle(members.accountMarketingConsent, () => forPage(getMarketingConsent()));
-  registry.handle(members.accountSetMarketingConsent, (optIn) =>
-    forPage(setMarketingConsent(optIn === true)),
-  );
-  registry.handle(members.accountProfileGet, getAccountProfile);
-  registry.handle(members.accountProfileUpdate, (displayName, handle) =>
+  registry.handle(calls.accountSnapshot, resolveAccountSnapshot);
+  registry.handle(calls.accountGetAccount, () => forPage(getCurrentAccount()));
+  registry.handle(calls.accountOwnedWorlds, () => forPage(getOwnedWorlds()));
+  registry.handle(calls.accountMarketingConsent, () => forPage(getMarketingConsent()));
+  registry.handle(calls.accountSetMarketingConsent, (optIn) => forPage(setMarketingConsent(optIn === true)));
+  registry.handle(calls.accountProfileGet, getAccountProfile);
+  registry.handle(calls.accountProfileUpdate, (displayName, handle) =>
     saveAccountProfile(textOrUndefined(displayName) ?? null, textOrUndefined(handle) ?? null),
   );
 
-  registry.handle(members.accountDeletionStatus, fetchDeletionStatus);
-  registry.handle(members.accountRequestDeletion, requestAccountDeletion);
-  registry.handle(members.accountCancelDeletion, cancelAccountDeletion);
-  registry.handleFrom(members.accountExportData, ({ window }) =>
+  registry.handle(calls.accountDeletionStatus, fetchDeletionStatus);
+  registry.handle(calls.accountRequestDeletion, requestAccountDeletion);
+  registry.handle(calls.accountCancelDeletion, cancelAccountDeletion);
+  registry.handleFrom(calls.accountExportData, ({ window }) =>
     exportAccountData((options) => desktop.dialogs.showSave(options, window)),
   );
 
@@ -87,8 +85,8 @@ export function registerAccountChannels(
 }
 
 function registerSessionChannels(registry: BridgeRegistry): void {
-  registry.handle(members.accountStatus, getBackendStatus);
-  registry.handle(members.accountSignUp, (email, password, marketingOptIn) =>
+  registry.handle(calls.accountStatus, getBackendStatus);
+  registry.handle(calls.accountSignUp, (email, password, marketingOptIn) =>
     forPage(
       signUpWithPassword(asText(email, "email"), asText(password, "password"), {
         ...redirect("emailRedirectTo", "confirm"),
@@ -96,46 +94,46 @@ function registerSessionChannels(registry: BridgeRegistry): void {
       }),
     ).finally(announceAuthTransition),
   );
-  registry.handle(members.accountSignIn, (email, password) =>
+  registry.handle(calls.accountSignIn, (email, password) =>
     forPage(signInWithPassword(asText(email, "email"), asText(password, "password"))).finally(
       announceAuthTransition,
     ),
   );
-  registry.handle(members.accountSignOut, (scope) =>
+  registry.handle(calls.accountSignOut, (scope) =>
     (scope === "global" ? signOutEverywhere() : signOut("local")).finally(announceSignOut),
   );
-  registry.handle(members.accountRestoreSession, () => restoreSession().finally(announceAuthTransition));
-  registry.handle(members.accountRefreshSession, () =>
+  registry.handle(calls.accountRestoreSession, () => restoreSession().finally(announceAuthTransition));
+  registry.handle(calls.accountRefreshSession, () =>
     forPage(refreshSession()).finally(announceAuthTransition),
   );
-  registry.handle(members.accountGetIdentity, () => forPage(getCurrentIdentity()));
+  registry.handle(calls.accountGetIdentity, () => forPage(getCurrentIdentity()));
 
-  registry.handle(members.accountMfaStatus, mfaStatus);
-  registry.handle(members.accountMfaEnrol, () => mfaEnrolTotp());
-  registry.handle(members.accountMfaVerify, mfaVerifyCode);
+  registry.handle(calls.accountMfaStatus, mfaStatus);
+  registry.handle(calls.accountMfaEnrol, () => mfaEnrolTotp());
+  registry.handle(calls.accountMfaVerify, mfaVerifyCode);
 }
 
 function registerCredentialChannels(registry: BridgeRegistry): void {
-  registry.handle(members.accountResendVerification, (email) =>
+  registry.handle(calls.accountResendVerification, (email) =>
     forPage(resendVerification(asText(email, "email"), redirect("emailRedirectTo", "confirm"))),
   );
-  registry.handle(members.accountRequestPasswordReset, (email) =>
+  registry.handle(calls.accountRequestPasswordReset, (email) =>
     forPage(requestPasswordReset(asText(email, "email"), redirect("redirectTo", "recovery"))),
   );
-  registry.handle(members.accountSendSignInCode, (email) => forPage(sendSignInCode(asText(email, "email"))));
-  registry.handle(members.accountVerifyEmailCode, (email, code, purpose) =>
+  registry.handle(calls.accountSendSignInCode, (email) => forPage(sendSignInCode(asText(email, "email"))));
+  registry.handle(calls.accountVerifyEmailCode, (email, code, purpose) =>
     isOneOf(EMAIL_CODE_PURPOSES, purpose)
       ? outcomeForEmailCode(asText(email, "email"), asText(code, "code"), purpose)
       : { status: "rejected", reason: "unknown-purpose" },
   );
-  registry.handle(members.accountConsumeRecoveryCode, (code) =>
+  registry.handle(calls.accountConsumeRecoveryCode, (code) =>
     forPage(consumeRecoveryCode(asText(code, "code"))),
   );
-  registry.handle(members.accountRecoveryPending, () => readRecoveryPending());
-  registry.handle(members.accountUpdatePassword, (newPassword, mode) =>
+  registry.handle(calls.accountRecoveryPending, () => readRecoveryPending());
+  registry.handle(calls.accountUpdatePassword, (newPassword, mode) =>
     forPage(updatePassword(asText(newPassword, "newPassword"), { revokeOtherSessions: mode === "recovery" })),
   );
-  registry.handle(members.accountUpdateEmail, (newEmail) =>
+  registry.handle(calls.accountUpdateEmail, (newEmail) =>
     forPage(updateEmail(asText(newEmail, "newEmail"), redirect("redirectTo", "email-change"))),
   );
 }

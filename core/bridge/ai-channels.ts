@@ -79,26 +79,26 @@ export function registerAiChannels(
 }
 
 function registerConversationChannels(registry: BridgeRegistry, conversations: Conversations): void {
-  const members = assistantCalls;
-  registry.handle(members.assistantConversationsList, () => conversations.listConversations());
-  registry.handle(members.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
-  registry.handle(members.assistantConversationsCreate, (input) => {
+  const calls = assistantCalls;
+  registry.handle(calls.assistantConversationsList, () => conversations.listConversations());
+  registry.handle(calls.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
+  registry.handle(calls.assistantConversationsCreate, (input) => {
     const { initialQuestion, focusedEntryId } = mappingOrEmpty(input);
     return conversations.createConversation({
       initialQuestion: textOrEmpty(initialQuestion),
       focusedEntryId: textOrUndefined(focusedEntryId),
     });
   });
-  registry.handle(members.assistantConversationsAppendMessage, (id, message) =>
+  registry.handle(calls.assistantConversationsAppendMessage, (id, message) =>
     conversations.appendMessage(textOrEmpty(id), message),
   );
-  registry.handle(members.assistantConversationsRename, (id, title) =>
+  registry.handle(calls.assistantConversationsRename, (id, title) =>
     conversations.renameConversation(textOrEmpty(id), textOrEmpty(title)),
   );
-  registry.handle(members.assistantConversationsDelete, (id) =>
+  registry.handle(calls.assistantConversationsDelete, (id) =>
     conversations.deleteConversation(textOrEmpty(id)),
   );
-  registry.handle(members.assistantConversationsResolveEntity, (id, messageId, name, entryId) =>
+  registry.handle(calls.assistantConversationsResolveEntity, (id, messageId, name, entryId) =>
     conversations.resolveEntity(
       textOrEmpty(id),
       textOrEmpty(messageId),
@@ -106,10 +106,10 @@ function registerConversationChannels(registry: BridgeRegistry, conversations: C
       textOrEmpty(entryId),
     ),
   );
-  registry.handle(members.assistantConversationsMarkProposalSaved, (id, messageId, entryId) =>
+  registry.handle(calls.assistantConversationsMarkProposalSaved, (id, messageId, entryId) =>
     conversations.markProposalSaved(textOrEmpty(id), textOrEmpty(messageId), textOrEmpty(entryId)),
   );
-  registry.handle(members.assistantConversationsSetContextBudgetMode, (id, mode) =>
+  registry.handle(calls.assistantConversationsSetContextBudgetMode, (id, mode) =>
     conversations.setConversationContextBudgetMode(textOrEmpty(id), mode),
   );
 }

@@ -7,8 +7,8 @@ import { isFilledText, mappingOrEmpty, messageOf, textOrEmpty } from "../../comm
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { readAssetImportRequest } from "../entries/assets/asset-import-request.ts";
 import {
-  importAttachmentIntoDoverodiz,
-  importImageIntoDoverodiz,
+  importAttachmentIntoWorld,
+  importImageIntoWorld,
   persistAssetImport,
 } from "../entries/assets/asset-import.ts";
 import { loadAssetManifest } from "../formats/asset-manifest.ts";
@@ -35,7 +35,7 @@ export interface AssetChannelServices {
 
 interface Lane {
   dialog: OpenDialogOptions;
-  bringIn: typeof importImageIntoDoverodiz;
+  bringIn: typeof importImageIntoWorld;
 }
 
 const LANES: Readonly<Record<AssetLane, Lane>> = {
@@ -47,11 +47,11 @@ const LANES: Readonly<Record<AssetLane, Lane>> = {
         { name: "Images & maps", extensions: SUPPORTED_IMAGE_EXTS.map((extension) => extension.slice(1)) },
       ],
     },
-    bringIn: importImageIntoDoverodiz,
+    bringIn: importImageIntoWorld,
   },
   attachment: {
     dialog: { choose: "file", title: "Add a file", filters: [{ name: "All files", extensions: ["*"] }] },
-    bringIn: importAttachmentIntoDoverodiz,
+    bringIn: importAttachmentIntoWorld,
   },
 };
 
@@ -65,15 +65,15 @@ export function registerAssetChannels(registry: BridgeRegistry, services: AssetC
 // ---- Bringing files in -------------------------------------------------------------------------------------
 
 function registerImports(registry: BridgeRegistry, services: AssetChannelServices): void {
-  const members = bridgeCalls;
+  const calls = bridgeCalls;
   const chooseFile = async (lane: AssetLane, { window }: MessageSender): Promise<string | null> => {
     const [file] = await services.dialogs.showOpen(LANES[lane].dialog, window);
     return supplyPath(file ?? null);
   };
 
   for (const [lane, withDialog, fromPath] of [
-    ["image", members.importImage, members.importImageFromPath],
-    ["attachment", members.importAttachment, members.importAttachmentFromPath],
+    ["image", calls.importImage, calls.importImageFromPath],
+    ["attachment", calls.importAttachment, calls.importAttachmentFromPath],
   ] as const) {
     registry.handleFrom(withDialog, async (sender, destSubfolder) => {
       const root = requireWorldRoot();
@@ -85,12 +85,12 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
     );
   }
 
-  registry.handleFrom(members.assetsChooseImportSource, async (sender, lane) => {
+  registry.handleFrom(calls.assetsChooseImportSource, async (sender, lane) => {
     const sourcePath = await chooseFile(lane === "image" ? "image" : "attachment", sender);
     return sourcePath === null ? null : { sourcePath };
   });
 
-  registry.handle(members.assetsImportIntent, (described) => {
+  registry.handle(calls.assetsImportIntent, (described) => {
     const { bytes, ...request } = mappingOrEmpty(described);
     if (!(bytes instanceof Uint8Array)) return importDescribed(described);
     const name = textOrEmpty(request["sourcePath"]);
@@ -147,14 +147,14 @@ async function bringIn(
 // ---- Files that are there ----------------------------------------------------------------------------------
 
 function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelServices): void {
-  const members = bridgeCalls;
+  const calls = bridgeCalls;
 
-  registry.handle(members.assetManifestLoad, () => loadAssetManifest(requireWorldRoot()));
+  registry.handle(calls.assetManifestLoad, () => loadAssetManifest(requireWorldRoot()));
 
-  registry.handle(members.readAttachmentText, (relativePath) => readBack(readEntryFile, relativePath));
-  registry.handle(members.readAttachmentBytes, (relativePath) => readBack(readEntryFileBytes, relativePath));
+  registry.handle(calls.readAttachmentText, (relativePath) => readBack(readEntryFile, relativePath));
+  registry.handle(calls.readAttachmentBytes, (relativePath) => readBack(readEntryFileBytes, relativePath));
 
-  registry.handle(members.openAssetFile, async (relativePath) => {
+  registry.handle(calls.openAssetFile, async (relativePath) => {
     const root = requireWorldRoot();
     if (!isFilledText(relativePath)) return { error: "No file path was given." };
     const file = confinedFullPath(root, relativePath);

@@ -9,19 +9,19 @@ import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerCalendarChannels(registry: BridgeRegistry): void {
-  const members = oneFileCalls;
+  const calls = oneFileCalls;
 
-  registry.handle(members.calendarsList, () => listCalendars(requireWorldRoot()));
+  registry.handle(calls.calendarsList, () => listCalendars(requireWorldRoot()));
 
-  registry.handle(members.calendarsSave, (calendar, token) => {
+  registry.handle(calls.calendarsSave, (calendar, token) => {
     const root = requireWorldRoot();
     if (!isMapping(calendar)) throw new Error("No calendar was saved: none was described.");
     return upsertCalendar(root, calendar as unknown as CalendarDefinition, textOrUndefined(token));
   });
 
-  registry.handle(members.calendarsConfigGetActive, () => readActiveCalendar(requireWorldRoot()));
+  registry.handle(calls.calendarsConfigGetActive, () => readActiveCalendar(requireWorldRoot()));
 
-  registry.handle(members.calendarsConfigSetActive, (id, token) =>
+  registry.handle(calls.calendarsConfigSetActive, (id, token) =>
     setActiveCalendar(requireWorldRoot(), id as string, textOrUndefined(token)),
   );
 }

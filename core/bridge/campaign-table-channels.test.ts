@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 
-import { campaignTableCalls as members } from "../../common/bridge/campaign-table.ts";
+import { campaignTableCalls as calls } from "../../common/bridge/campaign-table.ts";
 import { campaignStandIn } from "../../test/services/campaign.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
@@ -35,15 +35,15 @@ test("a guest's window speaks to the table that it visits, and a host's to its o
   });
   const { registry, ask } = createTestBridge();
   registerCampaignTableChannels(registry, table, wire);
-  const seat = () => ask(members.campaignSessionParticipantState);
+  const seat = () => ask(calls.campaignSessionParticipantState);
 
   expect(await seat()).toMatchObject({ because: "no-session" });
-  await ask(members.campaignSessionVisit, uid);
+  await ask(calls.campaignSessionVisit, uid);
   expect(await seat()).toMatchObject({ value: { audienceKey: "player:bram" } });
-  await ask(members.campaignSessionOpen, "c");
+  await ask(calls.campaignSessionOpen, "c");
   expect(await seat()).toMatchObject({ value: { audienceKey: "dm" } });
   world = "V";
   expect(await seat()).toMatchObject({ value: { audienceKey: "player:bram" } });
-  await ask(members.campaignSessionVisit, null);
+  await ask(calls.campaignSessionVisit, null);
   expect(await seat()).toMatchObject({ because: "no-session" });
 });

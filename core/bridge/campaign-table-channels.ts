@@ -2,7 +2,7 @@
  * The page's road to the live table. Arguments are passed on as they came: the wire builds each body from the fields
  * it names, the service judges their content, and the guard turns whatever a malformed one throws into an answer.
  */
-import { campaignTableCalls as members } from "../../common/bridge/campaign-table.ts";
+import { campaignTableCalls as calls } from "../../common/bridge/campaign-table.ts";
 import type { RequestCall } from "../../common/bridge/kinds.ts";
 import type { CampaignCall, WireAnswer } from "../../common/campaign/hosted/table-calls.ts";
 import { isHandle } from "../../common/campaign/hosted/wire-values.ts";
@@ -38,49 +38,49 @@ export function registerCampaignTableChannels(
   }
 
   // Read whenever a screen draws, so it waits for nothing.
-  registry.handle(members.campaignSessionLiveState, table.liveState);
+  registry.handle(calls.campaignSessionLiveState, table.liveState);
 
-  handle(members.campaignSessionOpen, (campaignUid) => table.open(campaignUid));
-  handle(members.campaignSessionVisit, (sessionUid) => {
+  handle(calls.campaignSessionOpen, (campaignUid) => table.open(campaignUid));
+  handle(calls.campaignSessionVisit, (sessionUid) => {
     visited = isHandle(sessionUid) ? sessionUid : null;
   });
-  handle(members.campaignSessionStart, table.start);
-  handle(members.campaignSessionEnd, () => table.end());
+  handle(calls.campaignSessionStart, table.start);
+  handle(calls.campaignSessionEnd, () => table.end());
   handle(
-    members.campaignSessionParticipantState,
+    calls.campaignSessionParticipantState,
     hostedOrVisited(() => table.participantState(), wire.participantState),
   );
-  handle(members.campaignSessionAdmit, table.admit);
-  handle(members.campaignSessionRemove, (accountUid) => table.remove(accountUid));
-  handle(members.campaignSessionExtend, () => table.extend());
-  handle(members.campaignSessionPing, table.pings.send);
-  handle(members.campaignSessionPingReady, () => table.pings.state().joined);
+  handle(calls.campaignSessionAdmit, table.admit);
+  handle(calls.campaignSessionRemove, (accountUid) => table.remove(accountUid));
+  handle(calls.campaignSessionExtend, () => table.extend());
+  handle(calls.campaignSessionPing, table.pings.send);
+  handle(calls.campaignSessionPingReady, () => table.pings.state().joined);
 
-  handle(members.campaignSessionDismissKeepOpen, client.dismissKeepOpen);
-  handle(members.campaignSessionUploadShare, client.uploadShare);
-  handle(members.campaignSessionAdvance, client.advanceGeneration);
+  handle(calls.campaignSessionDismissKeepOpen, client.dismissKeepOpen);
+  handle(calls.campaignSessionUploadShare, client.uploadShare);
+  handle(calls.campaignSessionAdvance, client.advanceGeneration);
   handle(
-    members.campaignSessionCurrentGeneration,
+    calls.campaignSessionCurrentGeneration,
     hostedOrVisited(client.currentGeneration, wire.currentGeneration),
   );
-  handle(members.campaignSessionUploadMedia, client.uploadMedia);
-  handle(members.campaignSessionFetchMedia, hostedOrVisited(client.fetchMedia, wire.fetchMedia));
-  handle(members.campaignSessionSetPlayback, client.setPlayback);
-  handle(members.campaignSessionStopPlayback, client.stopPlayback);
+  handle(calls.campaignSessionUploadMedia, client.uploadMedia);
+  handle(calls.campaignSessionFetchMedia, hostedOrVisited(client.fetchMedia, wire.fetchMedia));
+  handle(calls.campaignSessionSetPlayback, client.setPlayback);
+  handle(calls.campaignSessionStopPlayback, client.stopPlayback);
   handle(
-    members.campaignSessionPostContribution,
+    calls.campaignSessionPostContribution,
     hostedOrVisited(client.postContribution, wire.postContribution),
   );
-  handle(members.campaignSessionPullContributions, client.pullContributions);
-  handle(members.campaignSessionDeclareToken, client.declareToken);
-  handle(members.campaignSessionSetMovement, client.setMovement);
-  handle(members.campaignSessionMoveToken, hostedOrVisited(client.moveToken, wire.moveToken));
-  handle(members.campaignSessionDeclareRuntimeBoard, client.declareRuntimeBoard);
-  handle(members.campaignSessionListTiles, hostedOrVisited(client.listTiles, wire.listTiles));
-  handle(members.campaignSessionSyncTiles, client.syncTiles);
-  handle(members.campaignSessionSnapshot, hostedOrVisited(client.snapshot, wire.snapshot));
-  handle(members.campaignSessionPostControls, client.postControls);
-  handle(members.campaignSessionReadControls, hostedOrVisited(client.readControls, wire.readControls));
-  handle(members.campaignSessionInvokeControl, hostedOrVisited(client.invokeControl, wire.invokeControl));
-  handle(members.campaignSessionPullControlIntents, client.pullControlIntents);
+  handle(calls.campaignSessionPullContributions, client.pullContributions);
+  handle(calls.campaignSessionDeclareToken, client.declareToken);
+  handle(calls.campaignSessionSetMovement, client.setMovement);
+  handle(calls.campaignSessionMoveToken, hostedOrVisited(client.moveToken, wire.moveToken));
+  handle(calls.campaignSessionDeclareRuntimeBoard, client.declareRuntimeBoard);
+  handle(calls.campaignSessionListTiles, hostedOrVisited(client.listTiles, wire.listTiles));
+  handle(calls.campaignSessionSyncTiles, client.syncTiles);
+  handle(calls.campaignSessionSnapshot, hostedOrVisited(client.snapshot, wire.snapshot));
+  handle(calls.campaignSessionPostControls, client.postControls);
+  handle(calls.campaignSessionReadControls, hostedOrVisited(client.readControls, wire.readControls));
+  handle(calls.campaignSessionInvokeControl, hostedOrVisited(client.invokeControl, wire.invokeControl));
+  handle(calls.campaignSessionPullControlIntents, client.pullControlIntents);
 }

@@ -1,5 +1,5 @@
 /** Capture answers the main window alone, and takes text and audio only from the window that attached itself for that. */
-import { captureCalls as members } from "../../common/bridge/capture.ts";
+import { captureCalls as calls } from "../../common/bridge/capture.ts";
 import type { ComputerSoundSupport, RecorderCommand } from "../../common/capture/local-capture-wire.ts";
 import { consentRefusal, MEETING_OFF_VIEW } from "../../common/capture/meeting-wire.ts";
 import { anyText, flag, memberOf, record } from "../../common/readers.ts";
@@ -72,30 +72,30 @@ export function registerSessionCaptureIpc(
   const host = hostingPage(() => worker.detach());
 
   registry.handleFrom(
-    members.sessionCaptureStatus,
+    calls.sessionCaptureStatus,
     trusted(() => engine.status),
   );
   registry.handleFrom(
-    members.sessionCaptureStart,
+    calls.sessionCaptureStart,
     trusted(() => engine.start()),
   );
   registry.handleFrom(
-    members.sessionCaptureStop,
+    calls.sessionCaptureStop,
     trusted(async () => {
       if (!engine.recording) await meeting?.endEarlier();
       return engine.stop();
     }),
   );
   registry.handleFrom(
-    members.sessionCaptureList,
+    calls.sessionCaptureList,
     trusted(() => transcripts.listTranscripts()),
   );
   registry.handleFrom(
-    members.sessionCaptureOpen,
+    calls.sessionCaptureOpen,
     trusted((captureId: unknown) => transcripts.openTranscript(captureId)),
   );
   registry.handleFrom(
-    members.sessionCaptureRelabelSpeaker,
+    calls.sessionCaptureRelabelSpeaker,
     trusted((change: unknown) =>
       transcripts.relabelSpeaker(
         memberOf(change, "captureId"),
@@ -105,17 +105,17 @@ export function registerSessionCaptureIpc(
     ),
   );
   registry.handleFrom(
-    members.sessionCaptureRemoveSpeakerSegments,
+    calls.sessionCaptureRemoveSpeakerSegments,
     trusted((change: unknown) =>
       transcripts.removeSpeakerSegments(memberOf(change, "captureId"), memberOf(change, "speakerKey")),
     ),
   );
   registry.handleFrom(
-    members.sessionCaptureMeeting,
+    calls.sessionCaptureMeeting,
     trusted(() => meeting?.refresh() ?? MEETING_OFF_VIEW),
   );
   registry.handleFrom(
-    members.sessionCaptureMeetingConsent,
+    calls.sessionCaptureMeetingConsent,
     trusted((payload: unknown) => {
       const consent = readConsent(payload);
       return meeting && consent
@@ -124,29 +124,26 @@ export function registerSessionCaptureIpc(
     }),
   );
 
-  registry.handleFrom(members.sessionCaptureAttachWorker, (sender) => {
+  registry.handleFrom(calls.sessionCaptureAttachWorker, (sender) => {
     host.take(trustedWindow(sender));
     worker.attach({
       send(chunk) {
         const window = host.window();
-        if (window) pushTo(window, members.onSessionCaptureChunk, chunk);
+        if (window) pushTo(window, calls.onSessionCaptureChunk, chunk);
         return window !== null;
       },
     });
     return { ok: true };
   });
-  registry.handleFrom(members.sessionCaptureDetachWorker, (sender) => {
+  registry.handleFrom(calls.sessionCaptureDetachWorker, (sender) => {
     const ok = host.is(sender);
     if (ok) host.lose();
     return { ok };
   });
-  registry.listen(
-    members.sessionCaptureResult,
-    (sender, result) => host.is(sender) && worker.deliver(result),
-  );
+  registry.listen(calls.sessionCaptureResult, (sender, result) => host.is(sender) && worker.deliver(result));
 
-  engine.onStatus((status) => pushToAll(shell.messages, members.onSessionCaptureStatus, status));
-  meeting?.onView((view) => pushToAll(shell.messages, members.onSessionCaptureMeeting, view));
+  engine.onStatus((status) => pushToAll(shell.messages, calls.onSessionCaptureStatus, status));
+  meeting?.onView((view) => pushToAll(shell.messages, calls.onSessionCaptureMeeting, view));
 }
 
 /** Answers the audio source that the attached recorder feeds. */
@@ -160,51 +157,51 @@ export function registerLocalCaptureIpc(
   const recorder = hostingPage(() => source.recorderGone());
   const source: LocalCaptureSource = new LocalCaptureSource((command: RecorderCommand) => {
     const window = recorder.window();
-    if (window) pushTo(window, members.onLocalCaptureCommand, command);
+    if (window) pushTo(window, calls.onLocalCaptureCommand, command);
     return window !== null;
   });
 
   registry.handleFrom(
-    members.localCaptureSupport,
+    calls.localCaptureSupport,
     trusted(() => support),
   );
   registry.handleFrom(
-    members.localCaptureOpen,
+    calls.localCaptureOpen,
     trusted((campaignUid: unknown) => local.open(campaignUid)),
   );
   registry.handleFrom(
-    members.localCaptureClose,
+    calls.localCaptureClose,
     trusted(() => local.close()),
   );
   // The browser itself asks the person which sound to share, each time, and gives us no say in it.
   registry.handleFrom(
-    members.localCapturePrepare,
+    calls.localCapturePrepare,
     trusted(() => support.supported),
   );
   registry.handleFrom(
-    members.localCaptureArm,
+    calls.localCaptureArm,
     trusted((everyoneAgreed: unknown) => local.arm(everyoneAgreed)),
   );
   registry.handleFrom(
-    members.localCaptureDisarm,
+    calls.localCaptureDisarm,
     trusted(() => local.disarm()),
   );
   registry.handleFrom(
-    members.localCaptureCallSound,
+    calls.localCaptureCallSound,
     trusted((choice: unknown) => {
       const on = flag(memberOf(choice, "on"));
       return on !== undefined && local.setCallSound(on, memberOf(choice, "everyoneAgreed"));
     }),
   );
-  registry.handleFrom(members.localCaptureAttachRecorder, (sender) => {
+  registry.handleFrom(calls.localCaptureAttachRecorder, (sender) => {
     recorder.take(trustedWindow(sender));
     return true as const;
   });
-  registry.listen(members.localCaptureChunk, (sender, chunk) => recorder.is(sender) && source.deliver(chunk));
+  registry.listen(calls.localCaptureChunk, (sender, chunk) => recorder.is(sender) && source.deliver(chunk));
   registry.listen(
-    members.localCaptureState,
+    calls.localCaptureState,
     (sender, captureId, state) => recorder.is(sender) && source.recorderState(captureId, state),
   );
-  registry.listen(members.localCaptureGap, (sender, gap) => recorder.is(sender) && source.recorderGap(gap));
+  registry.listen(calls.localCaptureGap, (sender, gap) => recorder.is(sender) && source.recorderGap(gap));
   return source;
 }

@@ -1,5 +1,5 @@
 /** The owner's Change Inbox. The page names a change and the fields it ticked; all else the core knows itself. */
-import { collaborationCalls as members } from "../../common/bridge/collaboration.ts";
+import { collaborationCalls as calls } from "../../common/bridge/collaboration.ts";
 import {
   authorizeCluster,
   authorizeSingle,
@@ -35,23 +35,23 @@ export function registerChangeReviewChannels(
   const proposals = currentHostedProposalSource(session, cacheDir);
   const proposalBinaries = currentProposalBinarySource(session, cacheDir);
 
-  registry.handle(members.loadChangeReview, () => loadChangeReviewForCurrentWorld(desk, proposals));
-  registry.handle(members.listReviewable, () => listReviewableForCurrentWorld(desk, proposals));
-  registry.handle(members.storedDispositions, () => storedDispositionsForCurrentWorld(desk));
-  registry.handle(members.unreportedDecisions, unreportedDecisionsForCurrentWorld);
-  registry.handle(members.proposalBinaryPreview, (changesetUid, binaryId) =>
+  registry.handle(calls.loadChangeReview, () => loadChangeReviewForCurrentWorld(desk, proposals));
+  registry.handle(calls.listReviewable, () => listReviewableForCurrentWorld(desk, proposals));
+  registry.handle(calls.storedDispositions, () => storedDispositionsForCurrentWorld(desk));
+  registry.handle(calls.unreportedDecisions, unreportedDecisionsForCurrentWorld);
+  registry.handle(calls.proposalBinaryPreview, (changesetUid, binaryId) =>
     previewProposalBinary(desk, changesetUid, binaryId, {
       worldUid: () => activeWorldUid(session),
       cacheDir,
     }),
   );
 
-  registry.handle(members.planAcceptance, (...named) => planSingleAcceptance(desk, ...named));
-  registry.handle(members.authorizeSingle, (...named) => authorizeSingle(desk, ...named));
-  registry.handle(members.authorizeCluster, (...named) => authorizeCluster(desk, ...named));
-  registry.handle(members.authorizeTakeTheirs, (...named) => authorizeTakeTheirs(desk, ...named));
-  registry.handle(members.saveCoupledEntries, (request) =>
+  registry.handle(calls.planAcceptance, (...named) => planSingleAcceptance(desk, ...named));
+  registry.handle(calls.authorizeSingle, (...named) => authorizeSingle(desk, ...named));
+  registry.handle(calls.authorizeCluster, (...named) => authorizeCluster(desk, ...named));
+  registry.handle(calls.authorizeTakeTheirs, (...named) => authorizeTakeTheirs(desk, ...named));
+  registry.handle(calls.saveCoupledEntries, (request) =>
     prepareAndSaveCoupled(desk, request, proposalBinaries),
   );
-  registry.handle(members.rejectReviewedObject, (request) => rejectObjectForCurrentWorld(desk, request));
+  registry.handle(calls.rejectReviewedObject, (request) => rejectObjectForCurrentWorld(desk, request));
 }

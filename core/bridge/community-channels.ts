@@ -1,5 +1,5 @@
 /** What the page asks of the community service. No channel takes an address, an account or a token, and none grants anything. */
-import { communityCalls as members } from "../../common/bridge/community.ts";
+import { communityCalls as calls } from "../../common/bridge/community.ts";
 import { anyText, rowsOrNone } from "../../common/readers.ts";
 import { isText, textOrEmpty } from "../../common/unknown-values.ts";
 import type { AppLog } from "../base/app-log.ts";
@@ -38,18 +38,18 @@ export function registerCommunityChannels(
   registry: BridgeRegistry,
   { log, drafts, achievements }: CommunityChannelServices,
 ): void {
-  registry.handle(members.communityAnnouncements, fetchAnnouncements);
-  registry.handle(members.communityPolls, fetchCommunityPolls);
-  registry.handle(members.communityCastVote, (poll, option) =>
+  registry.handle(calls.communityAnnouncements, fetchAnnouncements);
+  registry.handle(calls.communityPolls, fetchCommunityPolls);
+  registry.handle(calls.communityCastVote, (poll, option) =>
     castCommunityVote(textOrEmpty(poll), textOrEmpty(option)),
   );
 
-  registry.handle(members.communityKnownIssues, fetchKnownIssues);
-  registry.handle(members.communitySetAffected, (issue, affected) =>
+  registry.handle(calls.communityKnownIssues, fetchKnownIssues);
+  registry.handle(calls.communitySetAffected, (issue, affected) =>
     setKnownIssueAffected(textOrEmpty(issue), affected),
   );
-  registry.handle(members.communityMyFeedback, fetchMyFeedback);
-  registry.handle(members.communitySubmitFeedback, (category, summary, detail, area) =>
+  registry.handle(calls.communityMyFeedback, fetchMyFeedback);
+  registry.handle(calls.communitySubmitFeedback, (category, summary, detail, area) =>
     submitCommunityFeedback({
       category: textOrEmpty(category),
       summary: textOrEmpty(summary),
@@ -58,13 +58,13 @@ export function registerCommunityChannels(
     }),
   );
 
-  registry.handle(members.communityPrepareDiagnostics, async () =>
+  registry.handle(calls.communityPrepareDiagnostics, async () =>
     drafts.prepare(await log.recent().catch(() => [])),
   );
-  registry.handle(members.communityDiscardDiagnostics, (draftId) => ({
+  registry.handle(calls.communityDiscardDiagnostics, (draftId) => ({
     discarded: drafts.discard(textOrEmpty(draftId)),
   }));
-  registry.handle(members.communityAttachDiagnostics, async (submissionUid, draftId) => {
+  registry.handle(calls.communityAttachDiagnostics, async (submissionUid, draftId) => {
     if (!isText(submissionUid) || !isText(draftId)) return { kind: "invalid-bundle" };
     const canonicalJson = drafts.find(draftId);
     if (canonicalJson === null) return { kind: "invalid-bundle" };
@@ -74,23 +74,23 @@ export function registerCommunityChannels(
     return outcome;
   });
 
-  registry.handle(members.communityScore, fetchMyScore);
-  registry.handle(members.communityBadges, fetchMyBadges);
-  registry.handle(members.communityChallenges, fetchMyChallenges);
-  registry.handle(members.communityProgress, fetchMyProgress);
-  registry.handle(members.communitySetBadgeShowcase, (badgeUids) =>
+  registry.handle(calls.communityScore, fetchMyScore);
+  registry.handle(calls.communityBadges, fetchMyBadges);
+  registry.handle(calls.communityChallenges, fetchMyChallenges);
+  registry.handle(calls.communityProgress, fetchMyProgress);
+  registry.handle(calls.communitySetBadgeShowcase, (badgeUids) =>
     setMyBadgeShowcase(rowsOrNone(anyText)(badgeUids)),
   );
 
-  registry.handle(members.communitySupportThreads, fetchSupportThreads);
-  registry.handle(members.communitySupportThread, (ref) => fetchSupportThread(textOrEmpty(ref)));
-  registry.handle(members.communitySupportOpen, (subject, body) =>
+  registry.handle(calls.communitySupportThreads, fetchSupportThreads);
+  registry.handle(calls.communitySupportThread, (ref) => fetchSupportThread(textOrEmpty(ref)));
+  registry.handle(calls.communitySupportOpen, (subject, body) =>
     openSupportThread(textOrEmpty(subject), textOrEmpty(body)),
   );
-  registry.handle(members.communitySupportAct, (ref, action, body) =>
+  registry.handle(calls.communitySupportAct, (ref, action, body) =>
     actOnSupportThread(textOrEmpty(ref), action, textOrEmpty(body)),
   );
 
-  registry.handle(members.simulationRunFinished, achievements.simulationRunFinished);
-  registry.handle(members.importReviewApplied, achievements.importReviewApplied);
+  registry.handle(calls.simulationRunFinished, achievements.simulationRunFinished);
+  registry.handle(calls.importReviewApplied, achievements.importReviewApplied);
 }

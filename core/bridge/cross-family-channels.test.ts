@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { entryCalls as members } from "../../common/bridge/entries.ts";
+import { entryCalls as calls } from "../../common/bridge/entries.ts";
 import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { SingletonAction } from "../../common/cross-family.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
@@ -29,7 +29,7 @@ afterEach(async () => {
 
 const list = () => readFile(path.join(world, "event-types.json"), "utf8");
 const save = (action: SingletonAction, expected: string, ...more: object[]) =>
-  bridge.ask(members.crossFamilySaveIntent, {
+  bridge.ask(calls.crossFamilySaveIntent, {
     intent: "Save event types",
     subsystem: "test",
     members: [{ family: "singleton", action, expected, derivation: "authored" }, ...more],
@@ -71,12 +71,12 @@ test("a list is saved over the read it was made from, and its answer is good for
 
 test("what is no intent is answered without an open world, anything else needs one", async () => {
   setActiveWorld(null);
-  expect(await bridge.ask(members.crossFamilySaveIntent, { origin: "me" })).toMatchObject({
+  expect(await bridge.ask(calls.crossFamilySaveIntent, { origin: "me" })).toMatchObject({
     ok: false,
     status: "invalid-intent",
   });
   await expect(save(eventTypes(9), "x")).rejects.toThrow("no doverodiz folder is configured");
-  expect(await bridge.ask(members.entryRenameFollowUp, { type: "place", fromId: "a", toId: "b" })).toEqual({
+  expect(await bridge.ask(calls.entryRenameFollowUp, { type: "place", fromId: "a", toId: "b" })).toEqual({
     worldPaths: [],
     changed: [],
     failed: [{ what: "the follow-up", reason: "the request was not understood" }],
@@ -87,7 +87,7 @@ test("a rename is followed in the world and on this computer", async () => {
   await mkdir(path.join(world, "device/halvek-tree-layout"), { recursive: true });
   await writeFile(path.join(world, "device/halvek-tree-layout/family-a.json"), "{}");
   const renamed = { type: "character", fromId: "a", toId: "b", ambiguous: false };
-  expect(await bridge.ask(members.entryRenameFollowUp, renamed)).toMatchObject({
+  expect(await bridge.ask(calls.entryRenameFollowUp, renamed)).toMatchObject({
     changed: ["family-tree layouts"],
     failed: [],
   });

@@ -1,5 +1,5 @@
 /** The window names no address and no file: the origin is the installation's, and the folder lies in the data folder. */
-import { captureCalls as members } from "../../common/bridge/capture.ts";
+import { captureCalls as calls } from "../../common/bridge/capture.ts";
 import { NO_SPEECH_MODEL } from "../../common/capture/speech-model.ts";
 import type { DictationInstaller } from "../capture/speech-model/model-installer.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -9,16 +9,16 @@ export function registerDictationIpc(
   registry: BridgeRegistry,
   installer: () => DictationInstaller | null,
 ): void {
-  registry.handle(members.dictationStatus, () => installer()?.status() ?? NO_SPEECH_MODEL);
-  registry.handle(members.dictationOffer, () => installer()?.offer() ?? null);
+  registry.handle(calls.dictationStatus, () => installer()?.status() ?? NO_SPEECH_MODEL);
+  registry.handle(calls.dictationOffer, () => installer()?.offer() ?? null);
   registry.handle(
-    members.dictationInstall,
+    calls.dictationInstall,
     () => installer()?.install() ?? { ok: false, error: "offline", status: NO_SPEECH_MODEL },
   );
-  registry.handle(members.dictationCancel, () => installer()?.cancel());
-  registry.handle(members.dictationRemove, () => installer()?.remove() ?? NO_SPEECH_MODEL);
+  registry.handle(calls.dictationCancel, () => installer()?.cancel());
+  registry.handle(calls.dictationRemove, () => installer()?.remove() ?? NO_SPEECH_MODEL);
   registry.handle(
-    members.dictationCheckUpdate,
+    calls.dictationCheckUpdate,
     () => installer()?.checkForUpdate({ force: true }) ?? NO_SPEECH_MODEL,
   );
 }

@@ -1,5 +1,5 @@
 /** Only the main window may ask. It never names a token, a scope, a lobby or a context. */
-import { discordCalls as members } from "../../common/bridge/discord.ts";
+import { discordCalls as calls } from "../../common/bridge/discord.ts";
 import type { RequestCall } from "../../common/bridge/kinds.ts";
 import { VOICE_PRODUCTS, type VoiceCommandResult } from "../../common/discord/voice.ts";
 import { isOneOf } from "../../common/unknown-values.ts";
@@ -42,46 +42,46 @@ export function registerDiscordChannels(
     registry.handleFrom<AnyRequest>(member, guarded(handler));
   }
 
-  handle(members.discordStatus, () => service.status);
-  handle(members.discordConnect, () => service.connect());
-  handle(members.discordDisconnect, () => service.disconnect());
-  handle(members.discordEnableVoice, () => service.enableVoice());
-  handle(members.discordFriends, () => friends.friends());
-  handle(members.discordInviteFriend, (id) => friends.inviteFriend(id));
-  handle(members.discordBlockUser, (id) => friends.blockUser(id));
-  handle(members.discordUnblockUser, (id) => friends.unblockUser(id));
-  handle(members.discordActivityPreference, () => presence.preferences());
-  handle(members.discordSetActivityPreference, (show) =>
+  handle(calls.discordStatus, () => service.status);
+  handle(calls.discordConnect, () => service.connect());
+  handle(calls.discordDisconnect, () => service.disconnect());
+  handle(calls.discordEnableVoice, () => service.enableVoice());
+  handle(calls.discordFriends, () => friends.friends());
+  handle(calls.discordInviteFriend, (id) => friends.inviteFriend(id));
+  handle(calls.discordBlockUser, (id) => friends.blockUser(id));
+  handle(calls.discordUnblockUser, (id) => friends.unblockUser(id));
+  handle(calls.discordActivityPreference, () => presence.preferences());
+  handle(calls.discordSetActivityPreference, (show) =>
     typeof show === "boolean" ? presence.setShowActivity(show) : presence.preferences(),
   );
-  handle(members.discordTakeJoinIntents, () => joins.take());
-  service.onStatus((status) => pushToAll(messages, members.onDiscordStatus, status));
-  joins.onJoinIntent(() => pushToAll(messages, members.onDiscordJoinIntent, undefined));
+  handle(calls.discordTakeJoinIntents, () => joins.take());
+  service.onStatus((status) => pushToAll(messages, calls.onDiscordStatus, status));
+  joins.onJoinIntent(() => pushToAll(messages, calls.onDiscordJoinIntent, undefined));
 
   const invalid = (): VoiceCommandResult => ({
     ok: false,
     error: "invalid-argument",
     voice: voice.snapshot(),
   });
-  handle(members.discordVoiceStatus, () => voice.snapshot());
-  handle(members.discordVoiceJoin, (...args) => {
+  handle(calls.discordVoiceStatus, () => voice.snapshot());
+  handle(calls.discordVoiceJoin, (...args) => {
     const product = only(args);
     return isOneOf(VOICE_PRODUCTS, product) ? voice.join(product) : invalid();
   });
-  handle(members.discordVoiceLeave, (...args) => (args.length === 0 ? voice.leave() : invalid()));
-  handle(members.discordVoiceSetSelfMute, (...args) => {
+  handle(calls.discordVoiceLeave, (...args) => (args.length === 0 ? voice.leave() : invalid()));
+  handle(calls.discordVoiceSetSelfMute, (...args) => {
     const muted = only(args);
     return typeof muted === "boolean" ? voice.setSelfMute(muted) : invalid();
   });
-  handle(members.discordVoiceSetSelfDeaf, (...args) => {
+  handle(calls.discordVoiceSetSelfDeaf, (...args) => {
     const deafened = only(args);
     return typeof deafened === "boolean" ? voice.setSelfDeaf(deafened) : invalid();
   });
-  voice.onSnapshot((snapshot) => pushToAll(messages, members.onDiscordVoiceStatus, snapshot));
+  voice.onSnapshot((snapshot) => pushToAll(messages, calls.onDiscordVoiceStatus, snapshot));
 
-  handle(members.discordDevicesStatus, () => devices.snapshot());
-  handle(members.discordDevicesRefresh, () => devices.refresh());
-  handle(members.discordDevicesSetInput, (...args) => devices.choose("input", only(args)));
-  handle(members.discordDevicesSetOutput, (...args) => devices.choose("output", only(args)));
-  devices.onSnapshot((snapshot) => pushToAll(messages, members.onDiscordDevices, snapshot));
+  handle(calls.discordDevicesStatus, () => devices.snapshot());
+  handle(calls.discordDevicesRefresh, () => devices.refresh());
+  handle(calls.discordDevicesSetInput, (...args) => devices.choose("input", only(args)));
+  handle(calls.discordDevicesSetOutput, (...args) => devices.choose("output", only(args)));
+  devices.onSnapshot((snapshot) => pushToAll(messages, calls.onDiscordDevices, snapshot));
 }

@@ -29,21 +29,21 @@ export interface EntryChannelServices {
 const BULK_IMPORT = "bulkCreateEntries";
 
 export function registerEntryChannels(registry: BridgeRegistry, services: EntryChannelServices): void {
-  const members = entryCalls;
+  const calls = entryCalls;
 
-  registry.handleFrom(members.loadAllEntries, (sender) => sendWorld(sender, requireWorldRoot()));
+  registry.handleFrom(calls.loadAllEntries, (sender) => sendWorld(sender, requireWorldRoot()));
 
-  registry.handleFrom(members.loadWorldSnapshot, async (sender, lease) => {
+  registry.handleFrom(calls.loadWorldSnapshot, async (sender, lease) => {
     const read = await readLeasedWorld(lease, (root) => sendWorld(sender, root));
     return read.ok ? { ok: true, entries: read.value } : read;
   });
 
-  registry.handle(members.loadFirstEntries, async (lease) => {
+  registry.handle(calls.loadFirstEntries, async (lease) => {
     const read = await readLeasedWorld(lease, firstEntries);
     return read.ok ? { ok: true, entries: read.value } : read;
   });
 
-  registry.handle(members.loadEntry, async (relativePath) => {
+  registry.handle(calls.loadEntry, async (relativePath) => {
     const root = requireWorldRoot();
     if (typeof relativePath !== "string") throw new Error("No entry was loaded: its file was not named.");
     const { folderToType } = await buildSchemaFolderMaps(root);
@@ -53,13 +53,13 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
     });
   });
 
-  registry.handle(members.mendEntryFile, async (relativePath) => {
+  registry.handle(calls.mendEntryFile, async (relativePath) => {
     const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return mendEntryFile(root, textOrEmpty(relativePath), folderToType);
   });
 
-  registry.handle(members.saveEntry, async (type, id, frontmatter, body, expectedByteHash) => {
+  registry.handle(calls.saveEntry, async (type, id, frontmatter, body, expectedByteHash) => {
     const root = requireWorldRoot();
     if (!isMapping(frontmatter) || typeof body !== "string") {
       throw new Error("The entry was not saved: its content was not described.");
@@ -101,7 +101,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
     }
   });
 
-  registry.handle(members.saveEntryIntent, async (described) => {
+  registry.handle(calls.saveEntryIntent, async (described) => {
     const request = readEntryIntentRequest(described);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
     const root = requireWorldRoot();
@@ -116,13 +116,13 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
     }
   });
 
-  registry.handle(members.entryExists, async (type, id) => {
+  registry.handle(calls.entryExists, async (type, id) => {
     const root = requireWorldRoot();
     if (typeof type !== "string" || typeof id !== "string") return false;
     return entryExists(root, type, id, (await buildSchemaFolderMaps(root)).typeToFolder);
   });
 
-  registry.handle(members.ensureReadme, async (content) => {
+  registry.handle(calls.ensureReadme, async (content) => {
     const root = requireWorldRoot();
     if (typeof content !== "string") throw new Error("The readme was not written: it has no text.");
     return { written: await writeReadmeIfMissing(root, content) };

@@ -1,7 +1,7 @@
 /** The world on its way out: as a folder of files, or as one text. */
 import { basename } from "node:path";
 
-import { bridgeCalls as members } from "../../common/bridge/calls.ts";
+import { bridgeCalls as calls } from "../../common/bridge/calls.ts";
 import type { WorldBriefSaveOutcome } from "../../common/documents/export-bundle.ts";
 import { hasText, isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
@@ -18,7 +18,7 @@ export function registerExportChannels(
   registry: BridgeRegistry,
   dialogs: Pick<Dialogs, "showOpen" | "showSave">,
 ): void {
-  registry.handleFrom(members.chooseExportFolder, async (sender) => {
+  registry.handleFrom(calls.chooseExportFolder, async (sender) => {
     const [folder] = await dialogs.showOpen(
       { title: "Choose destination for the export bundle", choose: "folder", canCreateFolder: true },
       sender.window,
@@ -26,34 +26,30 @@ export function registerExportChannels(
     return supplyPath(folder || null);
   });
 
-  registry.handle(members.writeExportBundle, (payload) => {
+  registry.handle(calls.writeExportBundle, (payload) => {
     if (!isMapping(payload) || !wasSupplied(payload["destination"]))
       throw new Error("Nothing was exported: choose the folder again.");
     return writeExportBundle(requireWorldRoot(), payload);
   });
 
-  registry.handleFrom(
-    members.contextBundleSaveAs,
-    async (sender, payload): Promise<WorldBriefSaveOutcome> => {
-      const { content, defaultFilename } = isMapping(payload) ? payload : {};
-      if (!isText(content))
-        return { ok: false, reason: "write-failed", message: "There is no text to save." };
-      const preset = testSwitch("DEVADIDOV_CONTEXT_BUNDLE_DEFAULT_PATH");
-      const proposedPath = hasText(defaultFilename) ? basename(defaultFilename) : "world-brief.md";
-      const filters = [{ name: "Markdown", extensions: ["md"] }];
-      const target = hasText(preset)
-        ? preset
-        : await dialogs.showSave({ title: "Save World brief", proposedPath, filters }, sender.window);
-      if (!target) return { ok: false, reason: "cancelled" };
-      const root = activeWorldRoot();
-      const refusal = root === null ? null : await exportDestinationProblem(root, target, "file");
-      if (refusal !== null) return { ok: false, reason: "destination-refused", message: refusal };
-      try {
-        await writeFileAtomically(target, content);
-        return { ok: true, path: target };
-      } catch (error) {
-        return { ok: false, reason: "write-failed", message: messageOf(error) };
-      }
-    },
-  );
+  registry.handleFrom(calls.contextBundleSaveAs, async (sender, payload): Promise<WorldBriefSaveOutcome> => {
+    const { content, defaultFilename } = isMapping(payload) ? payload : {};
+    if (!isText(content)) return { ok: false, reason: "write-failed", message: "There is no text to save." };
+    const preset = testSwitch("DEVADIDOV_CONTEXT_BUNDLE_DEFAULT_PATH");
+    const proposedPath = hasText(defaultFilename) ? basename(defaultFilename) : "world-brief.md";
+    const filters = [{ name: "Markdown", extensions: ["md"] }];
+    const target = hasText(preset)
+      ? preset
+      : await dialogs.showSave({ title: "Save World brief", proposedPath, filters }, sender.window);
+    if (!target) return { ok: false, reason: "cancelled" };
+    const root = activeWorldRoot();
+    const refusal = root === null ? null : await exportDestinationProblem(root, target, "file");
+    if (refusal !== null) return { ok: false, reason: "destination-refused", message: refusal };
+    try {
+      await writeFileAtomically(target, content);
+      return { ok: true, path: target };
+    } catch (error) {
+      return { ok: false, reason: "write-failed", message: messageOf(error) };
+    }
+  });
 }

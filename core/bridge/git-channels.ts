@@ -10,32 +10,32 @@ import { requireWorldRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerGitChannels(registry: BridgeRegistry): void {
-  const members = entryCalls;
+  const calls = entryCalls;
 
-  registry.handle(members.gitStatus, () => getGitStatus(requireWorldRoot()));
-  registry.handle(members.gitInitRepo, async () => {
+  registry.handle(calls.gitStatus, () => getGitStatus(requireWorldRoot()));
+  registry.handle(calls.gitInitRepo, async () => {
     const root = requireWorldRoot();
     await initRepo(root);
     return getGitStatus(root);
   });
-  registry.handle(members.gitCommitPaths, (relativePaths, message) =>
+  registry.handle(calls.gitCommitPaths, (relativePaths, message) =>
     commitPaths(requireWorldRoot(), relativePaths as string[], message as string),
   );
-  registry.handle(members.gitLogForFile, (relativePath, limit) =>
+  registry.handle(calls.gitLogForFile, (relativePath, limit) =>
     logForFile(requireWorldRoot(), relativePath as string, (limit ?? undefined) as number | undefined),
   );
-  registry.handle(members.gitFileAtCommit, (relativePath, hash) =>
+  registry.handle(calls.gitFileAtCommit, (relativePath, hash) =>
     fileAtCommit(requireWorldRoot(), relativePath as string, hash as string),
   );
-  registry.handle(members.gitRestoreFileToCommit, async (relativePath, hash, expected) => {
+  registry.handle(calls.gitRestoreFileToCommit, async (relativePath, hash, expected) => {
     const root = requireWorldRoot();
     const maps = await buildSchemaFolderMaps(root);
     return restoreFileToCommit(root, relativePath as string, hash as string, expected as string, maps);
   });
-  registry.handle(members.gitMarkDraft, (relativePath, name) =>
+  registry.handle(calls.gitMarkDraft, (relativePath, name) =>
     markDraft(requireWorldRoot(), relativePath as string, name as string),
   );
-  registry.handle(members.gitDraftsForFile, (relativePath) =>
+  registry.handle(calls.gitDraftsForFile, (relativePath) =>
     draftsForFile(requireWorldRoot(), relativePath as string),
   );
 }

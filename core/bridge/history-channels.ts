@@ -30,14 +30,14 @@ export interface HistoryChannelServices {
 
 export function registerHistoryChannels(registry: BridgeRegistry, services: HistoryChannelServices): void {
   const { activation, dialogs, layoutDir } = services;
-  const members = worldCalls;
+  const calls = worldCalls;
 
-  registry.handle(members.worldHistoryStatus, () => lineageActivationStatus(requireWorldRoot()));
-  registry.handle(members.turnOnWorldHistory, () => activateWorldLineage(requireWorldRoot(), activation));
-  registry.handle(members.worldActivityHistory, (threshold) =>
+  registry.handle(calls.worldHistoryStatus, () => lineageActivationStatus(requireWorldRoot()));
+  registry.handle(calls.turnOnWorldHistory, () => activateWorldLineage(requireWorldRoot(), activation));
+  registry.handle(calls.worldActivityHistory, (threshold) =>
     readWorldActivity(requireWorldRoot(), thresholdOf(threshold)),
   );
-  registry.handleFrom(members.saveWorldActivityCsv, (sender, suggestedName, threshold) =>
+  registry.handleFrom(calls.saveWorldActivityCsv, (sender, suggestedName, threshold) =>
     saveWorldActivityCsv(
       requireWorldRoot(),
       suggestedName,
@@ -51,16 +51,16 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
     ),
   );
 
-  registry.handle(members.factionOrganisationMigrationStatus, async () => ({
+  registry.handle(calls.factionOrganisationMigrationStatus, async () => ({
     marker: await readMigrationMarker(requireWorldRoot()),
     currentMigrationVersion: MIGRATION_VERSION,
   }));
-  registry.handle(members.factionOrganisationMigrationPreflight, async () => {
+  registry.handle(calls.factionOrganisationMigrationPreflight, async () => {
     const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return preflightFactionOrganisationMigration(root, folderToType, { layoutDir });
   });
-  registry.handleFrom(members.factionOrganisationMigrationRun, async ({ window }, approved) => {
+  registry.handleFrom(calls.factionOrganisationMigrationRun, async ({ window }, approved) => {
     // Before anything is read: without the approved files nothing would be compared, and anything would be rewritten.
     if (!Array.isArray(approved) || !approved.every(isPlannedFile)) {
       throw new Error(

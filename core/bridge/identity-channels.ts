@@ -19,15 +19,15 @@ export function registerIdentityChannels(
   registry: BridgeRegistry,
   { locations }: IdentityChannelServices,
 ): void {
-  const members = worldCalls;
+  const calls = worldCalls;
 
-  registry.handle(members.identityResolveOnLoad, async (expectedPath) =>
+  registry.handle(calls.identityResolveOnLoad, async (expectedPath) =>
     typeof expectedPath === "string" && expectedPath !== ""
       ? resolveIdentitiesOnLoad(expectedPath, requireWorldRoot, buildSchemaFolderMaps)
       : nothingResolved("wrong-world"),
   );
 
-  registry.handle(members.identityReidentify, async (described) => {
+  registry.handle(calls.identityReidentify, async (described) => {
     // A malformed request is answered even while no world is open.
     const request = readReidentifyRequest(described);
     if ("error" in request) return { ok: false, status: "not-a-collision", detail: request.error };
@@ -35,19 +35,19 @@ export function registerIdentityChannels(
     return reidentifyByUser(root, request, await buildSchemaFolderMaps(root));
   });
 
-  registry.handle(members.objectIdentityDuplicates, async () => {
+  registry.handle(calls.objectIdentityDuplicates, async () => {
     const root = requireWorldRoot();
     return buildObjectIdentityIndex(root, (await buildSchemaFolderMaps(root)).folderToType);
   });
 
-  registry.handle(members.entryIdentityPreflight, async () => {
+  registry.handle(calls.entryIdentityPreflight, async () => {
     const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return preflightEntryIdentityMigration(root, folderToType, locations);
   });
 
-  registry.handle(members.worldMigrationStop, stopMigrations);
-  registry.handleFrom(members.entryIdentityMigrate, async ({ window }, approvedPlan) => {
+  registry.handle(calls.worldMigrationStop, stopMigrations);
+  registry.handleFrom(calls.entryIdentityMigrate, async ({ window }, approvedPlan) => {
     // Before anything is read: without the person's consent there is no way to a write.
     if (typeof approvedPlan !== "string" || approvedPlan === "") {
       throw new Error("entry-identity:migrate requires the approved plan from entry-identity:preflight");

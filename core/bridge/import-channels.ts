@@ -2,7 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
-import { documentCalls as members } from "../../common/bridge/documents.ts";
+import { documentCalls as calls } from "../../common/bridge/documents.ts";
 import {
   MIGRATION_TOOL_LABELS,
   MIGRATION_TOOLS,
@@ -46,19 +46,19 @@ export function registerMigrationSourceIpc(
     return path;
   }
 
-  registry.handleFrom(members.migrationChooseSource, async (sender, tool, mode) => {
+  registry.handleFrom(calls.migrationChooseSource, async (sender, tool, mode) => {
     if (!isOneOf(MIGRATION_TOOLS, tool)) return null;
     const path = await choose(sender, tool, mode).catch(() => undefined);
     return path ? supplyPath(path) : null;
   });
 
-  registry.handle(members.migrationReadSource, async (tool, path): Promise<MigrationReadAnswer> =>
+  registry.handle(calls.migrationReadSource, async (tool, path): Promise<MigrationReadAnswer> =>
     isOneOf(MIGRATION_TOOLS, tool) && wasSupplied(path)
       ? readMigrationSource(tool, path)
       : { ok: false, reason: "not-found", message: "Choose the folder or file again." },
   );
 
-  registry.handle(members.migrationReleaseSource, async (token) => {
+  registry.handle(calls.migrationReleaseSource, async (token) => {
     if (isText(token)) await releaseSource(token);
   });
 }

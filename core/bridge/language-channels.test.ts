@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 
-import { languageCalls as members } from "../../common/bridge/languages.ts";
+import { languageCalls as calls } from "../../common/bridge/languages.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { createTranslatorHistory } from "../languages/translator-history.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
@@ -30,7 +30,7 @@ async function openWorld() {
 test("only a new word of the person's own counts as coined, and a refusal is an answer", async () => {
   const { ask, achievements } = await openWorld();
   const save = (id: string, fields: unknown, token?: string) =>
-    ask(members.saveVocabularyEntry, "wall", id, fields, "", token);
+    ask(calls.saveVocabularyEntry, "wall", id, fields, "", token);
   expect(await save("karn", {}, "absent")).toEqual({
     ok: true,
     id: "karn",
@@ -46,10 +46,10 @@ test("only a new word of the person's own counts as coined, and a refusal is an 
   expect(await save("../x", {})).toMatchObject({ ok: false });
   await expect(save("tesh", "no mapping")).rejects.toThrow("carries its frontmatter");
   expect(achievements).toEqual(["language_word_coined"]);
-  expect([
-    await ask(members.listVocabulary, ".."),
-    await ask(members.loadVocabularyEntry, "wall", 3),
-  ]).toEqual([[], null]);
+  expect([await ask(calls.listVocabulary, ".."), await ask(calls.loadVocabularyEntry, "wall", 3)]).toEqual([
+    [],
+    null,
+  ]);
 });
 
 test("a word is accepted into the open world, whatever world the page names", async () => {
@@ -59,28 +59,26 @@ test("a word is accepted into the open world, whatever world the page names", as
     word: { headword: "veth", english: "hold" },
     worldRoot: home.dataFolder,
   };
-  await ask(members.translatorAcceptWord, request);
+  await ask(calls.translatorAcceptWord, request);
   expect(await home.read("languages/wall/vocabulary/veth.md")).toContain("english: hold");
   expect(await readdir(home.dataFolder)).not.toContain("languages");
 
   setActiveWorld(null);
-  await expect(ask(members.translatorAcceptWord, request)).rejects.toThrow(
-    "no doverodiz folder is configured",
-  );
-  expect(await ask(members.translatorHistoryList)).toEqual([]);
+  await expect(ask(calls.translatorAcceptWord, request)).rejects.toThrow("no doverodiz folder is configured");
+  expect(await ask(calls.translatorHistoryList)).toEqual([]);
 });
 
 test("a development build can answer without a model, and keeps the canned pronunciation like a real one", async () => {
   const { ask } = await openWorld();
   vi.stubEnv("DEVADIDOV_TRANSLATOR_STUB", "1");
-  await ask(members.saveVocabularyEntry, "wall", "stone-heart", {}, "");
+  await ask(calls.saveVocabularyEntry, "wall", "stone-heart", {}, "");
   const pronounce = () =>
-    ask(members.translatorGeneratePronunciation, { languageId: "wall", wordId: "stone-heart" });
+    ask(calls.translatorGeneratePronunciation, { languageId: "wall", wordId: "stone-heart" });
   expect([await pronounce(), await pronounce()]).toMatchObject([
     { pronunciation: "STONE-heart-HEART", cached: false },
     { pronunciation: "STONE-heart-HEART", cached: true },
   ]);
-  expect(await ask(members.translatorTranslate, { input: "a".repeat(100) })).toMatchObject({
+  expect(await ask(calls.translatorTranslate, { input: "a".repeat(100) })).toMatchObject({
     translation: `stubword is a stubword. ${"a".repeat(40)}`,
   });
 });

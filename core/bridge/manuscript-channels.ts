@@ -1,7 +1,7 @@
 /** Saving a manuscript or a screenplay outside the world, and opening a script from there. */
 import { basename, join } from "node:path";
 
-import { documentCalls as members } from "../../common/bridge/documents.ts";
+import { documentCalls as calls } from "../../common/bridge/documents.ts";
 import {
   MANUSCRIPT_FORMATS,
   TEXT_FORMATS,
@@ -52,7 +52,7 @@ export function registerManuscriptExportIpc(
     return dialogs.showSave({ title: "Export the manuscript", proposedPath: name, filters }, sender.window);
   }
 
-  registry.handleFrom(members.manuscriptSave, async (sender, payload) => {
+  registry.handleFrom(calls.manuscriptSave, async (sender, payload) => {
     const problem = manuscriptPayloadProblem(payload);
     if (problem !== null) return badRequest(problem);
     const { filename, format, data } = payload as ManuscriptSaveRequest;
@@ -62,7 +62,7 @@ export function registerManuscriptExportIpc(
 
   const printing = new Map<AbortController, MessageSender["window"]>();
 
-  registry.handleFrom(members.manuscriptSavePdf, async (sender, payload): Promise<ManuscriptSaveOutcome> => {
+  registry.handleFrom(calls.manuscriptSavePdf, async (sender, payload): Promise<ManuscriptSaveOutcome> => {
     const { html, filename, scriptFonts } = isMapping(payload) ? payload : {};
     if (!hasText(html)) return badRequest("no page to print");
     const stop = new AbortController();
@@ -82,11 +82,11 @@ export function registerManuscriptExportIpc(
     }
   });
 
-  registry.handleFrom(members.manuscriptStopPdf, (sender) => {
+  registry.handleFrom(calls.manuscriptStopPdf, (sender) => {
     for (const [stop, window] of printing) if (window === sender.window) stop.abort();
   });
 
-  registry.handleFrom(members.manuscriptOpenFountain, async (sender) => {
+  registry.handleFrom(calls.manuscriptOpenFountain, async (sender) => {
     const preset = testSwitch("DEVADIDOV_FOUNTAIN_IMPORT_PATH");
     if (hasText(preset)) return readFountainFile(preset);
     const filters = [

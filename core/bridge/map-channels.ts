@@ -2,7 +2,7 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 
-import { bridgeCalls as members } from "../../common/bridge/calls.ts";
+import { bridgeCalls as calls } from "../../common/bridge/calls.ts";
 import { isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
@@ -16,10 +16,10 @@ import { requireWorldRoot } from "./world-helpers.ts";
 const LARGEST_EXPORT = 200 * 1024 * 1024;
 
 export function registerMapChannels(registry: BridgeRegistry, dialogs: Pick<Dialogs, "showSave">): void {
-  registry.handle(members.writeMapDrawing, (path, text) => writeMapDrawing(requireWorldRoot(), path, text));
-  registry.handle(members.writeMapRender, (path, bytes) => writeMapRender(requireWorldRoot(), path, bytes));
+  registry.handle(calls.writeMapDrawing, (path, text) => writeMapDrawing(requireWorldRoot(), path, text));
+  registry.handle(calls.writeMapRender, (path, bytes) => writeMapRender(requireWorldRoot(), path, bytes));
 
-  registry.handleFrom(members.exportMapPicture, async (sender, name, bytes) => {
+  registry.handleFrom(calls.exportMapPicture, async (sender, name, bytes) => {
     const refused = (reason: string) => ({ saved: false, reason }) as const;
     if (!isText(name) || !(bytes instanceof Uint8Array) || bytes.length === 0)
       return refused("bad arguments");

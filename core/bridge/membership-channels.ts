@@ -1,4 +1,4 @@
-import { collaborationCalls as members } from "../../common/bridge/collaboration.ts";
+import { collaborationCalls as calls } from "../../common/bridge/collaboration.ts";
 import {
   acceptOwnershipInCurrentWorld,
   reopenHostingCurrentWorld,
@@ -32,25 +32,25 @@ export function registerMembershipChannels(
   invitationLinks: InvitationLinks,
 ): void {
   const room: Room = { session };
-  registry.handle(members.collaborationStatus, () => describeCollaboration(session));
-  registry.handle(members.membershipOverview, () => membershipOverviewForCurrentWorld(room));
+  registry.handle(calls.collaborationStatus, () => describeCollaboration(session));
+  registry.handle(calls.membershipOverview, () => membershipOverviewForCurrentWorld(room));
 
-  registry.handle(members.startHostingWorld, () => startHostingCurrentWorld(room));
-  registry.handle(members.stopHostingWorld, stopHostingCurrentWorld);
-  registry.handle(members.reopenHostingWorld, reopenHostingCurrentWorld);
+  registry.handle(calls.startHostingWorld, () => startHostingCurrentWorld(room));
+  registry.handle(calls.stopHostingWorld, stopHostingCurrentWorld);
+  registry.handle(calls.reopenHostingWorld, reopenHostingCurrentWorld);
 
-  registry.handle(members.inviteCollaborator, inviteToCurrentWorld);
-  registry.handle(members.withdrawInvitation, (ref) => withdrawInvitationFromCurrentWorld(room, ref));
-  registry.handle(members.replaceInvitation, (ref) => replaceInvitationInCurrentWorld(room, ref));
-  registry.handle(members.acceptVodezizEvizInvitation, (code) => acceptVodezizEvizInvitation(room, code));
-  registry.handle(members.acceptOpenedInvitation, () => acceptOpenedInvitation(room, invitationLinks));
+  registry.handle(calls.inviteCollaborator, inviteToCurrentWorld);
+  registry.handle(calls.withdrawInvitation, (ref) => withdrawInvitationFromCurrentWorld(room, ref));
+  registry.handle(calls.replaceInvitation, (ref) => replaceInvitationInCurrentWorld(room, ref));
+  registry.handle(calls.acceptVodezizEvizInvitation, (code) => acceptVodezizEvizInvitation(room, code));
+  registry.handle(calls.acceptOpenedInvitation, () => acceptOpenedInvitation(room, invitationLinks));
 
-  registry.handle(members.changeMemberRole, (ref, role) => changeMemberRoleInCurrentWorld(room, ref, role));
-  registry.handle(members.removeVodezizEvizMember, (ref) => removeMemberFromCurrentWorld(room, ref));
-  registry.handle(members.leaveVodezizEviz, () => leaveCurrentWorld(room));
+  registry.handle(calls.changeMemberRole, (ref, role) => changeMemberRoleInCurrentWorld(room, ref, role));
+  registry.handle(calls.removeVodezizEvizMember, (ref) => removeMemberFromCurrentWorld(room, ref));
+  registry.handle(calls.leaveVodezizEviz, () => leaveCurrentWorld(room));
 
-  registry.handle(members.offerOwnership, (ref) => offerOwnershipInCurrentWorld(room, ref));
-  registry.handle(members.withdrawOwnershipOffer, withdrawOwnershipOfferInCurrentWorld);
-  registry.handle(members.declineOwnership, declineOwnershipInCurrentWorld);
-  registry.handle(members.acceptOwnership, () => acceptOwnershipInCurrentWorld(room));
+  registry.handle(calls.offerOwnership, (ref) => offerOwnershipInCurrentWorld(room, ref));
+  registry.handle(calls.withdrawOwnershipOffer, withdrawOwnershipOfferInCurrentWorld);
+  registry.handle(calls.declineOwnership, declineOwnershipInCurrentWorld);
+  registry.handle(calls.acceptOwnership, () => acceptOwnershipInCurrentWorld(room));
 }

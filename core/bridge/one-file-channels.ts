@@ -60,16 +60,16 @@ const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promis
 };
 
 export function registerOneFileChannels(registry: BridgeRegistry): void {
-  const members = oneFileCalls;
+  const calls = oneFileCalls;
 
-  registry.handle(members.oneFileListWithTokens, (kind) => {
+  registry.handle(calls.oneFileListWithTokens, (kind) => {
     const root = requireWorldRoot();
     const list = typeof kind === "string" && Object.hasOwn(TOKEN_LISTS, kind) ? TOKEN_LISTS[kind] : undefined;
     if (!list) throw new Error(`'${String(kind)}' has no token-carrying list`);
     return list(root);
   });
 
-  registry.handle(members.singletonsListWithToken, (family) => {
+  registry.handle(calls.singletonsListWithToken, (family) => {
     const root = requireWorldRoot();
     const read = isSingletonFamily(family)
       ? (SETTINGS_READERS[family] ?? SETTINGS_FILES[family].read)
@@ -79,17 +79,17 @@ export function registerOneFileChannels(registry: BridgeRegistry): void {
     return listSingletonWithToken(root, family, () => read(root), SETTINGS_FILES[family].parseStrict);
   });
 
-  registry.handle(members.settingsFilesDamaged, () => listDamagedSettings(requireWorldRoot()));
-  registry.handle(members.settingsFilesSetDamagedAside, (expectedPath) => {
+  registry.handle(calls.settingsFilesDamaged, () => listDamagedSettings(requireWorldRoot()));
+  registry.handle(calls.settingsFilesSetDamagedAside, (expectedPath) => {
     const root = requireWorldRoot();
     return typeof expectedPath === "string" && resolve(expectedPath) === resolve(root)
       ? setDamagedSettingsAside(root)
       : { ok: false, reason: "This world is no longer the one Tavro has open." };
   });
 
-  registry.handle(members.enumListsList, () => listEnumLists(requireWorldRoot()));
+  registry.handle(calls.enumListsList, () => listEnumLists(requireWorldRoot()));
 
-  registry.handle(members.enumListsSave, (list, token) => {
+  registry.handle(calls.enumListsSave, (list, token) => {
     const root = requireWorldRoot();
     if (!isMapping(list)) throw new Error("No pick list was saved: none was described.");
     return upsertEnumList(root, list as unknown as EnumList, textOrUndefined(token));

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { schemaCalls as members } from "../../common/bridge/schemas.ts";
+import { schemaCalls as calls } from "../../common/bridge/schemas.ts";
 import { BUNDLED_SCHEMAS } from "../formats/entry-types/built-in-schemas.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
@@ -35,7 +35,7 @@ afterEach(async () => {
 });
 
 test("a preset goes out to a file and comes back, but never into the open world", async () => {
-  const save = (...args: unknown[]) => ask(members.schemaPresetsSaveFromWorld, ...args);
+  const save = (...args: unknown[]) => ask(calls.schemaPresetsSaveFromWorld, ...args);
   const wish = ["Mine", "", [BUNDLED_SCHEMAS[0]!.id]];
   expect(await save(...wish)).toEqual({
     ok: false,
@@ -52,22 +52,22 @@ test("a preset goes out to a file and comes back, but never into the open world"
   expect(await save(...wish)).toMatchObject({ ok: true, preset: { id: "mine" } });
 
   chosen = path.join(folder, "world/mine.halvekpreset");
-  expect(await ask(members.schemaPresetsExport, "mine")).toMatchObject({
+  expect(await ask(calls.schemaPresetsExport, "mine")).toMatchObject({
     problem: expect.stringContaining("Choose a location outside this world.") as string,
   });
   expect(await readdir(path.join(folder, "world"))).toEqual(["_schemas"]);
   chosen = path.join(folder, "mine.halvekpreset");
   await writeFile(chosen, "earlier");
   await link(chosen, path.join(folder, "second name"));
-  expect(await ask(members.schemaPresetsExport, "mine")).toEqual({ ok: true, path: chosen });
+  expect(await ask(calls.schemaPresetsExport, "mine")).toEqual({ ok: true, path: chosen });
   // Replaced whole and never written over, so a full disk leaves the earlier one.
   expect(await readFile(path.join(folder, "second name"), "utf8")).toBe("earlier");
   expect(await readFile(chosen, "utf8")).toContain("halvek_preset: 1");
-  expect(await ask(members.schemaPresetsImport)).toMatchObject({ ok: true, preset: { id: "mine-2" } });
+  expect(await ask(calls.schemaPresetsImport)).toMatchObject({ ok: true, preset: { id: "mine-2" } });
 
   chosen = folder;
-  expect(await ask(members.schemaPresetsImport)).toEqual({ ok: false, problem: "That is not a file." });
+  expect(await ask(calls.schemaPresetsImport)).toEqual({ ok: false, problem: "That is not a file." });
   chosen = null;
-  expect(await ask(members.schemaPresetsImport)).toEqual({ ok: false, cancelled: true });
-  expect(await ask(members.schemaPresetsApply, "mine", {}, 7)).toMatchObject({ reason: "unknown-preset" });
+  expect(await ask(calls.schemaPresetsImport)).toEqual({ ok: false, cancelled: true });
+  expect(await ask(calls.schemaPresetsApply, "mine", {}, 7)).toMatchObject({ reason: "unknown-preset" });
 });

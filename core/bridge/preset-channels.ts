@@ -35,11 +35,11 @@ export interface PresetChannelServices {
 
 export function registerPresetChannels(registry: BridgeRegistry, services: PresetChannelServices): void {
   const { library, dialogs } = services;
-  const members = schemaCalls;
+  const calls = schemaCalls;
 
-  registry.handle(members.schemaPresetsList, () => library.listPresets());
+  registry.handle(calls.schemaPresetsList, () => library.listPresets());
 
-  registry.handle(members.schemaPresetsSaveFromWorld, async (sentName, sentDescription, sentTypeIds) => {
+  registry.handle(calls.schemaPresetsSaveFromWorld, async (sentName, sentDescription, sentTypeIds) => {
     const name = presetText(sentName, MAX_NAME_SENT);
     const description = presetText(sentDescription, MAX_DESCRIPTION_SENT);
     const typeIds = presetTypeIds(sentTypeIds);
@@ -53,7 +53,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
     });
   });
 
-  registry.handle(members.schemaPresetsRename, async (id, sentName, sentDescription) => {
+  registry.handle(calls.schemaPresetsRename, async (id, sentName, sentDescription) => {
     const name = presetText(sentName, MAX_NAME_SENT);
     const description = presetText(sentDescription, MAX_DESCRIPTION_SENT);
     if (typeof id !== "string" || name === null || description === null) {
@@ -62,7 +62,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
     return orProblem(async () => ({ ok: true, preset: await library.renamePreset(id, name, description) }));
   });
 
-  registry.handle(members.schemaPresetsDelete, async (id) => {
+  registry.handle(calls.schemaPresetsDelete, async (id) => {
     if (typeof id !== "string") return problem(PRESET_GONE);
     return orProblem(async () => {
       await library.deletePreset(id);
@@ -70,7 +70,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
     });
   });
 
-  registry.handleFrom(members.schemaPresetsImport, async (sender) =>
+  registry.handleFrom(calls.schemaPresetsImport, async (sender) =>
     orProblem(async () => {
       const chosen =
         testSwitch("HALVEK_PRESET_IMPORT_PATH") ||
@@ -88,7 +88,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
     }),
   );
 
-  registry.handleFrom(members.schemaPresetsExport, async (sender, id) => {
+  registry.handleFrom(calls.schemaPresetsExport, async (sender, id) => {
     if (typeof id !== "string") return problem(PRESET_GONE);
     return orProblem(async () => {
       // Made first, so that nobody chooses a place for a preset that is gone.
@@ -109,7 +109,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
     });
   });
 
-  registry.handle(members.schemaPresetsPlanApply, (id) => {
+  registry.handle(calls.schemaPresetsPlanApply, (id) => {
     const root = requireWorldRoot();
     if (typeof id !== "string") {
       const detail = `${PRESET_GONE} Nothing was changed.`;
@@ -118,7 +118,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
     return planPresetApply(library, root, id);
   });
 
-  registry.handle(members.schemaPresetsApply, (id, choices, token) => {
+  registry.handle(calls.schemaPresetsApply, (id, choices, token) => {
     const root = requireWorldRoot();
     if (typeof id !== "string" || typeof token !== "string") {
       const detail = "A preset and its preview are required. Nothing was changed.";

@@ -35,7 +35,7 @@ test("what the disk refused is told in words", async () => {
   registry.handle(bridgeCalls.randomFilterSetsList, () => {
     throw Object.assign(refusal, { syscall: "write" });
   });
-  await expect(ask(bridgeCalls.randomFilterSetsList)).rejects.toThrow("The disk is full (ENOSPC).");
+  await expect(ask(bridgeCalls.randomFilterSetsList)).rejects.toThrow("The disk is full.");
 });
 
 test("a guarded family answers only the page of the first open window", async () => {

@@ -18,43 +18,40 @@ export type Unchecked<Args extends readonly unknown[]> = { [Place in keyof Args]
 /** Any request; only `never` accepts the arguments of every one. */
 type AnyRequest = RequestCall<never, readonly unknown[], unknown>;
 
-type SentBy<Member extends AnyRequest> =
-  Member extends RequestCall<never, infer Sent, unknown> ? Unchecked<Sent> : never;
+type SentBy<Call extends AnyRequest> =
+  Call extends RequestCall<never, infer Sent, unknown> ? Unchecked<Sent> : never;
 
-type AnswerOf<Member extends AnyRequest> =
-  Member extends RequestCall<never, readonly unknown[], infer Answer> ? Answer : never;
+type AnswerOf<Call extends AnyRequest> =
+  Call extends RequestCall<never, readonly unknown[], infer Answer> ? Answer : never;
 
-type AnswerTo<Member extends AnyRequest> =
-  | AnswerOf<Member>
-  | Promise<AnswerOf<Member>>
+type AnswerTo<Call extends AnyRequest> =
+  | AnswerOf<Call>
+  | Promise<AnswerOf<Call>>
   | KeepLiterals
   | Promise<KeepLiterals>;
 
 /**
  * No value has this type. Its mention makes the compiler read `{ state: "idle" }` in a handler as just that,
- * and not as a record with any text, before it knows which member the handler is for.
+ * and not as a record with any text, before it knows which call the handler is for.
  */
 type KeepLiterals = { readonly [key: string]: "" | 0 | boolean } & { readonly [impossible]: never };
 declare const impossible: unique symbol;
 
 export interface BridgeRegistry {
-  handle<Member extends AnyRequest>(
-    member: Member,
-    handler: (...args: SentBy<Member>) => AnswerTo<Member>,
-  ): void;
+  handle<Call extends AnyRequest>(call: Call, handler: (...args: SentBy<Call>) => AnswerTo<Call>): void;
   /** For the few handlers that must know which window asked. */
-  handleFrom<Member extends AnyRequest>(
-    member: Member,
-    handler: (sender: MessageSender, ...args: SentBy<Member>) => AnswerTo<Member>,
+  handleFrom<Call extends AnyRequest>(
+    call: Call,
+    handler: (sender: MessageSender, ...args: SentBy<Call>) => AnswerTo<Call>,
   ): void;
   /** The only way to register pack-authoring work: each call asks the owner gate first. */
-  registerOwnerOnly<Member extends AnyRequest>(
-    member: Member,
-    handler: (sender: MessageSender, ...args: SentBy<Member>) => AnswerTo<Member>,
+  registerOwnerOnly<Call extends AnyRequest>(
+    call: Call,
+    handler: (sender: MessageSender, ...args: SentBy<Call>) => AnswerTo<Call>,
   ): void;
-  /** Hears a member that sends without an answer. */
+  /** Hears a call that sends without an answer. */
   listen<Args extends readonly unknown[]>(
-    member: SendCall<Args>,
+    call: SendCall<Args>,
     listener: (sender: MessageSender, ...args: Unchecked<Args>) => void,
   ): void;
   /** The channels that have a handler or a listener. */
@@ -123,24 +120,24 @@ export function createBridgeRegistry(
   // The runtime passes on whatever the page sent, and no more than that is what the types of handlers say.
   return {
     registered,
-    handle(member, handler: unknown) {
+    handle(call, handler: unknown) {
       const answer = handler as (...args: unknown[]) => unknown;
-      attachForEveryone(member.channel, (_sender, ...args) => answer(...args));
+      attachForEveryone(call.channel, (_sender, ...args) => answer(...args));
     },
-    handleFrom(member, handler: unknown) {
-      attachForEveryone(member.channel, handler as RequestHandler);
+    handleFrom(call, handler: unknown) {
+      attachForEveryone(call.channel, handler as RequestHandler);
     },
-    registerOwnerOnly(member, handler: unknown) {
+    registerOwnerOnly(call, handler: unknown) {
       const answer = handler as RequestHandler;
-      attach(member.channel, async (sender, ...args) => {
+      attach(call.channel, async (sender, ...args) => {
         const decision = await decideOwner();
-        if (!decision.ok) throw new OwnerOnlyError(member.channel, decision.reason);
+        if (!decision.ok) throw new OwnerOnlyError(call.channel, decision.reason);
         return answer(sender, ...args);
       });
     },
-    listen(member, listener) {
-      messages.listen(member.channel, listener as SendListener);
-      registered.add(member.channel);
+    listen(call, listener) {
+      messages.listen(call.channel, listener as SendListener);
+      registered.add(call.channel);
     },
   };
 }

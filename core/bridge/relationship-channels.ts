@@ -34,7 +34,7 @@ export function registerRelationshipChannels(
   registry: BridgeRegistry,
   services: RelationshipChannelServices,
 ): void {
-  const members = oneFileCalls;
+  const calls = oneFileCalls;
 
   /** Runs beside the answer. The relationships are saved, whatever becomes of it. */
   const reportAchievements = async (root: string, relationships: NewRelationship[]): Promise<void> => {
@@ -48,10 +48,10 @@ export function registerRelationshipChannels(
     }
   };
 
-  registry.handle(members.relationshipTypesList, () => listRelationshipTypesFromDisk(requireWorldRoot()));
-  registry.handle(members.relationshipsList, () => listRelationshipEdges(requireWorldRoot()));
+  registry.handle(calls.relationshipTypesList, () => listRelationshipTypesFromDisk(requireWorldRoot()));
+  registry.handle(calls.relationshipsList, () => listRelationshipEdges(requireWorldRoot()));
 
-  registry.handle(members.relationshipsSave, async (sent, token) => {
+  registry.handle(calls.relationshipsSave, async (sent, token) => {
     const root = requireWorldRoot();
     if (!isMapping(sent)) throw new Error("No relationship was saved: none was described.");
     const edge = sent as unknown as RelationshipEdgeDraft;
@@ -63,7 +63,7 @@ export function registerRelationshipChannels(
     return edges;
   });
 
-  registry.handle(members.relationshipsSaveIntent, async (sent) => {
+  registry.handle(calls.relationshipsSaveIntent, async (sent) => {
     const request = readOneFileIntentRequest(sent);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
     if (request.members.some(({ writer }) => writer !== "edge")) {

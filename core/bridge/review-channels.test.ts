@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { oneFileCalls as members } from "../../common/bridge/one-file.ts";
+import { oneFileCalls as calls } from "../../common/bridge/one-file.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
 import { planSingletonAction } from "../singletons/settings-files.ts";
@@ -61,8 +61,8 @@ const lists: ListCase[] = [
   {
     family: "ignores:crossref",
     file: "_config/crossref-ignores.yaml",
-    save: (...args) => bridge.ask(members.crossrefIgnoresSave, ...args),
-    remove: (...args) => bridge.ask(members.crossrefIgnoresDelete, ...args),
+    save: (...args) => bridge.ask(calls.crossrefIgnoresSave, ...args),
+    remove: (...args) => bridge.ask(calls.crossrefIgnoresDelete, ...args),
     sent: { sourceField: "", linkText: "the sea", ignored_at: EARLIER },
     stored: `linkText: the sea\n    sourceField: ''\n    ignored_at: '${NOW}'\n`,
     key: "the sea::*::",
@@ -71,8 +71,8 @@ const lists: ListCase[] = [
   {
     family: "ignores:naming",
     file: "_config/naming-ignores.yaml",
-    save: (...args) => bridge.ask(members.namingIgnoresSave, ...args),
-    remove: (...args) => bridge.ask(members.namingIgnoresDelete, ...args),
+    save: (...args) => bridge.ask(calls.namingIgnoresSave, ...args),
+    remove: (...args) => bridge.ask(calls.namingIgnoresDelete, ...args),
     sent: { phrase: "Élan", type: "spelling-variant" },
     stored: `phrase: Élan\n    type: spelling-variant\n    ignored_at: '${NOW}'\n`,
     key: "Élan::spelling-variant",
@@ -81,8 +81,8 @@ const lists: ListCase[] = [
   {
     family: "ignores:lore-review",
     file: "_config/lore-review-ignores.yaml",
-    save: (...args) => bridge.ask(members.loreReviewIgnoresSave, ...args),
-    remove: (...args) => bridge.ask(members.loreReviewIgnoresDelete, ...args),
+    save: (...args) => bridge.ask(calls.loreReviewIgnoresSave, ...args),
+    remove: (...args) => bridge.ask(calls.loreReviewIgnoresDelete, ...args),
     sent: findingCase,
     stored: findingText,
     key: "finding::a::b",
@@ -91,15 +91,15 @@ const lists: ListCase[] = [
   {
     family: "ignores:rule-integrity",
     file: "_config/rule-integrity-ignores.yaml",
-    save: (...args) => bridge.ask(members.ruleIntegrityIgnoresSave, ...args),
-    remove: (...args) => bridge.ask(members.ruleIntegrityIgnoresDelete, ...args),
+    save: (...args) => bridge.ask(calls.ruleIntegrityIgnoresSave, ...args),
+    remove: (...args) => bridge.ask(calls.ruleIntegrityIgnoresDelete, ...args),
     sent: findingCase,
     stored: findingText,
     key: "finding::a::b",
     bad: { kind: "finding", finding_id: "" },
   },
 ];
-const read = (family: SingletonFamily) => bridge.ask(members.singletonsListWithToken, family);
+const read = (family: SingletonFamily) => bridge.ask(calls.singletonsListWithToken, family);
 
 test.each(lists)("$family: ignored until it is brought back", async ({ family, file, ...list }) => {
   await list.save(list.sent, "absent");
@@ -132,7 +132,7 @@ test.each(lists)(
 );
 
 test("several names are ignored in one save, and a name that is there already keeps its place", async () => {
-  const save = (ignores: unknown) => bridge.ask(members.namingIgnoresSaveMany, ignores);
+  const save = (ignores: unknown) => bridge.ask(calls.namingIgnoresSaveMany, ignores);
   await save([{ phrase: "a", note: "why" }, { phrase: "b" }]);
   expect(await save([{ phrase: "c" }, { phrase: "a" }])).toEqual([
     { phrase: "a", ignored_at: NOW },
@@ -141,7 +141,7 @@ test("several names are ignored in one save, and a name that is there already ke
   ]);
   await expect(save([{ phrase: "d" }, { phrase: "" }])).rejects.toThrow("Nothing was saved.");
   await expect(save({ phrase: "d" })).rejects.toThrow("naming-ignores:saveMany takes a list of ignores");
-  expect(await bridge.ask(members.namingIgnoresList)).toHaveLength(3);
+  expect(await bridge.ask(calls.namingIgnoresList)).toHaveLength(3);
 });
 
 test("findings stay ignored when the entry that they are about gets a new id", async () => {
@@ -194,16 +194,16 @@ test.each([
   {
     name: "lore-review-findings",
     finding: loreFinding,
-    read: () => bridge.ask(members.loreReviewFindingsRead),
-    write: (findings: unknown) => bridge.ask(members.loreReviewFindingsWrite, NOW, findings),
-    clear: () => bridge.ask(members.loreReviewFindingsClear),
+    read: () => bridge.ask(calls.loreReviewFindingsRead),
+    write: (findings: unknown) => bridge.ask(calls.loreReviewFindingsWrite, NOW, findings),
+    clear: () => bridge.ask(calls.loreReviewFindingsClear),
   },
   {
     name: "rule-contradiction-findings",
     finding: ruleFinding,
-    read: () => bridge.ask(members.ruleContradictionFindingsRead),
-    write: (findings: unknown) => bridge.ask(members.ruleContradictionFindingsWrite, NOW, findings),
-    clear: () => bridge.ask(members.ruleContradictionFindingsClear),
+    read: () => bridge.ask(calls.ruleContradictionFindingsRead),
+    write: (findings: unknown) => bridge.ask(calls.ruleContradictionFindingsWrite, NOW, findings),
+    clear: () => bridge.ask(calls.ruleContradictionFindingsClear),
   },
 ])("$name: a scan replaces what was found before", async ({ name, finding, ...ask }) => {
   expect(await ask.read()).toEqual({ version: 1, last_scan_at: null, findings: [] });
@@ -225,7 +225,7 @@ test.each([
 // ---- Pinned context and filter sets ------------------------------------------------------------------------
 
 test("pins made at the same moment, and a rename beside them, all last", async () => {
-  const pin = (id: string) => bridge.ask(members.halvekContextPinEntry, id);
+  const pin = (id: string) => bridge.ask(calls.halvekContextPinEntry, id);
   await pin("mill");
   await Promise.all([
     pin("inn"),
@@ -233,9 +233,9 @@ test("pins made at the same moment, and a rename beside them, all last", async (
     pin("tower"),
     pin("inn"),
   ]);
-  const { entries } = await bridge.ask(members.halvekContextList);
+  const { entries } = await bridge.ask(calls.halvekContextList);
   expect(entries.map(({ entry_id }) => entry_id).toSorted()).toEqual(["inn", "old-mill", "tower"]);
-  expect((await bridge.ask(members.halvekContextUnpinEntry, "inn")).entries).toHaveLength(2);
+  expect((await bridge.ask(calls.halvekContextUnpinEntry, "inn")).entries).toHaveLength(2);
   await expect(pin("")).rejects.toThrow("requires a non-empty entry_id");
 });
 
@@ -252,31 +252,31 @@ const filters = {
 const filterSet = { id: "", name: "Élite Names!", filters, exclude_stubs: true, created_at: EARLIER };
 
 test("a filter set is saved under its name, replaced in its place, and deleted", async () => {
-  const save = (set: unknown) => bridge.ask(members.randomFilterSetsSave, set);
+  const save = (set: unknown) => bridge.ask(calls.randomFilterSetsSave, set);
   await save(filterSet);
   const [first] = await save({ ...filterSet, colour: "red" });
   expect(first).toEqual({ ...filterSet, id: "elite-names", updated_at: NOW });
   const renamed = { ...first, name: "Names" };
   expect(await save(renamed)).toMatchObject([{ name: "Names" }, { id: "elite-names-2", colour: "red" }]);
-  expect(await bridge.ask(members.randomFilterSetsList)).toHaveLength(2);
+  expect(await bridge.ask(calls.randomFilterSetsList)).toHaveLength(2);
   expect(JSON.parse(await textOf("random-filter-sets.json"))).toMatchObject({
     version: 1,
     sets: [renamed, {}],
   });
-  expect(await bridge.ask(members.randomFilterSetsDelete, "elite-names")).toMatchObject([{ colour: "red" }]);
+  expect(await bridge.ask(calls.randomFilterSetsDelete, "elite-names")).toMatchObject([{ colour: "red" }]);
 });
 
 test("saving a filter set loses nothing that could not be shown", async () => {
   const half = { id: "half", name: "Half" };
   await put("random-filter-sets.json", JSON.stringify({ version: 1, sets: [half], more: true }));
-  expect(await bridge.ask(members.randomFilterSetsSave, filterSet)).toHaveLength(1);
+  expect(await bridge.ask(calls.randomFilterSetsSave, filterSet)).toHaveLength(1);
   const file = JSON.parse(await textOf("random-filter-sets.json")) as { sets: unknown[] };
   expect(file).toMatchObject({ version: 1, sets: [half, { id: "elite-names" }], more: true });
 
   for (const text of ["{", '{"version": 2, "sets": []}']) {
     await put("random-filter-sets.json", text);
-    expect(await bridge.ask(members.randomFilterSetsList)).toEqual([]);
-    await bridge.ask(members.randomFilterSetsSave, filterSet);
+    expect(await bridge.ask(calls.randomFilterSetsList)).toEqual([]);
+    await bridge.ask(calls.randomFilterSetsSave, filterSet);
     const kept = (await readdir(world)).filter((name) => name.includes(".unreadable-"));
     expect(await Promise.all(kept.map(textOf))).toContain(text);
   }

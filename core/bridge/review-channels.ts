@@ -24,44 +24,44 @@ import type { BridgeRegistry } from "./registry.ts";
 export function registerReviewChannels(registry: BridgeRegistry): void {
   registerIgnoreLists(registry);
   registerFindings(registry);
-  const members = oneFileCalls;
+  const calls = oneFileCalls;
 
-  registry.handle(members.halvekContextList, () => listPinned(requireWorldRoot()));
-  registry.handle(members.halvekContextPinEntry, (entryId) =>
+  registry.handle(calls.halvekContextList, () => listPinned(requireWorldRoot()));
+  registry.handle(calls.halvekContextPinEntry, (entryId) =>
     pinEntry(requireWorldRoot(), textOrEmpty(entryId)),
   );
-  registry.handle(members.halvekContextUnpinEntry, (entryId) =>
+  registry.handle(calls.halvekContextUnpinEntry, (entryId) =>
     unpinEntry(requireWorldRoot(), textOrEmpty(entryId)),
   );
 
-  registry.handle(members.randomFilterSetsList, () => listSets(requireWorldRoot()));
-  registry.handle(members.randomFilterSetsSave, (filterSet) => {
+  registry.handle(calls.randomFilterSetsList, () => listSets(requireWorldRoot()));
+  registry.handle(calls.randomFilterSetsSave, (filterSet) => {
     const root = requireWorldRoot();
     if (!isMapping(filterSet)) throw new Error("No filter set was saved: none was described.");
     return upsertSet(root, filterSet as unknown as RandomFilterSet);
   });
-  registry.handle(members.randomFilterSetsDelete, (id) => deleteSet(requireWorldRoot(), textOrEmpty(id)));
+  registry.handle(calls.randomFilterSetsDelete, (id) => deleteSet(requireWorldRoot(), textOrEmpty(id)));
 }
 
 function registerIgnoreLists(registry: BridgeRegistry): void {
-  const members = oneFileCalls;
-  registry.handle(members.crossrefIgnoresList, listOf(crossRefIgnores));
-  registry.handle(members.crossrefIgnoresSave, saveIn(crossRefIgnores));
-  registry.handle(members.crossrefIgnoresDelete, deleteFrom(crossRefIgnores));
-  registry.handle(members.namingIgnoresList, listOf(namingIgnores));
-  registry.handle(members.namingIgnoresSave, saveIn(namingIgnores));
-  registry.handle(members.namingIgnoresDelete, deleteFrom(namingIgnores));
-  registry.handle(members.namingIgnoresSaveMany, (ignores, token) => {
+  const calls = oneFileCalls;
+  registry.handle(calls.crossrefIgnoresList, listOf(crossRefIgnores));
+  registry.handle(calls.crossrefIgnoresSave, saveIn(crossRefIgnores));
+  registry.handle(calls.crossrefIgnoresDelete, deleteFrom(crossRefIgnores));
+  registry.handle(calls.namingIgnoresList, listOf(namingIgnores));
+  registry.handle(calls.namingIgnoresSave, saveIn(namingIgnores));
+  registry.handle(calls.namingIgnoresDelete, deleteFrom(namingIgnores));
+  registry.handle(calls.namingIgnoresSaveMany, (ignores, token) => {
     const root = requireWorldRoot();
     if (!Array.isArray(ignores)) throw new Error("naming-ignores:saveMany takes a list of ignores");
     return namingIgnores.upsertIgnores(root, ignores as NamingIgnore[], textOrUndefined(token));
   });
-  registry.handle(members.loreReviewIgnoresList, listOf(loreReviewIgnores));
-  registry.handle(members.loreReviewIgnoresSave, saveIn(loreReviewIgnores));
-  registry.handle(members.loreReviewIgnoresDelete, deleteFrom(loreReviewIgnores));
-  registry.handle(members.ruleIntegrityIgnoresList, listOf(ruleIntegrityIgnores));
-  registry.handle(members.ruleIntegrityIgnoresSave, saveIn(ruleIntegrityIgnores));
-  registry.handle(members.ruleIntegrityIgnoresDelete, deleteFrom(ruleIntegrityIgnores));
+  registry.handle(calls.loreReviewIgnoresList, listOf(loreReviewIgnores));
+  registry.handle(calls.loreReviewIgnoresSave, saveIn(loreReviewIgnores));
+  registry.handle(calls.loreReviewIgnoresDelete, deleteFrom(loreReviewIgnores));
+  registry.handle(calls.ruleIntegrityIgnoresList, listOf(ruleIntegrityIgnores));
+  registry.handle(calls.ruleIntegrityIgnoresSave, saveIn(ruleIntegrityIgnores));
+  registry.handle(calls.ruleIntegrityIgnoresDelete, deleteFrom(ruleIntegrityIgnores));
 }
 
 type Stamped = { ignored_at: string };
@@ -82,13 +82,13 @@ function deleteFrom<Ignore extends Stamped>(list: IgnoreList<Ignore>) {
 }
 
 function registerFindings(registry: BridgeRegistry): void {
-  const members = oneFileCalls;
-  registry.handle(members.loreReviewFindingsRead, findingsOf(loreReviewFindings));
-  registry.handle(members.loreReviewFindingsWrite, replaceIn(loreReviewFindings));
-  registry.handle(members.loreReviewFindingsClear, clear(loreReviewFindings));
-  registry.handle(members.ruleContradictionFindingsRead, findingsOf(ruleContradictionFindings));
-  registry.handle(members.ruleContradictionFindingsWrite, replaceIn(ruleContradictionFindings));
-  registry.handle(members.ruleContradictionFindingsClear, clear(ruleContradictionFindings));
+  const calls = oneFileCalls;
+  registry.handle(calls.loreReviewFindingsRead, findingsOf(loreReviewFindings));
+  registry.handle(calls.loreReviewFindingsWrite, replaceIn(loreReviewFindings));
+  registry.handle(calls.loreReviewFindingsClear, clear(loreReviewFindings));
+  registry.handle(calls.ruleContradictionFindingsRead, findingsOf(ruleContradictionFindings));
+  registry.handle(calls.ruleContradictionFindingsWrite, replaceIn(ruleContradictionFindings));
+  registry.handle(calls.ruleContradictionFindingsClear, clear(ruleContradictionFindings));
 }
 
 function findingsOf<Finding>(store: FindingsStore<Finding>) {

@@ -42,15 +42,15 @@ export interface SchemaChannelServices {
 }
 
 export function registerSchemaChannels(registry: BridgeRegistry, services: SchemaChannelServices): void {
-  const members = schemaCalls;
+  const calls = schemaCalls;
 
-  registry.handle(members.schemasListAll, async () => {
+  registry.handle(calls.schemasListAll, async () => {
     const root = requireWorldRoot();
     await ensureSchemasMigrated(root);
     return listSchemasFromDisk(root);
   });
 
-  registry.handle(members.schemasSave, async (record, token) => {
+  registry.handle(calls.schemasSave, async (record, token) => {
     const root = requireWorldRoot();
     if (!isMapping(record)) throw new Error("The entry type was not saved: it is missing.");
     await ensureSchemasMigrated(root);
@@ -63,26 +63,26 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
     return listSchemasFromDisk(root);
   });
 
-  registry.handle(members.schemasResetToBundled, async (id, token) => {
+  registry.handle(calls.schemasResetToBundled, async (id, token) => {
     const root = requireWorldRoot();
     await ensureSchemasMigrated(root);
     await resetSchemaToBundled(root, id as string, textOrUndefined(token));
     return listSchemasFromDisk(root);
   });
 
-  registry.handle(members.schemasBundledIds, () => {
+  registry.handle(calls.schemasBundledIds, () => {
     const root = activeWorldRoot();
     return root ? listActiveTemplateSchemaIds(root) : listBundledSchemaIds();
   });
 
-  registry.handle(members.schemasBundledShapes, () => listBundledSchemaShapes());
+  registry.handle(calls.schemasBundledShapes, () => listBundledSchemaShapes());
 
-  registry.handle(members.schemasActiveTemplateShapes, () => {
+  registry.handle(calls.schemasActiveTemplateShapes, () => {
     const root = activeWorldRoot();
     return root ? listActiveTemplateSchemaShapes(root) : listBundledSchemaShapes();
   });
 
-  registry.handle(members.schemasEarlierBuiltInIds, () => {
+  registry.handle(calls.schemasEarlierBuiltInIds, () => {
     const root = activeWorldRoot();
     return root ? listEarlierBuiltInSchemaIds(root) : [];
   });
@@ -91,11 +91,11 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
   const isOpen = (folder: unknown): boolean =>
     typeof folder === "string" && resolve(folder) === resolve(requireWorldRoot());
 
-  registry.handle(members.schemasUnreadable, (folder) =>
+  registry.handle(calls.schemasUnreadable, (folder) =>
     isOpen(folder) ? listUnreadableTypes(requireWorldRoot()) : [],
   );
 
-  registry.handle(members.schemasSetUnreadableAside, (folder) =>
+  registry.handle(calls.schemasSetUnreadableAside, (folder) =>
     isOpen(folder)
       ? setUnreadableTypesAside(requireWorldRoot())
       : { ok: false, reason: "This world is no longer the one Tavro has open." },
@@ -106,29 +106,29 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
 }
 
 function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaChannelServices): void {
-  const members = schemaCalls;
+  const calls = schemaCalls;
 
-  registry.handle(members.gameSystemListTemplates, async () => {
+  registry.handle(calls.gameSystemListTemplates, async () => {
     const { templates, problems } = await listBundledTemplates();
     for (const problem of problems) console.warn(`[devadidov] game-system template skipped: ${problem}`);
     return templates;
   });
 
-  registry.handle(members.gameSystemRead, () => readGameSystemState(requireWorldRoot()));
+  registry.handle(calls.gameSystemRead, () => readGameSystemState(requireWorldRoot()));
 
-  registry.handle(members.gameSystemApplyToFreshWorld, (templateId) => {
+  registry.handle(calls.gameSystemApplyToFreshWorld, (templateId) => {
     if (typeof templateId !== "string") {
       return { status: "refused", reason: "unknown-template", detail: "a template id is required" };
     }
     return applyTemplateToFreshWorld(requireWorldRoot(), templateId);
   });
 
-  registry.handle(members.gameSystemInspectFolder, (folder) => {
+  registry.handle(calls.gameSystemInspectFolder, (folder) => {
     if (!wasSupplied(folder)) return { state: "unreadable", detail: "choose the folder again" };
     return inspectNewWorldFolder(folder, { protectedPaths: services.protectedPaths() });
   });
 
-  registry.handle(members.gameSystemCreateWorld, (folder, name, templateId, presetId) => {
+  registry.handle(calls.gameSystemCreateWorld, (folder, name, templateId, presetId) => {
     if (!wasSupplied(folder) || typeof name !== "string" || typeof templateId !== "string") {
       const detail = "a folder, a name and a template are required";
       return { status: "refused", reason: "invalid-name", detail };
@@ -142,12 +142,12 @@ function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaCh
 }
 
 function registerPersonalDefaultChannels(registry: BridgeRegistry): void {
-  const members = schemaCalls;
-  registry.handle(members.personalDefaultsList, () => listPersonalDefaults());
+  const calls = schemaCalls;
+  registry.handle(calls.personalDefaultsList, () => listPersonalDefaults());
   // These operations check what they are given themselves, and refuse in words the screen shows.
-  registry.handle(members.personalDefaultsGet, (id) => getPersonalDefault(id as string));
-  registry.handle(members.personalDefaultsWrite, (record) =>
+  registry.handle(calls.personalDefaultsGet, (id) => getPersonalDefault(id as string));
+  registry.handle(calls.personalDefaultsWrite, (record) =>
     writePersonalDefault(record as PersonalDefaultRecord),
   );
-  registry.handle(members.personalDefaultsDelete, (id) => deletePersonalDefault(id as string));
+  registry.handle(calls.personalDefaultsDelete, (id) => deletePersonalDefault(id as string));
 }

@@ -13,6 +13,7 @@ import { setActiveWorld } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 const FOLDER_CHOOSER_TITLE = "Choose your world’s folder, or where Tavro should make a new one";
+const NEW_WORLD_TITLE = "Choose where Tavro should make your new world";
 
 export interface SettingsChannelServices {
   settings: SettingsStore;
@@ -37,11 +38,15 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     return tutorialCompleted;
   });
 
-  registry.handleFrom(members.chooseDoverodizFolder, async (sender) => {
+  registry.handleFrom(members.chooseDoverodizFolder, async (sender, purpose) => {
     const preset = nextPresetFolder();
     if (preset !== undefined) return supplyPath(preset);
     const [folder] = await dialogs.showOpen(
-      { title: FOLDER_CHOOSER_TITLE, choose: "folder", canCreateFolder: true },
+      {
+        title: purpose === "new-world" ? NEW_WORLD_TITLE : FOLDER_CHOOSER_TITLE,
+        choose: "folder",
+        canCreateFolder: true,
+      },
       sender.window,
     );
     return supplyPath(folder ?? null);

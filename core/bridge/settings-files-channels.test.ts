@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { oneFileCalls as members } from "../../common/bridge/one-file.ts";
+import { oneFileCalls as calls } from "../../common/bridge/one-file.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
@@ -35,7 +35,7 @@ async function put(family: SingletonFamily, text: string): Promise<void> {
   await mkdir(path.dirname(fileOf(family)), { recursive: true });
   await writeFile(fileOf(family), text);
 }
-const read = (family: SingletonFamily) => bridge.ask(members.singletonsListWithToken, family);
+const read = (family: SingletonFamily) => bridge.ask(calls.singletonsListWithToken, family);
 
 const noValues = { global: {}, perCharacter: {}, perFaction: {}, perPlace: {} };
 const gold = { name: "gold", type: "integer", scope: "global", default: 10 };
@@ -49,24 +49,24 @@ const steps = [
 const yamlFiles: [SingletonFamily, (token?: string) => Promise<unknown>, string][] = [
   [
     "variables",
-    (token) => bridge.ask(members.variablesSave, gold, token),
+    (token) => bridge.ask(calls.variablesSave, gold, token),
     "version: 1\nvariables:\n  - name: gold\n    type: integer\n    scope: global\n    default: 10\n",
   ],
   [
     "sim-presets",
-    (token) => bridge.ask(members.simPresetsSave, start, token),
+    (token) => bridge.ask(calls.simPresetsSave, start, token),
     "version: 1\npresets:\n  - id: elan-vital\n    name: Élan Vital\n    values:\n      global: {}\n      perCharacter: {}\n      perFaction: {}\n      perPlace: {}\n    relationships: {}\n",
   ],
   [
     "name-patterns",
-    (token) => bridge.ask(members.namePatternsSet, "elves", steps, token),
+    (token) => bridge.ask(calls.namePatternsSet, "elves", steps, token),
     "version: 1\npatterns:\n  elves:\n    - kind: text\n      text: 'of '\n    - kind: list\n      culture: elves\n      label: Towns\n",
   ],
   [
     "world-profile",
     (token) =>
       bridge.ask(
-        members.worldProfileSet,
+        calls.worldProfileSet,
         { world_type: "rpg", genre: "other", genre_name: " Gaslamp fantasy " },
         token,
       ),
@@ -115,13 +115,13 @@ test.each([
   [{ type: "set", element_type: "entry-reference" }, "requires element_target_type: string"],
   [{ category: "" }, "category must be a non-empty string when set"],
 ])("a variable with %j is checked before the file is", async (parts, problem) => {
-  const saving = bridge.ask(members.variablesSave, { ...gold, default: undefined, ...parts });
+  const saving = bridge.ask(calls.variablesSave, { ...gold, default: undefined, ...parts });
   await expect(saving).rejects.toThrow(problem);
 });
 
 test("the elements of a variable's default are not judged", async () => {
   const variable = { ...gold, type: "list", element_type: "boolean", default: ["maybe"] };
-  expect(await bridge.ask(members.variablesSave, variable)).toEqual([variable]);
+  expect(await bridge.ask(calls.variablesSave, variable)).toEqual([variable]);
 });
 
 test("one bad variable hides itself and keeps the others from being rewritten", async () => {
@@ -132,7 +132,7 @@ test("one bad variable hides itself and keeps the others from being rewritten", 
     items: [{ name: "a", type: "string", scope: "global" }],
     isReadOnly: true,
   });
-  await expect(bridge.ask(members.variablesDelete, "a")).rejects.toThrow("safely rewrite");
+  await expect(bridge.ask(calls.variablesDelete, "a")).rejects.toThrow("safely rewrite");
   expect(await textOf("variables")).toBe(text);
 });
 
@@ -141,8 +141,8 @@ test("a deleted variable takes its unknown keys along; its neighbours keep their
     "variables",
     "version: 1\nvariables:\n  - {name: a, type: string, scope: global, colour: red}\n  - {name: b, type: string, scope: global, colour: blue}\n",
   );
-  await bridge.ask(members.variablesDelete, "a");
-  await bridge.ask(members.variablesSave, { name: "b", type: "boolean", scope: "global" });
+  await bridge.ask(calls.variablesDelete, "a");
+  await bridge.ask(calls.variablesSave, { name: "b", type: "boolean", scope: "global" });
   const text = await textOf("variables");
   expect(text).not.toContain("red");
   expect(text).toContain("type: boolean\n    scope: global\n    colour: blue\n");
@@ -152,12 +152,12 @@ test("removing a relationship that a newer version extended does not lock the pr
   const row = "{type: ally, score: 5, since: 1204}";
   const text = `version: 1\npresets:\n  - {id: a, name: A, values: {global: {}, perCharacter: {}, perFaction: {}, perPlace: {}}, relationships: {x::y: ${row}}}\n`;
   await put("sim-presets", text);
-  await expect(bridge.ask(members.simPresetsSave, { ...start, id: "a" })).rejects.toThrow("could read back");
+  await expect(bridge.ask(calls.simPresetsSave, { ...start, id: "a" })).rejects.toThrow("could read back");
   expect(await textOf("sim-presets")).toBe(text);
   // Whoever wants the whole preset gone can have that, and another preset can be added.
-  await bridge.ask(members.simPresetsSave, start);
+  await bridge.ask(calls.simPresetsSave, start);
   expect(await textOf("sim-presets")).toContain("since: 1204");
-  expect(await bridge.ask(members.simPresetsDelete, "a")).toMatchObject([{ id: "elan-vital" }]);
+  expect(await bridge.ask(calls.simPresetsDelete, "a")).toMatchObject([{ id: "elan-vital" }]);
 });
 
 test.each([
@@ -165,7 +165,7 @@ test.each([
   [{ ...start, values: { global: {} } }, "could read back"],
   [{ id: "a", name: "A" }, "could read back"],
 ])("a preset that could not be read again is not written: %j", async (preset, problem) => {
-  await expect(bridge.ask(members.simPresetsSave, preset)).rejects.toThrow(problem);
+  await expect(bridge.ask(calls.simPresetsSave, preset)).rejects.toThrow(problem);
   expect((await read("sim-presets")).token).toBe("absent");
 });
 
@@ -175,24 +175,24 @@ test.each([
   ["elves", [{ kind: "text", text: "x".repeat(201) }]],
   ["elves", Array.from({ length: 33 }, () => steps[0])],
 ])("refuses a name structure it could not read again (%#)", async (culture, structure) => {
-  await expect(bridge.ask(members.namePatternsSet, culture, structure)).rejects.toThrow(
+  await expect(bridge.ask(calls.namePatternsSet, culture, structure)).rejects.toThrow(
     "not one Tavro can save",
   );
 });
 
 test("a culture without steps leaves the file, whatever it is called", async () => {
-  await bridge.ask(members.namePatternsSet, "constructor", steps);
-  await bridge.ask(members.namePatternsSet, "elves", steps);
-  await bridge.ask(members.namePatternsSet, "constructor", "no list");
+  await bridge.ask(calls.namePatternsSet, "constructor", steps);
+  await bridge.ask(calls.namePatternsSet, "elves", steps);
+  await bridge.ask(calls.namePatternsSet, "constructor", "no list");
   expect(Object.keys((await read("name-patterns")).items as object)).toEqual(["elves"]);
 });
 
 const kind = (id: string, more = {}) => ({ id, name: id, fill: "#DDCC77", stroke: "#885500", ...more });
 
 test("event types save one after the other, each over the version before", async () => {
-  const first = await bridge.ask(members.readEventTypes);
+  const first = await bridge.ask(calls.readEventTypes);
   expect(first.types).toEqual(DEFAULT_EVENT_TYPES);
-  const save = (types: unknown, token: unknown) => bridge.ask(members.writeEventTypes, { types, token });
+  const save = (types: unknown, token: unknown) => bridge.ask(calls.writeEventTypes, { types, token });
 
   const saved = await save([kind("duel")], first.token);
   if (!saved.ok) throw new Error(saved.reason);
@@ -202,11 +202,11 @@ test("event types save one after the other, each over the version before", async
 
   // As a text editor on Windows leaves it.
   await put("event-types", `\uFEFF${JSON.stringify([kind("joust")])}`);
-  const edited = await bridge.ask(members.readEventTypes);
+  const edited = await bridge.ask(calls.readEventTypes);
   expect(edited.types).toEqual([kind("joust")]);
   expect(await save([kind("joust"), kind("feast")], edited.token)).toMatchObject({ ok: true });
 
-  const { token } = await bridge.ask(members.readEventTypes);
+  const { token } = await bridge.ask(calls.readEventTypes);
   await put("event-types", "[]");
   expect(await save([kind("duel")], token)).toMatchObject({
     ok: false,
@@ -220,10 +220,10 @@ test.each([
   ["[]", "no readable event type"],
 ])("the built-in types are never written over a damaged list: %s", async (text, reason) => {
   await put("event-types", text);
-  const { types, token, problem } = await bridge.ask(members.readEventTypes);
+  const { types, token, problem } = await bridge.ask(calls.readEventTypes);
   expect(types).toEqual(DEFAULT_EVENT_TYPES);
   expect(problem).toContain(reason);
-  const answer = await bridge.ask(members.writeEventTypes, { types, token });
+  const answer = await bridge.ask(calls.writeEventTypes, { types, token });
   expect(answer).toMatchObject({ ok: false, reason: expect.stringContaining(reason) as string });
   expect(await textOf("event-types")).toBe(text);
 });
@@ -231,8 +231,8 @@ test.each([
 test("an event type keeps its unknown fields, and cannot be dropped with them", async () => {
   await put("event-types", JSON.stringify([kind("duel", { icon: "sword" }), kind("siege")]));
   const save = async (types: unknown) => {
-    const { token } = await bridge.ask(members.readEventTypes);
-    return bridge.ask(members.writeEventTypes, { types, token });
+    const { token } = await bridge.ask(calls.readEventTypes);
+    return bridge.ask(calls.writeEventTypes, { types, token });
   };
   expect(await save([kind("duel", { name: "Duels" })])).toMatchObject({ ok: true });
   expect(JSON.parse(await textOf("event-types"))).toEqual([kind("duel", { name: "Duels", icon: "sword" })]);
@@ -245,14 +245,14 @@ test("an event type keeps its unknown fields, and cannot be dropped with them", 
 
 test("timeline anchors may be none, and unreadable ones are not written away", async () => {
   const save = async (anchors: unknown) => {
-    const { token } = await bridge.ask(members.readAnchors);
-    return bridge.ask(members.writeAnchors, { anchors, token });
+    const { token } = await bridge.ask(calls.readAnchors);
+    return bridge.ask(calls.writeAnchors, { anchors, token });
   };
   const anchor = { id: "fall", year: 612, era: "AE", label: "The fall" };
   expect(await save([anchor])).toMatchObject({ ok: true });
   expect(await save([])).toMatchObject({ ok: true });
   await put("timeline-anchors", JSON.stringify([anchor, { id: "half" }]));
-  expect((await bridge.ask(members.readAnchors)).anchors).toEqual([anchor]);
+  expect((await bridge.ask(calls.readAnchors)).anchors).toEqual([anchor]);
   expect(await save([anchor])).toMatchObject({ ok: false });
 });
 
@@ -264,5 +264,5 @@ test.each([
   ["year: 3", null, null],
 ])("the older calendar settings %j", async (text, currentYear, era) => {
   await writeFile(path.join(world, "CALENDAR.md"), text);
-  expect(await bridge.ask(members.readCalendarConfig)).toEqual({ currentYear, era });
+  expect(await bridge.ask(calls.readCalendarConfig)).toEqual({ currentYear, era });
 });

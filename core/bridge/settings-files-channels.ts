@@ -16,31 +16,31 @@ import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
-  const members = oneFileCalls;
+  const calls = oneFileCalls;
 
-  registry.handle(members.variablesList, () => listVariables(requireWorldRoot()));
-  registry.handle(members.variablesSave, (variable, token) =>
+  registry.handle(calls.variablesList, () => listVariables(requireWorldRoot()));
+  registry.handle(calls.variablesSave, (variable, token) =>
     upsertVariable(requireWorldRoot(), variable, textOrUndefined(token)),
   );
-  registry.handle(members.variablesDelete, (name, token) =>
+  registry.handle(calls.variablesDelete, (name, token) =>
     deleteVariable(requireWorldRoot(), textOrEmpty(name), textOrUndefined(token)),
   );
 
-  registry.handle(members.simPresetsList, () => listPresets(requireWorldRoot()));
-  registry.handle(members.simPresetsSave, (preset, token) => {
+  registry.handle(calls.simPresetsList, () => listPresets(requireWorldRoot()));
+  registry.handle(calls.simPresetsSave, (preset, token) => {
     const root = requireWorldRoot();
     // Every field is checked on the way; what is no record has no name, which is the first thing it lacks.
     const given = (isMapping(preset) ? preset : {}) as unknown as SimPreset;
     return upsertPreset(root, given, textOrUndefined(token));
   });
-  registry.handle(members.simPresetsDelete, (id, token) =>
+  registry.handle(calls.simPresetsDelete, (id, token) =>
     deletePreset(requireWorldRoot(), textOrEmpty(id), textOrUndefined(token)),
   );
 
-  registry.handle(members.worldProfileSet, (profile, token) =>
+  registry.handle(calls.worldProfileSet, (profile, token) =>
     setWorldProfile(requireWorldRoot(), profile, textOrUndefined(token)),
   );
-  registry.handle(members.namePatternsSet, (culture, steps, token) =>
+  registry.handle(calls.namePatternsSet, (culture, steps, token) =>
     setNamePattern(
       requireWorldRoot(),
       textOrEmpty(culture),
@@ -49,28 +49,28 @@ export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
     ),
   );
 
-  registry.handle(members.readEventTypes, async () => {
+  registry.handle(calls.readEventTypes, async () => {
     const root = requireWorldRoot();
     const { types, authority } = await readEventTypesWithBytes(root);
     const token = issueReadToken("event-types", root, authority);
     return { types, token, ...(authority.state === "no-authority" && { problem: authority.reason }) };
   });
-  registry.handle(members.writeEventTypes, (payload) =>
+  registry.handle(calls.writeEventTypes, (payload) =>
     saveOverRead("event-types", payload, "types", (root, types, expected) =>
       writeEventTypes(root, types as EventTypeConfig[], expected),
     ),
   );
-  registry.handle(members.readAnchors, async () => {
+  registry.handle(calls.readAnchors, async () => {
     const root = requireWorldRoot();
     const { anchors, authority } = await readAnchorsWithBytes(root);
     return { anchors, token: issueReadToken("timeline-anchors", root, authority) };
   });
-  registry.handle(members.writeAnchors, (payload) =>
+  registry.handle(calls.writeAnchors, (payload) =>
     saveOverRead("timeline-anchors", payload, "anchors", (root, anchors, expected) =>
       writeAnchors(root, anchors as TimelineAnchor[], expected),
     ),
   );
-  registry.handle(members.readCalendarConfig, () => readCalendarConfig(requireWorldRoot()));
+  registry.handle(calls.readCalendarConfig, () => readCalendarConfig(requireWorldRoot()));
 }
 
 /** Saves a whole list over exactly the bytes that its read served, and answers the token for the next save. */

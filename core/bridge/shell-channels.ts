@@ -18,19 +18,19 @@ export interface ShellChannelServices {
 
 export function registerShellChannels(registry: BridgeRegistry, services: ShellChannelServices): void {
   const { closeGuard, quitSequence, externalLinks } = services;
-  const members = applicationCalls;
+  const calls = applicationCalls;
 
-  registry.handle(members.relaunchApp, () => quitSequence.relaunchApp());
+  registry.handle(calls.relaunchApp, () => quitSequence.relaunchApp());
 
-  registry.handle(members.setHasUnsavedChanges, (next, canSave) =>
+  registry.handle(calls.setHasUnsavedChanges, (next, canSave) =>
     closeGuard.setHasUnsavedChanges(next, canSave),
   );
-  registry.handle(members.setLongRuns, (runs) => closeGuard.setLongRuns(runs));
-  registry.handle(members.answerCloseRequest, (id, ok) => closeGuard.answerCloseRequest(id, ok));
-  registry.handle(members.getHasUnsavedChanges, () => closeGuard.hasUnsavedChanges);
+  registry.handle(calls.setLongRuns, (runs) => closeGuard.setLongRuns(runs));
+  registry.handle(calls.answerCloseRequest, (id, ok) => closeGuard.answerCloseRequest(id, ok));
+  registry.handle(calls.getHasUnsavedChanges, () => closeGuard.hasUnsavedChanges);
 
-  registry.handle(members.openExternal, (address) => externalLinks.openExternal(address));
-  registry.handle(members.openWebLink, (address) => externalLinks.openWebLink(address));
+  registry.handle(calls.openExternal, (address) => externalLinks.openExternal(address));
+  registry.handle(calls.openWebLink, (address) => externalLinks.openWebLink(address));
 }
 
 export interface LinkChannelServices {

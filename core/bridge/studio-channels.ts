@@ -1,6 +1,6 @@
 /** The pack studio. All of it is the owner's alone, except a pack's run log and the reading of a public text library. */
 
-import { authoringCalls as members } from "../../common/bridge/authoring.ts";
+import { authoringCalls as calls } from "../../common/bridge/authoring.ts";
 import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
 import { ARTWORK_IMPORT_EXTS } from "../../common/studio/artwork.ts";
 import { isMapping, isText, listOrNone, shown, textOrEmpty } from "../../common/unknown-values.ts";
@@ -106,38 +106,38 @@ function namingTheField(error: unknown): never {
 }
 
 function registerPackList(registry: BridgeRegistry, { dialogs }: StudioChannelServices): void {
-  registry.registerOwnerOnly(members.packAuthorReadMarker, () => readPackAuthorMarker(worldFolder(world())));
-  registry.registerOwnerOnly(members.packAuthorWriteMarker, (_, marker) =>
+  registry.registerOwnerOnly(calls.packAuthorReadMarker, () => readPackAuthorMarker(worldFolder(world())));
+  registry.registerOwnerOnly(calls.packAuthorWriteMarker, (_, marker) =>
     writePackAuthorMarker(worldFolder(world()), marker),
   );
-  registry.registerOwnerOnly(members.packAuthorDeleteMarker, () => deletePackAuthorMarker(world()));
-  registry.registerOwnerOnly(members.packRegistryList, async () => {
+  registry.registerOwnerOnly(calls.packAuthorDeleteMarker, () => deletePackAuthorMarker(world()));
+  registry.registerOwnerOnly(calls.packRegistryList, async () => {
     const root = world();
     await ensurePackMembershipMigrated(root);
     return listPacks(root);
   });
-  registry.registerOwnerOnly(members.packRegistryRead, (_, packId) => readPack(world(), packId));
-  registry.registerOwnerOnly(members.packRegistryCreate, (_, marker, manifest, status) =>
+  registry.registerOwnerOnly(calls.packRegistryRead, (_, packId) => readPack(world(), packId));
+  registry.registerOwnerOnly(calls.packRegistryCreate, (_, marker, manifest, status) =>
     createPack(world(), marker, manifest, status),
   );
-  registry.registerOwnerOnly(members.packRegistrySetStatus, (_, packId, status) =>
+  registry.registerOwnerOnly(calls.packRegistrySetStatus, (_, packId, status) =>
     setPackStatus(world(), packId, status),
   );
-  registry.registerOwnerOnly(members.packRegistrySetMembership, (_, packId, entries) =>
+  registry.registerOwnerOnly(calls.packRegistrySetMembership, (_, packId, entries) =>
     setPackMembership(world(), packId, entries),
   );
-  registry.registerOwnerOnly(members.packRegistryAddMember, (_, packId, entry) =>
+  registry.registerOwnerOnly(calls.packRegistryAddMember, (_, packId, entry) =>
     addPackMember(world(), packId, entry),
   );
-  registry.registerOwnerOnly(members.packRegistryDelete, (_, packId) => deletePack(world(), packId));
-  registry.registerOwnerOnly(members.studioArchiveRead, async (_, packId) =>
+  registry.registerOwnerOnly(calls.packRegistryDelete, (_, packId) => deletePack(world(), packId));
+  registry.registerOwnerOnly(calls.studioArchiveRead, async (_, packId) =>
     readStudioArchive(await baseOf(packId)),
   );
-  registry.registerOwnerOnly(members.studioArchiveRecord, async (_, prior, packId) =>
+  registry.registerOwnerOnly(calls.studioArchiveRecord, async (_, prior, packId) =>
     recordStudioArchive(await baseOf(packId), prior, now()),
   );
 
-  registry.registerOwnerOnly(members.pickListImportRead, async (sender, kind) => {
+  registry.registerOwnerOnly(calls.pickListImportRead, async (sender, kind) => {
     if (kind !== "zip" && kind !== "folder") return { ok: false, problem: ZIP_OR_FOLDER };
     const wanted: OpenDialogOptions =
       kind === "zip"
@@ -151,64 +151,62 @@ function registerPackList(registry: BridgeRegistry, { dialogs }: StudioChannelSe
 }
 
 function registerDrafts(registry: BridgeRegistry): void {
-  registry.registerOwnerOnly(members.entityListRead, async (_, packId) =>
+  registry.registerOwnerOnly(calls.entityListRead, async (_, packId) =>
     readEntityListDraft(await baseOf(packId)),
   );
-  registry.registerOwnerOnly(members.entityListWrite, async (_, draft, packId) =>
+  registry.registerOwnerOnly(calls.entityListWrite, async (_, draft, packId) =>
     writeEntityListDraft(await baseOf(packId), draft).catch(namingTheField),
   );
-  registry.registerOwnerOnly(members.wizardStateRead, async (_, packId) =>
+  registry.registerOwnerOnly(calls.wizardStateRead, async (_, packId) =>
     readWizardState(await baseOf(packId)),
   );
-  registry.registerOwnerOnly(members.wizardStateWrite, async (_, state, packId) =>
+  registry.registerOwnerOnly(calls.wizardStateWrite, async (_, state, packId) =>
     writeWizardState(await baseOf(packId), state).catch(namingTheField),
   );
-  registry.registerOwnerOnly(members.entryFactsRead, async (_, packId) =>
-    readEntryFacts(await baseOf(packId)),
-  );
-  registry.registerOwnerOnly(members.entryFactsUpdate, async (_, change, packId) =>
+  registry.registerOwnerOnly(calls.entryFactsRead, async (_, packId) => readEntryFacts(await baseOf(packId)));
+  registry.registerOwnerOnly(calls.entryFactsUpdate, async (_, change, packId) =>
     updateEntryFacts(await baseOf(packId), change),
   );
-  registry.registerOwnerOnly(members.briefsList, async (_, packId) => listBriefs(await baseOf(packId)));
-  registry.registerOwnerOnly(members.briefsSave, async (_, brief, packId) =>
+  registry.registerOwnerOnly(calls.briefsList, async (_, packId) => listBriefs(await baseOf(packId)));
+  registry.registerOwnerOnly(calls.briefsSave, async (_, brief, packId) =>
     saveBrief(await baseOf(packId), brief),
   );
-  registry.registerOwnerOnly(members.briefsDelete, async (_, entryId, packId) =>
+  registry.registerOwnerOnly(calls.briefsDelete, async (_, entryId, packId) =>
     deleteBrief(await baseOf(packId), textOrEmpty(entryId)),
   );
-  registry.registerOwnerOnly(members.briefsParseYamlBatch, (_, text) => parseBriefBatch(textOrEmpty(text)));
-  registry.registerOwnerOnly(members.reviewQueueList, async (_, packId) =>
+  registry.registerOwnerOnly(calls.briefsParseYamlBatch, (_, text) => parseBriefBatch(textOrEmpty(text)));
+  registry.registerOwnerOnly(calls.reviewQueueList, async (_, packId) =>
     listReviewQueue(await baseOf(packId)),
   );
-  registry.registerOwnerOnly(members.reviewQueueSave, async (_, row, packId) =>
+  registry.registerOwnerOnly(calls.reviewQueueSave, async (_, row, packId) =>
     upsertReviewQueueEntry(await baseOf(packId), row),
   );
-  registry.registerOwnerOnly(members.reviewQueueRemove, async (_, entryId, packId) =>
+  registry.registerOwnerOnly(calls.reviewQueueRemove, async (_, entryId, packId) =>
     removeReviewQueueEntry(await baseOf(packId), entryId),
   );
 
-  registry.handle(members.runLogList, (packId) => readRunLog(world(), packId));
-  registry.handle(members.runLogAppend, (packId, run) => appendRunRecord(world(), packId, run));
+  registry.handle(calls.runLogList, (packId) => readRunLog(world(), packId));
+  registry.handle(calls.runLogAppend, (packId, run) => appendRunRecord(world(), packId, run));
 }
 
 function registerWriting(registry: BridgeRegistry): void {
-  registry.registerOwnerOnly(members.writingRead, async (_, packId) => readWriting(await baseOf(packId)));
-  registry.registerOwnerOnly(members.writingSaveBrief, async (_, brief, packId) =>
+  registry.registerOwnerOnly(calls.writingRead, async (_, packId) => readWriting(await baseOf(packId)));
+  registry.registerOwnerOnly(calls.writingSaveBrief, async (_, brief, packId) =>
     saveWritingBrief(await baseOf(packId), brief),
   );
-  registry.registerOwnerOnly(members.writingSaveSources, async (_, sources, packId) =>
+  registry.registerOwnerOnly(calls.writingSaveSources, async (_, sources, packId) =>
     saveWritingSources(await baseOf(packId), sources),
   );
-  registry.registerOwnerOnly(members.writingAddCitations, async (_, citations, packId) =>
+  registry.registerOwnerOnly(calls.writingAddCitations, async (_, citations, packId) =>
     addWritingCitations(await baseOf(packId), citations),
   );
-  registry.registerOwnerOnly(members.writingAddSpend, async (_, cost, packId) =>
+  registry.registerOwnerOnly(calls.writingAddSpend, async (_, cost, packId) =>
     addWritingSpend(await baseOf(packId), cost, now()),
   );
-  registry.registerOwnerOnly(members.writingAddProposals, async (_, proposals, packId) =>
+  registry.registerOwnerOnly(calls.writingAddProposals, async (_, proposals, packId) =>
     addProposals(await baseOf(packId), listOrNone(proposals)),
   );
-  registry.registerOwnerOnly(members.writingSetStatus, async (_, id, status, packId) =>
+  registry.registerOwnerOnly(calls.writingSetStatus, async (_, id, status, packId) =>
     setProposalStatus(await baseOf(packId), shown(id), status, now()),
   );
 }
@@ -217,22 +215,22 @@ function registerResearch(
   registry: BridgeRegistry,
   { dataFolder, deviceBin, version }: StudioChannelServices,
 ): void {
-  registry.registerOwnerOnly(members.sourceLibraryList, () => listSources(dataFolder));
-  registry.registerOwnerOnly(members.sourceLibraryLoadContent, (_, id) => loadSourceText(dataFolder, id));
-  registry.registerOwnerOnly(members.sourceLibraryLoadExcerpt, (_, id) => loadExcerptText(dataFolder, id));
-  registry.registerOwnerOnly(members.sourceLibraryUpsert, (_, source) =>
+  registry.registerOwnerOnly(calls.sourceLibraryList, () => listSources(dataFolder));
+  registry.registerOwnerOnly(calls.sourceLibraryLoadContent, (_, id) => loadSourceText(dataFolder, id));
+  registry.registerOwnerOnly(calls.sourceLibraryLoadExcerpt, (_, id) => loadExcerptText(dataFolder, id));
+  registry.registerOwnerOnly(calls.sourceLibraryUpsert, (_, source) =>
     upsertSource(dataFolder, source).catch(namingTheField),
   );
-  registry.registerOwnerOnly(members.sourceLibraryWriteText, (_, file, text) =>
+  registry.registerOwnerOnly(calls.sourceLibraryWriteText, (_, file, text) =>
     writeSourceText(dataFolder, file, text).catch(namingTheField),
   );
-  registry.registerOwnerOnly(members.sourceLibraryDelete, (_, id) => deleteSource(dataFolder, deviceBin, id));
+  registry.registerOwnerOnly(calls.sourceLibraryDelete, (_, id) => deleteSource(dataFolder, deviceBin, id));
 
-  registry.handle(members.scrapersScrapeUrl, (address) => scrapeUrl(textOrEmpty(address), { version }));
+  registry.handle(calls.scrapersScrapeUrl, (address) => scrapeUrl(textOrEmpty(address), { version }));
 }
 
 function registerArtwork(registry: BridgeRegistry, { dialogs, convertPicture }: StudioChannelServices): void {
-  registry.registerOwnerOnly(members.artworkImportsChoose, async (sender, mode) => {
+  registry.registerOwnerOnly(calls.artworkImportsChoose, async (sender, mode) => {
     const filters = [{ name: "Pictures", extensions: ARTWORK_IMPORT_EXTS.map((ending) => ending.slice(1)) }];
     const wanted: OpenDialogOptions =
       mode === "folder"
@@ -242,77 +240,77 @@ function registerArtwork(registry: BridgeRegistry, { dialogs, convertPicture }: 
     for (const path of chosen) supplyPath(path);
     return expandImportPaths(chosen);
   });
-  registry.registerOwnerOnly(members.artworkImportsExpand, (_, paths) =>
+  registry.registerOwnerOnly(calls.artworkImportsExpand, (_, paths) =>
     expandImportPaths(listOrNone(paths).filter(wasSupplied)),
   );
-  registry.registerOwnerOnly(members.artworkImportsList, async (_, packId) => {
+  registry.registerOwnerOnly(calls.artworkImportsList, async (_, packId) => {
     const base = await baseOf(packId);
     return importViews(base, await readArtworkImports(base));
   });
-  registry.registerOwnerOnly(members.artworkImportsAdd, async (_, requests, packId) => {
+  registry.registerOwnerOnly(calls.artworkImportsAdd, async (_, requests, packId) => {
     const base = await baseOf(packId);
     const wanted = listOrNone(requests).filter((one) => isMapping(one) && wasSupplied(one["sourcePath"]));
     const result = await addArtworkImports(base, wanted, new Date(), convertPicture);
     return { ...result, imports: importViews(base, result.imports) };
   });
-  registry.registerOwnerOnly(members.artworkImportsUpdate, async (_, id, change, packId) => {
+  registry.registerOwnerOnly(calls.artworkImportsUpdate, async (_, id, change, packId) => {
     const base = await baseOf(packId);
     if (!isText(id) || !isMapping(change)) throw new Error("no picture was named");
     return importViews(base, await updateArtworkImport(base, id, change));
   });
-  registry.registerOwnerOnly(members.artworkImportsWorldFile, (_, path) => {
+  registry.registerOwnerOnly(calls.artworkImportsWorldFile, (_, path) => {
     const isPicture =
       isText(path) && path.startsWith("images/") && !path.includes("\\") && !path.split("/").includes("..");
     return isPicture ? confinedFullPath(world(), path) : null;
   });
 
-  registry.registerOwnerOnly(members.artworkApprovalsList, async (_, packId) =>
+  registry.registerOwnerOnly(calls.artworkApprovalsList, async (_, packId) =>
     readArtworkApprovals(await baseOf(packId)),
   );
-  registry.registerOwnerOnly(members.artworkApprovalsApprove, async (_, approval, packId) =>
+  registry.registerOwnerOnly(calls.artworkApprovalsApprove, async (_, approval, packId) =>
     approveArtwork(await baseOf(packId), approval).catch(namingTheField),
   );
-  registry.registerOwnerOnly(members.artworkApprovalsRevoke, async (_, pair, packId) =>
+  registry.registerOwnerOnly(calls.artworkApprovalsRevoke, async (_, pair, packId) =>
     revokeArtworkApproval(await baseOf(packId), pair),
   );
-  registry.registerOwnerOnly(members.artworkSetLeftOut, async (_, pair, leftOut, packId) => {
+  registry.registerOwnerOnly(calls.artworkSetLeftOut, async (_, pair, leftOut, packId) => {
     if (typeof leftOut !== "boolean") throw new Error("leftOut: must be true or false");
     return setArtworkLeftOut(await baseOf(packId), pair, { leftOut });
   });
 }
 
 function registerPublishing(registry: BridgeRegistry, { dataFolder, dialogs }: StudioChannelServices): void {
-  registry.registerOwnerOnly(members.packManifestRead, async (_, packId) =>
+  registry.registerOwnerOnly(calls.packManifestRead, async (_, packId) =>
     readManifestIn(await baseOf(packId)),
   );
-  registry.registerOwnerOnly(members.packManifestWrite, async (_, manifest, packId) =>
+  registry.registerOwnerOnly(calls.packManifestWrite, async (_, manifest, packId) =>
     writeManifestIn(await baseOf(packId), manifest),
   );
-  registry.registerOwnerOnly(members.packSystemFields, (_, templateIds) => systemStatFields(templateIds));
+  registry.registerOwnerOnly(calls.packSystemFields, (_, templateIds) => systemStatFields(templateIds));
 
-  registry.registerOwnerOnly(members.packExportPickDestination, async (sender, packId) => {
+  registry.registerOwnerOnly(calls.packExportPickDestination, async (sender, packId) => {
     const fixed = testSwitch("DEVADIDOV_PACK_EXPORT_DEFAULT_PATH");
     if (fixed) return fixed;
     const proposedPath = defaultExportFilename(await readManifestIn(await baseOf(packId)));
     const filters = [{ name: "Tavro pack", extensions: [PACK_EXTENSION] }];
     return (await dialogs.showSave({ title: "Export pack", proposedPath, filters }, sender.window)) || null;
   });
-  registry.registerOwnerOnly(members.packExportRun, (_, destination, packId) =>
+  registry.registerOwnerOnly(calls.packExportRun, (_, destination, packId) =>
     runPackExport({ root: world(), dataFolder, destination: textOrEmpty(destination), packId }),
   );
 
   const pack = (packId: string) => ({ root: world(), dataFolder, packId });
   const notAPack = { kind: "blocked", message: NOT_A_PACK } as const;
-  registry.registerOwnerOnly(members.packPublishChecks, (_, packId) =>
+  registry.registerOwnerOnly(calls.packPublishChecks, (_, packId) =>
     isPackId(packId) ? checkPackForPublish(pack(packId)) : { kind: "blocked", blockers: [NOT_A_PACK] },
   );
-  registry.registerOwnerOnly(members.packEntryChecks, (_, packId) =>
+  registry.registerOwnerOnly(calls.packEntryChecks, (_, packId) =>
     isPackId(packId) ? reportPackEntries(pack(packId)) : notAPack,
   );
-  registry.registerOwnerOnly(members.artworkReport, (_, packId) =>
+  registry.registerOwnerOnly(calls.artworkReport, (_, packId) =>
     isPackId(packId) ? reportPackArtwork(pack(packId)) : notAPack,
   );
-  registry.registerOwnerOnly(members.packExportInstalledPreview, (_, packId) =>
+  registry.registerOwnerOnly(calls.packExportInstalledPreview, (_, packId) =>
     isPackId(packId) ? readInstalledArchive(pack(packId)) : null,
   );
 }

@@ -1,5 +1,5 @@
 /** What the tree views ask about their arrangement. It belongs to this computer, so no world needs to be open. */
-import { viewCalls as members } from "../../common/bridge/views.ts";
+import { viewCalls as calls } from "../../common/bridge/views.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { TreeFilters, TreeJunction, TreeLayout, TreePosition } from "../../common/tree-layouts.ts";
 import type { TreeLayouts } from "../world/tree-layouts.ts";
@@ -7,55 +7,55 @@ import { textItems } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerTreeLayoutChannels(registry: BridgeRegistry, layouts: TreeLayouts): void {
-  registry.handle(members.treeLayoutLoad, (tree, focus) => layouts.loadLayout(text(tree), text(focus)));
-  registry.handle(members.treeLayoutSave, (tree, focus, layout) =>
+  registry.handle(calls.treeLayoutLoad, (tree, focus) => layouts.loadLayout(text(tree), text(focus)));
+  registry.handle(calls.treeLayoutSave, (tree, focus, layout) =>
     // The store keeps of a layout only what is sound.
     layouts.saveLayout(text(tree), text(focus), record<TreeLayout>(layout)),
   );
 
-  registry.handle(members.treeLayoutAddJunction, (tree, focus, junction) =>
+  registry.handle(calls.treeLayoutAddJunction, (tree, focus, junction) =>
     layouts.addJunction(text(tree), text(focus), record<TreeJunction>(junction)),
   );
-  registry.handle(members.treeLayoutUpdateJunctionPosition, (tree, focus, id, position) =>
+  registry.handle(calls.treeLayoutUpdateJunctionPosition, (tree, focus, id, position) =>
     layouts.updateJunctionPosition(text(tree), text(focus), text(id), record<TreePosition>(position)),
   );
-  registry.handle(members.treeLayoutUpdateNodePosition, (tree, focus, id, position) =>
+  registry.handle(calls.treeLayoutUpdateNodePosition, (tree, focus, id, position) =>
     layouts.updateNodePosition(text(tree), text(focus), text(id), record<TreePosition>(position)),
   );
-  registry.handle(members.treeLayoutUpdateRolePosition, (tree, focus, id, position) =>
+  registry.handle(calls.treeLayoutUpdateRolePosition, (tree, focus, id, position) =>
     layouts.updateRolePosition(text(tree), text(focus), text(id), record<TreePosition>(position)),
   );
-  registry.handle(members.treeLayoutClearNodePositions, (tree, focus) =>
+  registry.handle(calls.treeLayoutClearNodePositions, (tree, focus) =>
     layouts.clearNodePositions(text(tree), text(focus)),
   );
-  registry.handle(members.treeLayoutClearRolePositions, (tree, focus) =>
+  registry.handle(calls.treeLayoutClearRolePositions, (tree, focus) =>
     layouts.clearRolePositions(text(tree), text(focus)),
   );
 
   const ofOneId = [
-    [members.treeLayoutRemoveJunction, layouts.removeJunction],
-    [members.treeLayoutClearNodePosition, layouts.clearNodePosition],
-    [members.treeLayoutAddPinnedCharacter, layouts.addPinnedCharacter],
-    [members.treeLayoutRemovePinnedCharacter, layouts.removePinnedCharacter],
+    [calls.treeLayoutRemoveJunction, layouts.removeJunction],
+    [calls.treeLayoutClearNodePosition, layouts.clearNodePosition],
+    [calls.treeLayoutAddPinnedCharacter, layouts.addPinnedCharacter],
+    [calls.treeLayoutRemovePinnedCharacter, layouts.removePinnedCharacter],
   ] as const;
   for (const [member, change] of ofOneId) {
     registry.handle(member, (tree, focus, id) => change(text(tree), text(focus), text(id)));
   }
 
-  registry.handle(members.treeLayoutSetConnectionRoute, (tree, focus, source, target, junctionIds) =>
+  registry.handle(calls.treeLayoutSetConnectionRoute, (tree, focus, source, target, junctionIds) =>
     layouts.setConnectionRoute(text(tree), text(focus), text(source), text(target), textItems(junctionIds)),
   );
-  registry.handle(members.treeLayoutRemoveConnectionRoute, (tree, focus, source, target) =>
+  registry.handle(calls.treeLayoutRemoveConnectionRoute, (tree, focus, source, target) =>
     layouts.removeConnectionRoute(text(tree), text(focus), text(source), text(target)),
   );
 
-  registry.handle(members.treeLayoutSetPropagationEnabled, (tree, focus, enabled) =>
+  registry.handle(calls.treeLayoutSetPropagationEnabled, (tree, focus, enabled) =>
     layouts.setPropagationEnabled(text(tree), text(focus), enabled === true),
   );
-  registry.handle(members.treeLayoutSetLeaderPromptDismissed, (tree, focus, dismissed) =>
+  registry.handle(calls.treeLayoutSetLeaderPromptDismissed, (tree, focus, dismissed) =>
     layouts.setLeaderPromptDismissed(text(tree), text(focus), dismissed === true),
   );
-  registry.handle(members.treeLayoutSetFilters, (tree, focus, filters) =>
+  registry.handle(calls.treeLayoutSetFilters, (tree, focus, filters) =>
     layouts.setFilters(text(tree), text(focus), record<TreeFilters>(filters)),
   );
 }

@@ -79,16 +79,19 @@ export async function listCampaignFiles({ root, worldUid }: CampaignWorld) {
   };
 }
 
+/** The file is not what the caller last read of it. */
+export class CampaignFileChanged extends CampaignWriteRefused {}
+
 async function requireAsExpected(file: string, expected: CampaignWriteExpectation): Promise<void> {
   const text = await textAt(file);
   if (text === (expected.kind === "absent" ? null : expected.bytes)) return;
   if (expected.kind === "absent") {
-    throw new CampaignWriteRefused(
+    throw new CampaignFileChanged(
       file,
       "the caller expected no file here, and one exists. Creating would destroy it",
     );
   }
-  throw new CampaignWriteRefused(
+  throw new CampaignFileChanged(
     file,
     text === null
       ? "the caller expected an existing file, and there is none. Something removed it since it was read, and recreating it from a half-known state is not a save"

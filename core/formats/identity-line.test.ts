@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { MigrationObjectKind } from "../../common/identity.ts";
-import { giveIdentity, reidentifyBytes } from "./identity-line.ts";
+import { beginWithIdentity, giveIdentity, mendIdentity, reidentifyBytes } from "./identity-line.ts";
 
 const uid = "0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
 const other = "1b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
@@ -66,4 +66,17 @@ test.each([
   [`---\nid: [\nobject_uid: ${uid}\n---\n`, "the file does not carry the shared identity"],
 ])("an identity that is not plainly stated is not replaced: %j", (text, reason) => {
   expect(shown(reidentifyBytes(bytes(text), "entry", uid, other))).toBe(reason);
+});
+
+test("an identity in capitals is itself again, and what is none gives way to a new one", () => {
+  const mended = (value: string) =>
+    shown(mendIdentity(bytes(`---\nobject_uid: ${value}\nname: caf\xe9\n---\n`), "entry", other));
+  expect(mended(uid.toUpperCase())).toBe(`---\nobject_uid: ${uid}\nname: caf\xe9\n---\n`);
+  expect(mended('"12345"')).toBe(`---\nobject_uid: ${other}\nname: caf\xe9\n---\n`);
+});
+
+test("a note begins with its identity, also where it has an empty front matter", () => {
+  for (const before of ["Text", "---\n---\nText"]) {
+    expect(shown(beginWithIdentity(bytes(before), "entry", uid))).toBe(`---\nobject_uid: ${uid}\n---\nText`);
+  }
 });

@@ -57,7 +57,10 @@ export function beginWithIdentity(bytes: Buffer, kind: MigrationObjectKind, uid:
   const mark = characters.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : "";
   const lineBreak = characters.includes("\r\n") ? "\r\n" : "\n";
   const head = ["---", `${OBJECT_UID_FIELD}: ${uid}`, "---", ""].join(lineBreak);
-  const given = asBytes(mark + head + characters.slice(mark.length));
+  const text = characters.slice(mark.length);
+  // A front matter without a single line gives way.
+  const { block, body } = splitFrontMatter(text);
+  const given = asBytes(mark + head + (block === "" ? body : text));
   return proved(bytes, given, kind, uid);
 }
 

@@ -1,11 +1,16 @@
 // The executors as the dispatcher knows them. It lies on a lower floor, so it is handed this when the application starts.
 
+import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
 import { attestIdentityMigrationLocked } from "../identity/identity-attestation.ts";
-import { identifyNewcomersLocked } from "../identity/newcomers.ts";
+import { identifyNewcomersLocked, identifyReturnedLocked } from "../identity/newcomers.ts";
 import type { TrackedPersistence } from "../saving/tracked-persistence.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "./journal/change-journal.ts";
 import { recordOutsideChanges } from "./saves/outside-changes.ts";
-import { recoverInterruptedTrackedCrossFamily, settleByHandLocked } from "./saves/tracked-recovery.ts";
+import {
+  recoverInterruptedTrackedCrossFamily,
+  settleByHandLocked,
+  settleOpenSetLocked,
+} from "./saves/tracked-recovery.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "./saves/tracked-save.ts";
 import { persistTrackedSingletonLocked, readTrackedSingletonBase } from "./saves/tracked-singleton-save.ts";
 
@@ -13,13 +18,25 @@ export const trackedEngine: TrackedPersistence = {
   async attestIdentityMigrationLocked(root, claims) {
     const proof = await attestIdentityMigrationLocked(root, claims);
     if (proof.status !== "refused") return proof;
-    if (proof.reason === "uid-missing") await identifyNewcomersLocked(root);
+    if (proof.reason === "uid-missing" || proof.reason === "migration-incomplete") {
+      await identifyNewcomersLocked(root);
+    }
     // A history begins in a world that is sound. What others damage later must not end it.
     return attestIdentityMigrationLocked(root, { ...claims, goesPastDamage: true });
   },
   async persistCrossFamilyLocked(root, intent, attestation) {
-    const save = () => persistTrackedCrossFamilyIntentLocked(root, intent, attestation, attestation);
+    let { members } = intent;
+    const save = () =>
+      persistTrackedCrossFamilyIntentLocked(root, { ...intent, members }, attestation, attestation);
     let outcome = await save();
+    if (outcome.status === "interrupted-change" && (await settleOpenSetLocked(root))) outcome = await save();
+    for (let files = 0; files < members.length && "spent" in outcome && outcome.spent; files++) {
+      const { spent, member: index } = outcome;
+      const expected = await identifyReturnedLocked(root, spent.path, spent.objectUid);
+      if (expected === null) break;
+      members = members.map((member, at) => (at === index ? { ...member, expected } : member));
+      outcome = await save();
+    }
     // What came back from the Bin, was changed and then removed again takes three sets.
     for (let sets = 0; sets < 3 && "outside" in outcome && outcome.outside; sets++) {
       if (!(await recordOutsideChanges(root, outcome.outside))) break;
@@ -36,7 +53,11 @@ export const trackedEngine: TrackedPersistence = {
     return outcome;
   },
   async readSingletonBase(root, family) {
-    const read = await readTrackedSingletonBase(root, family);
+    let read = await readTrackedSingletonBase(root, family);
+    if (!read.ok && read.status === "interrupted-change") {
+      await withAssetManifestLock(root, () => settleOpenSetLocked(root));
+      read = await readTrackedSingletonBase(root, family);
+    }
     if (read.ok || !read.outside) return read;
     return (await recordOutsideChanges(root, read.outside)) ? readTrackedSingletonBase(root, family) : read;
   },
@@ -50,6 +71,7 @@ export const trackedEngine: TrackedPersistence = {
   recoverInterrupted: recoverInterruptedTrackedCrossFamily,
   settleByHandLocked,
   /** Also those before a damaged end. */
-  readCommittedChangeSets: async (root, worldUid) =>
-    committedChangeSetsInCommitOrder(await readJournal(root, worldUid)),
+  readCommittedChangeSets: async (root, worldUid) => [
+    ...committedChangeSetsInCommitOrder(await readJournal(root, worldUid)),
+  ],
 };

@@ -9,7 +9,7 @@ import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { isNoFileOfWorld, readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
@@ -20,8 +20,12 @@ import { forgetSchemaSelfHeal, missingBundledSchemas, writeMissingSchemas } from
 export async function listUnreadableTypes(root: string): Promise<string[]> {
   const unreadable: string[] = [];
   for (const file of (await listSchemaFiles(root)).toSorted()) {
-    const text = await readEntryFile(root, file).catch(() => null);
-    if (text !== null && !parseIfSchema(text)) unreadable.push(file);
+    try {
+      const text = await readEntryFile(root, file);
+      if (text !== null && !parseIfSchema(text)) unreadable.push(file);
+    } catch (error) {
+      if (isNoFileOfWorld(error)) unreadable.push(file);
+    }
   }
   return unreadable;
 }
@@ -32,7 +36,7 @@ export function setUnreadableTypesAside(root: string): Promise<SetAside> {
     if (route.route === "refused") return { ok: false, reason: route.message };
     const keptFiles: string[] = [];
     for (const file of await listUnreadableTypes(root)) {
-      const place = resolveInsideRoot(root, file);
+      const place = resolveInsideRoot(root, file, { lastName: "not-followed" });
       const kept = await keepUnreadableAside(place);
       if (kept === null) continue;
       await rm(place, { force: true });

@@ -70,6 +70,31 @@ test("a screen that cannot save is only asked to discard, and closes at once", a
   expect(close).toHaveBeenCalledTimes(1);
 });
 
+test("work that would be cut short is asked about first, and only while it runs", async () => {
+  const { guard, ask, close, showMessage } = scene({ buttons: [1, 0, 2, 0] });
+  guard.setLongRuns(["The import is not finished: 3 of 9 done."]);
+  expect(guard.letsPass).toBe(false);
+  expect(await ask()).toBe(false);
+  guard.setHasUnsavedChanges(true, true);
+  expect(await ask()).toBe(false);
+  guard.setHasUnsavedChanges(false, false);
+  expect(close).not.toHaveBeenCalled();
+  expect(await ask()).toBe(true);
+  expect(showMessage.mock.calls.map(([{ title }]) => title)).toEqual([
+    "Close before it is done?",
+    "Close before it is done?",
+    "Save your changes?",
+    "Close before it is done?",
+  ]);
+});
+
+test("a window closes without a question once its work is done", () => {
+  const { guard } = scene();
+  guard.setLongRuns(["The import is not finished."]);
+  guard.setLongRuns([]);
+  expect(guard.letsPass).toBe(true);
+});
+
 test("a second press of the close button asks nothing while the first is being settled", async () => {
   const { guard, ask, showMessage } = scene({ buttons: [0, 2] });
   guard.setHasUnsavedChanges(true, true);
@@ -86,6 +111,7 @@ test.each(["load-begun", "page-gone", "closed"] as const)(
   (event) => {
     const { guard, emit } = scene();
     guard.setHasUnsavedChanges(true, true);
+    guard.setLongRuns(["The import is not finished."]);
     emit(event);
     expect(guard.letsPass).toBe(true);
   },

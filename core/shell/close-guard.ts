@@ -1,10 +1,11 @@
 /**
  * Keeps unsaved work when a window closes, the application quits or restarts into an update. The page says what is
  * unsaved; the person is asked here, because a closing page can no longer ask anything; and the page then saves or
- * tidies up and answers.
+ * tidies up and answers. Imports, exports and the like, which would be cut short, are asked about first.
  */
 import { applicationCalls } from "../../common/bridge/application.ts";
 import type { CloseRequest, UnsavedChoice, UpdateRestartOutcome } from "../../common/bridge/application.ts";
+import { isText } from "../../common/unknown-values.ts";
 import type { AppWindow, Dialogs, MessageBoxOptions } from "../../runtime/index.ts";
 import { pushTo } from "./push.ts";
 
@@ -33,6 +34,7 @@ export interface CloseGuard {
   readonly letsPass: boolean;
   /** What the page reports. Answers whether the guard is switched off, so that the page holds nothing back either. */
   setHasUnsavedChanges(next: unknown, canSave: unknown): boolean;
+  setLongRuns(runs: unknown): void;
   answerCloseRequest(id: unknown, ok: unknown): void;
   /**
    * Asks the person about a close or quit that was held, and repeats it with `proceed` when nothing is in the way.
@@ -51,6 +53,7 @@ export interface CloseGuard {
 export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): CloseGuard {
   let hasUnsavedChanges = false;
   let unsavedCanSave = false;
+  let longRuns: readonly string[] = [];
   /** The person has decided: what closes from now on passes. */
   let forceClose = false;
   let unsavedClosePending = false;
@@ -83,7 +86,16 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
     });
   }
 
+  async function mayCutShort(window: AppWindow | null): Promise<boolean> {
+    return (
+      longRuns.length === 0 ||
+      (await dialogs.showMessage(longRunsDialog(longRuns), window ?? undefined)) === CUT_SHORT
+    );
+  }
+
   async function mayClose(window: AppWindow | null): Promise<boolean> {
+    if (!(await mayCutShort(window))) return false;
+    if (!hasUnsavedChanges) return true;
     // The page may change its mind while the question is open; the person answers the question that was asked.
     const canSave = unsavedCanSave;
     const button = await dialogs.showMessage(unsavedCloseDialog(canSave), window ?? undefined);
@@ -101,9 +113,12 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
       return unsavedClosePending;
     },
     get letsPass() {
-      return disabled || forceClose || !hasUnsavedChanges;
+      return disabled || forceClose || (!hasUnsavedChanges && longRuns.length === 0);
     },
     setHasUnsavedChanges,
+    setLongRuns(runs) {
+      longRuns = Array.isArray(runs) ? runs.filter(isText) : [];
+    },
     answerCloseRequest(id, ok) {
       closeRequestAnswers.get(id as number)?.(ok === true);
     },
@@ -128,6 +143,7 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
         const pageCanAnswer = canSave && window !== null && !window.isDestroyed();
         if (pageCanAnswer && !(await askRendererToFinish(window, choice))) return { outcome: "cancelled" };
       }
+      if (!disabled && !(await mayCutShort(window))) return { outcome: "cancelled" };
       forceClose = true;
       if (update.restart()) return { outcome: "restarting" };
       forceClose = false;
@@ -135,12 +151,29 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
     },
     watch(window) {
       // The next page starts clean, and nobody is left to save for the one before it.
-      const forget = () => void setHasUnsavedChanges(false, false);
+      const forget = () => {
+        setHasUnsavedChanges(false, false);
+        longRuns = [];
+      };
       window.on("load-begun", forget);
       window.on("page-gone", forget);
       // As when the browser is killed: a quit without a window would ask about changes that nobody can save any more.
       window.on("closed", forget);
     },
+  };
+}
+
+const CUT_SHORT = 0;
+
+function longRunsDialog(runs: readonly string[]): MessageBoxOptions {
+  return {
+    kind: "warning",
+    title: "Close before it is done?",
+    message: "Tavro is still at work, and closing it now stops that halfway.",
+    detail: runs.join("\n\n"),
+    buttons: ["Stop and close", "Keep working"],
+    defaultIndex: 1,
+    cancelIndex: 1,
   };
 }
 

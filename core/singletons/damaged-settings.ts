@@ -7,12 +7,10 @@ import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-fil
 import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
-import { LinkEscapeError, readEntryFileStrictly, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { isNoFileOfWorld, readEntryFileStrictly, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { isUnderstood } from "../formats/singleton-write-gate.ts";
 import { SETTINGS_FILES } from "./settings-files.ts";
-
-const isFolder = (error: unknown) => (error as NodeJS.ErrnoException).code === "EISDIR";
 
 /** World-relative. A file that the disk does not give out is not among them: it may be whole. */
 export async function listDamagedSettings(root: string): Promise<string[]> {
@@ -23,7 +21,7 @@ export async function listDamagedSettings(root: string): Promise<string[]> {
         const text = await readEntryFileStrictly(root, SETTINGS_FILE_PLACES[family]);
         return text !== null && !isUnderstood(text, SETTINGS_FILES[family].parseStrict);
       } catch (error) {
-        return error instanceof UndecodableTextError || error instanceof LinkEscapeError || isFolder(error);
+        return error instanceof UndecodableTextError || isNoFileOfWorld(error);
       }
     }),
   );

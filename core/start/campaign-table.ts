@@ -1,4 +1,4 @@
-import { campaignTableCalls as members } from "../../common/bridge/campaign-table.ts";
+import { campaignTableCalls as calls } from "../../common/bridge/campaign-table.ts";
 import { getCurrentAccessToken, readAuthActivation } from "../account/access-token.ts";
 import { createAuthClient } from "../account/sign-in-client.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
@@ -58,9 +58,9 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
       return answer?.ok ? answer.client : null;
     },
     push: {
-      liveState: (state) => pushToAll(desktop.messages, members.onCampaignSessionLiveState, state),
-      ping: (ping) => pushToAll(desktop.messages, members.onCampaignSessionPing, ping),
-      pingReadiness: (ready) => pushToAll(desktop.messages, members.onCampaignSessionPingReadiness, ready),
+      liveState: (state) => pushToAll(desktop.messages, calls.onCampaignSessionLiveState, state),
+      ping: (ping) => pushToAll(desktop.messages, calls.onCampaignSessionPing, ping),
+      pingReadiness: (ready) => pushToAll(desktop.messages, calls.onCampaignSessionPingReadiness, ready),
     },
   });
   registerCampaignTableChannels(registry, table, wire);

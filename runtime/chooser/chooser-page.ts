@@ -6,9 +6,13 @@ import type { ChooserRequest } from "./choosing.ts";
 export const CHOOSER_SIZE = { width: 640, height: 520 };
 
 const WORDS = {
-  file: { title: "Choose a file", button: "Open" },
-  folder: { title: "Choose a folder", button: "Choose" },
-  "new-file": { title: "Save as", button: "Save" },
+  file: { title: "Choose a file", button: "Open", nothing: "There is nothing to choose in here." },
+  folder: {
+    title: "Choose a folder",
+    button: "Choose",
+    nothing: "This folder has no others in it. “Choose” takes this one.",
+  },
+  "new-file": { title: "Save as", button: "Save", nothing: "There is nothing in here yet." },
 };
 
 const mask = (path: string) =>
@@ -47,7 +51,7 @@ export function chooserPage(request: ChooserRequest, colours?: BoxColours): stri
 <div class="row"><button id="up">Up</button><button id="home">Home</button>
 <input id="folder" aria-label="Folder" spellcheck="false"></div>
 <select id="rows" size="2" aria-label="In this folder"${many ? " multiple" : ""}></select>
-<p class="nothing">${choose === "folder" ? "There are no folders in here." : "There is nothing to choose in here."}</p>
+<p class="nothing">${WORDS[choose].nothing}</p>
 <div class="row" id="making" hidden><label for="folder-name">Name of the new folder</label>
 <input id="folder-name" spellcheck="false"><button id="make">Create</button></div>
 ${isSaving ? `<div class="row"><label for="name">Name</label><input id="name" spellcheck="false" value="${escapeMarkup(name)}"></div>` : ""}

@@ -1,17 +1,14 @@
-/**
- * The keys that would show the browser behind the window: its print sheet, history, a window of its own. Its find bar may
- * open, with F, G and F3: nothing else finds a word in a long text.
- */
+/** The keys that would show the browser behind the window: its print sheet, find bar, history, a window of its own. */
 
 const isMac = navigator.platform.startsWith("Mac");
 /**
  * With Ctrl, or Command on a Mac, where H hides the program and Y is the history. Those that edit text are not among them,
  * nor those that reload, zoom or close.
  */
-const LETTERS = new Set(isMac ? "djklnopstuy," : "dhjklnopstu");
+const LETTERS = new Set(isMac ? "dfgjklnopstuy," : "dfghjklnopstu");
 /** With Shift as well. */
-const SHIFTED_LETTERS = new Set("abdhmnopt");
-const FUNCTION_KEYS = new Set(["F1", "F7", "F11"]);
+const SHIFTED_LETTERS = new Set("abdghmnopt");
+const FUNCTION_KEYS = new Set(["F1", "F3", "F7", "F11"]);
 
 function isBrowserKey(event: KeyboardEvent): boolean {
   if (FUNCTION_KEYS.has(event.key)) return true;

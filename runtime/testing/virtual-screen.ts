@@ -7,6 +7,7 @@ import { mkdtemp, open, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 
 const PROGRAMS = ["Xvfb", "openbox", "wmctrl", "xdotool", "setpriv"];
@@ -54,16 +55,21 @@ async function start(): Promise<VirtualScreen> {
   });
   const numbers = server.stdio[3] as Readable;
   const display = await new Promise<string>((done, fail) => {
-    numbers.once("data", (text) => done(`:${String(text).trim()}`));
+    let line = "";
+    numbers.on("data", (text) => {
+      line += String(text);
+      // The line's end comes by itself, and a server that cannot write it ends.
+      if (line.endsWith("\n")) done(`:${line.trim()}`);
+    });
     server.once("exit", () => fail(new Error("The virtual screen did not start.")));
   });
   process.env["DISPLAY"] = display;
   numbers.destroy();
   server.unref();
-  spawn("openbox", { stdio: "ignore" }).unref();
   const run = async (program: string, ...args: string[]) => (await promisify(execFile)(program, args)).stdout;
   // Where no window is, or the real pointer would meet what the driver's is to press.
   await run("xdotool", "mousemove", `${WIDTH - 1}`, `${HEIGHT - 1}`);
+  spawn("openbox", { stdio: "ignore" }).unref();
   // It names its display before it makes this file, and answers programs after.
   const dots = await open(join(folder, "Xvfb_screen0"));
   await rm(folder, { recursive: true });
@@ -78,12 +84,12 @@ async function start(): Promise<VirtualScreen> {
       for (;;) {
         const focused = await run("xdotool", "getactivewindow", "getwindowname").catch(() => "");
         if (focused.trim() === title) return;
-        await new Promise((done) => setTimeout(done, 50));
+        await wait(50);
       }
     },
     untilPainted: async () => {
       for (let last = ""; ;) {
-        await new Promise((done) => setTimeout(done, 150));
+        await wait(150);
         const geometry = await run("xdotool", "getactivewindow", "getwindowgeometry");
         if (geometry === last) return;
         last = geometry;

@@ -3,7 +3,7 @@
  * holds the page up for longer than all its work.
  */
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { buildSchemaFolderMaps } from "../../core/schemas/schema-folder-maps.ts";
 import { startCore } from "../../test/launch-tavro.ts";
 import { connectDevtools } from "./devtools.mjs";
@@ -51,6 +51,15 @@ export function pageMemoryOf(processes) {
 export function peakMemoryOf(id) {
   if (process.platform !== "linux") return processFact("rss", id) / 1024;
   return Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${id}/status`, "utf8"))?.[1]) / 1024;
+}
+
+/** In milliseconds, all that the process has used. NaN on systems without `/proc`, and 0 for one that has ended. */
+export function processorTimeOf(id) {
+  if (process.platform !== "linux") return Number.NaN;
+  if (!existsSync(`/proc/${id}`)) return 0;
+  // After the program's name, which may hold spaces, the 12th and 13th figure, in hundredths of a second.
+  const facts = readFileSync(`/proc/${id}/stat`, "utf8").split(") ").at(-1).split(" ");
+  return (Number(facts[11]) + Number(facts[12])) * 10;
 }
 
 export function memoryOfBareNode() {

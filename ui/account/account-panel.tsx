@@ -9,7 +9,7 @@ const NOTES: Record<SessionRestoreOutcome["status"], string> = {
   "signed-out": "Nobody is signed in. Your worlds do not need an account.",
   revoked: "You have been signed out. Your worlds do not need an account.",
   "backend-unavailable": "You are signed in, but Tavro cannot reach your account just now.",
-  "not-configured": "Accounts are not configured in this build. Your worlds do not need one.",
+  "not-configured": "Accounts are not set up in this copy of Tavro. Your worlds do not need one.",
   "storage-unavailable": "This computer has no secure place to keep a sign-in. Your worlds do not need one.",
 };
 

@@ -1,8 +1,9 @@
 import { OpenAccountLink, SignInLink } from "../account/account-links.tsx";
 import { Button } from "../widgets/button.tsx";
 import { ReportProblem } from "../widgets/report-problem.tsx";
+import { NOT_CONFIGURED_HELP } from "../widgets/service-notice.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
-import { aiErrorAction } from "./ai-error-action.ts";
+import { aiErrorAction, isNotConfigured } from "./ai-error-action.ts";
 
 export interface AiErrorProps {
   kind?: string | null | undefined;
@@ -30,12 +31,15 @@ export function AiErrorActions({ kind, message, testId, where, onRetry }: AiErro
   if (followUp === "report") {
     const details = kind ? [`kind: ${kind}`] : [];
     return (
-      <ReportProblem
-        where={where}
-        message={message ?? ""}
-        details={details}
-        data-testid={`${testId}-report`}
-      />
+      <>
+        {isNotConfigured(message) && <p>{NOT_CONFIGURED_HELP}</p>}
+        <ReportProblem
+          where={where}
+          message={message ?? ""}
+          details={details}
+          data-testid={`${testId}-report`}
+        />
+      </>
     );
   }
   if (followUp === null || (followUp === "retry" && !onRetry)) return null;

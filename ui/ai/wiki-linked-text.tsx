@@ -37,10 +37,9 @@ export function MarkdownPreview({ value, compact = false }: { value: string; com
     return (
       <span className="ai-text" data-testid="markdown-preview-compact">
         {paragraphs.map((paragraph, place) => (
-          <Fragment key={place}>
-            {place > 0 && <span className="ai-text__break" />}
+          <span key={place}>
             <LinkedParagraph paragraph={paragraph} entries={entries} threshold={threshold} />
-          </Fragment>
+          </span>
         ))}
       </span>
     );

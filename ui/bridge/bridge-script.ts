@@ -1,8 +1,8 @@
 /**
  * The one trusted script of the page. It runs before any code of the page, alone holds the port to
- * the core, and publishes `devadidov`, which can do what the table of members says and nothing else.
+ * the core, and publishes `devadidov`, which can do what the table of calls says and nothing else.
  *
- * 1. Build the members. The one for sign-in links listens at once, for a link may have started the
+ * 1. Build a function for each call. The one for sign-in links listens at once, for a link may have started the
  *    application, and its outcome comes before there is a screen.
  * 2. Publish them.
  * 3. Offer the core the online state; it may want none.
@@ -13,7 +13,7 @@ import {
   type ConnectivityReport,
 } from "../../common/bridge/connectivity.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import type { ListenerCall, Member } from "../../common/bridge/kinds.ts";
+import type { ListenerCall, Call } from "../../common/bridge/kinds.ts";
 import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { PagePort } from "../../common/page-port.ts";
 
@@ -30,7 +30,7 @@ export interface PageScope {
 
 export function publishBridge(port: PagePort, page = globalThis as PageScope): void {
   const devadidov: Record<string, unknown> = {};
-  for (const [name, member] of Object.entries(bridgeCalls)) devadidov[name] = memberFunction(member, port);
+  for (const [name, call] of Object.entries(bridgeCalls)) devadidov[name] = functionOf(call, port);
   Object.defineProperty(page, "devadidov", {
     value: Object.freeze(devadidov as Devadidov),
     enumerable: true,
@@ -38,38 +38,38 @@ export function publishBridge(port: PagePort, page = globalThis as PageScope): v
   void watchConnectivity(port, page);
 }
 
-function memberFunction(member: Member, port: PagePort): (...args: never) => unknown {
-  switch (member.kind) {
+function functionOf(call: Call, port: PagePort): (...args: never) => unknown {
+  switch (call.kind) {
     case "request":
-      return (...args) => port.invoke(member.channel, member.toSend(...args));
+      return (...args) => port.invoke(call.channel, call.toSend(...args));
     case "listener":
-      return member.buffered ? bufferedSubscription(member, port) : subscription(member, port);
+      return call.buffered ? bufferedSubscription(call, port) : subscription(call, port);
     case "send":
-      return (...args: unknown[]) => port.send(member.channel, args);
+      return (...args: unknown[]) => port.send(call.channel, args);
     case "facts":
       return () => port.facts;
     case "dropped-file-path":
       return (file: unknown) => port.pathOfFile(file);
     default:
-      return member satisfies never;
+      return call satisfies never;
   }
 }
 
-function subscription(member: ListenerCall<readonly unknown[], unknown>, port: PagePort) {
+function subscription(call: ListenerCall<readonly unknown[], unknown>, port: PagePort) {
   return (listener: Listener) =>
-    port.on(member.channel, (payload) => {
-      const heard = member.toHeard(payload);
+    port.on(call.channel, (payload) => {
+      const heard = call.toHeard(payload);
       if (heard) listener(...heard);
     });
 }
 
 /** One subscriber at a time. What is pushed while there is none waits for the next. */
-function bufferedSubscription(member: ListenerCall<readonly unknown[], unknown>, port: PagePort) {
+function bufferedSubscription(call: ListenerCall<readonly unknown[], unknown>, port: PagePort) {
   const pending: (readonly unknown[])[] = [];
   let subscriber: Listener | null = null;
 
   subscription(
-    member,
+    call,
     port,
   )((...heard) => {
     if (subscriber) return subscriber(...heard);

@@ -25,7 +25,7 @@ export type CollaborationView =
   | { readonly state: "unavailable"; readonly detail: string };
 
 const IDLE_SENTENCES: Record<IdleCause, string> = {
-  "not-configured": "The Vodeziz’ Eviz is not configured in this build.",
+  "not-configured": "The Vodeziz’ Eviz is not set up in this copy of Tavro.",
   "signed-out": "Sign in to host this world or to join someone else’s.",
   "no-world": "This world has no identity yet, so it cannot have been hosted.",
   "not-a-member": "This world is not hosted, or your account is not one of its members.",

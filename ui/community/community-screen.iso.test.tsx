@@ -13,8 +13,11 @@ import { unsavedWork } from "../services/close-guard.ts";
 import { useCommunitySupportStore } from "./model/support-store.ts";
 
 const field = (name: string | RegExp) => screen.findByRole<HTMLTextAreaElement>("textbox", { name });
-const type = async (name: string | RegExp, value: string) =>
-  fireEvent.change(await field(name), { target: { value } });
+async function type(name: string | RegExp, value: string): Promise<void> {
+  const input = await field(name);
+  expect(input.readOnly).toBe(false);
+  fireEvent.change(input, { target: { value } });
+}
 
 test("nothing typed goes astray or twice, and the next person sees nothing of it", async () => {
   await using standIns = await startStandIns();
@@ -124,5 +127,5 @@ test("without the service the screen says so, and does not look empty", async ()
   await screen.findByText("Announcements can’t be reached");
   expect(screen.queryByText("Nothing posted yet")).toBeNull();
   await tavro.go("/community");
-  await screen.findByText(/The Community is not configured in this build/);
+  await screen.findByText(/The Community is not set up in this copy of Tavro/);
 });

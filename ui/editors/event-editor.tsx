@@ -14,7 +14,12 @@ export const EventEditor = editorOf({
       "Event",
       {
         title: "What, when and where",
-        fields: [{ id: "type", Control: EventType }, "location", "date_start", "date_end"],
+        fields: [
+          { id: "type", Control: EventType },
+          "location",
+          { id: "date_start", isNeeded: true },
+          "date_end",
+        ],
         Content: Recurrence,
         keys: ["recurrence"],
       },

@@ -22,6 +22,7 @@ export function entryPicture(
   schema: Schema | null | undefined,
   rows: readonly LoadedEntry[],
   worldPath: string | null | undefined,
+  /** Null until they have been read. */
   assets: readonly AssetRecord[] | null | undefined,
 ): EntryPicture {
   if (!worldPath) return none;
@@ -37,6 +38,8 @@ export function entryPicture(
   const image: unknown = Array.isArray(images) ? images[0] : undefined;
   if (!isMapping(image) || !isFilledText(image["path"])) return none;
   const uid = image["asset_uid"];
+  // The file may lie elsewhere by now, and a broken picture would stand there for a moment.
+  if (isFilledText(uid) && assets === null) return none;
   const reference = { path: image["path"], ...(isFilledText(uid) && { asset_uid: uid }) };
   const path = resolveImageRefPath(assets ?? [], reference);
   return pictureAt(path, isFilledText(image["caption"]) ? image["caption"] : row.entry.name);

@@ -77,7 +77,7 @@ function supportWords(name: string, record: GameSystemSupport | undefined) {
 
 export const DOWNLOAD_PROBLEMS: Readonly<Record<DownloadFailure | "not-removed", string>> = {
   "signed-out": "Sign in to download packs.",
-  "not-configured": "The Marketplace is not configured in this build.",
+  "not-configured": "The Marketplace is not set up in this copy of Tavro.",
   unreachable:
     "The download did not finish: Tavro could not reach the Marketplace. The next try goes on where this one stopped.",
   "invalid-request": "The pack was not downloaded. This Tavro cannot take a pack of this name or version.",

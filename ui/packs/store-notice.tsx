@@ -10,7 +10,7 @@ export function StoreNotice() {
   if (origin === "catalogue") return null;
   return origin === "preview-unconfigured" ? (
     <ServiceNotice why="not-configured" stillWorks={STILL_WORKS}>
-      The Marketplace is not configured in this build.
+      The Marketplace is not set up in this copy of Tavro.
     </ServiceNotice>
   ) : (
     <ServiceNotice why="unreachable" stillWorks={STILL_WORKS} onRetry={load}>

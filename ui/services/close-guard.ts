@@ -29,6 +29,8 @@ export interface CloseGuardOptions {
   canSave?: boolean | undefined;
   save?: (() => Promise<boolean>) | undefined;
   discard?: (() => unknown) | undefined;
+  /** True when the person may leave; without it they are asked what becomes of the changes. */
+  confirmLeave?: (() => Promise<boolean>) | undefined;
 }
 
 interface Screen {
@@ -97,9 +99,17 @@ function currentState() {
   return { dirty: dirty.length > 0, canSave };
 }
 
+let hasLongRuns = false;
+
+/** Runs that would end with the page hold it as unsaved work does, but nothing of them can be saved. */
+export function holdForLongRuns(isRunning: boolean): void {
+  hasLongRuns = isRunning;
+  scheduleReport();
+}
+
 function report(): void {
   const state = currentState();
-  holdUnload(state.dirty);
+  holdUnload(state.dirty || hasLongRuns);
   if (told?.dirty === state.dirty && told.canSave === state.canSave) return;
   told = state;
   const core = bridgeIfPresent();
@@ -208,7 +218,8 @@ export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions =
       save: async () => (await latest.current.save?.()) ?? false,
       discard: () => latest.current.discard?.(),
     };
-    screen.guard = { ...handlers, confirmLeave: () => askToLeave(handlers) };
+    const confirmLeaving = () => latest.current.confirmLeave?.() ?? askToLeave(handlers);
+    screen.guard = { ...handlers, confirmLeave: confirmLeaving };
     const removeGuard = pushLeaveGuard(screen.guard);
     const unregister = registerWithFrame(handlers);
     return () => {

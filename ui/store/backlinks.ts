@@ -1,5 +1,3 @@
-import { addTo } from "../../common/groups.ts";
-import { lazyValues } from "./lazy-map.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./rules/wiki-links.ts";
 
@@ -33,40 +31,43 @@ export function outgoingLinksOf(row: LoadedEntry): OutgoingLinks {
 }
 
 /**
- * The links that lead to each entry, by its id, sorted by the names of the entries they come from. A large world has
- * many times more links than entries, so a `Backlink` is made only when somebody asks for those of its target.
+ * The links that lead to an entry, sorted by the names of the entries they come from; undefined when there are none.
+ * Once the rows' links have been read, looking through a large world takes a few milliseconds, and an index of all links
+ * would have to be made anew after every save.
  */
-export function computeBacklinks(rows: readonly LoadedEntry[]): ReadonlyMap<string, readonly Backlink[]> {
-  const sources = new Map<string, LoadedEntry[]>();
-  for (const row of inOrderOfNames(rows)) {
-    const { inFrontmatter, inBody } = outgoingLinksOf(row);
-    for (const id of new Set([...inFrontmatter, ...inBody])) {
-      if (id !== row.entry.id) addTo(sources, id, row);
-    }
-  }
-  return lazyValues(sources, (linking, id) => linking.map((row) => backlinkFrom(row, id)));
+export interface Backlinks {
+  get(id: string): readonly Backlink[] | undefined;
 }
 
-function backlinkFrom(row: LoadedEntry, id: string): Backlink {
-  const { inFrontmatter, inBody } = outgoingLinksOf(row);
+export function computeBacklinks(rows: readonly LoadedEntry[]): Backlinks {
+  const known = new Map<string, readonly Backlink[]>();
   return {
-    sourceId: row.entry.id,
-    sourceType: row.type,
-    sourceName: row.entry.name,
-    inFrontmatter: inFrontmatter.includes(id),
-    inBody: inBody.includes(id),
+    get(id) {
+      let links = known.get(id);
+      if (!links) {
+        links = rows
+          .flatMap((row) => backlinkFrom(row, id) ?? [])
+          .toSorted(({ sourceName: one }, { sourceName: other }) => compareNames(one, other));
+        known.set(id, links);
+      }
+      return links.length > 0 ? links : undefined;
+    },
   };
 }
 
-const { compare: compareTexts } = new Intl.Collator();
-let latestOrder: readonly LoadedEntry[] = [];
+const { compare: compareNames } = new Intl.Collator();
 
-/** Begins with the order of the last time, in which a save has moved next to nothing: that is sorted in no time. */
-function inOrderOfNames(rows: readonly LoadedEntry[]): readonly LoadedEntry[] {
-  const remaining = new Set(rows);
-  const known = latestOrder.filter((row) => remaining.delete(row));
-  latestOrder = [...known, ...remaining].sort(
-    (a, b) => compareTexts(a.entry.name, b.entry.name) || compareTexts(a.relativePath, b.relativePath),
-  );
-  return latestOrder;
+function backlinkFrom(row: LoadedEntry, id: string): Backlink | null {
+  if (!linksByRow.has(row) && !mayLinkTo(row, id)) return null;
+  const links = outgoingLinksOf(row);
+  const inFrontmatter = links.inFrontmatter.includes(id);
+  const inBody = links.inBody.includes(id);
+  if (row.entry.id === id || !(inFrontmatter || inBody)) return null;
+  return { sourceId: row.entry.id, sourceType: row.type, sourceName: row.entry.name, inFrontmatter, inBody };
+}
+
+/** Just after its opening, the links of a large world have not been read yet, and take longer than a look at the texts. */
+function mayLinkTo(row: LoadedEntry, id: string): boolean {
+  // In a text, an accent may stand apart from its letter.
+  return !/^[\0-\x7f]*$/.test(id) || row.body.includes(id) || frontmatterLinkIds(row.entry).has(id);
 }

@@ -11,11 +11,23 @@ export interface EntryIndex {
 }
 
 const indexes = new WeakMap<readonly LoadedEntry[], EntryIndex>();
+/** All entries, and those that the spoiler filter shows. */
+let latest: readonly (readonly LoadedEntry[])[] = [];
+/** Most saves change a few rows in their places. */
+const MOST_REPLACED = 20;
 
 /** Made once for each list of rows, which is never changed in place. */
 export function entryIndexOf(entries: readonly LoadedEntry[]): EntryIndex {
   const known = indexes.get(entries);
   if (known) return known;
+  const before = latest.find((rows) => placesReplaced(rows, entries) !== null);
+  const index = (before && indexAfterSave(before, entries)) ?? newIndex(entries);
+  indexes.set(entries, index);
+  latest = [entries, ...latest.filter((rows) => rows !== before)].slice(0, 2);
+  return index;
+}
+
+function newIndex(entries: readonly LoadedEntry[]): EntryIndex {
   const byKey = new Map<string, LoadedEntry>();
   const byId = new Map<string, LoadedEntry[]>();
   const byType = new Map<string, LoadedEntry[]>();
@@ -24,9 +36,36 @@ export function entryIndexOf(entries: readonly LoadedEntry[]): EntryIndex {
     addTo(byId, row.entry.id, row);
     addTo(byType, row.type, row);
   }
-  const index = { byKey, byId, byType };
-  indexes.set(entries, index);
-  return index;
+  return { byKey, byId, byType };
+}
+
+/** Null when there are more than a few. */
+function placesReplaced(before: readonly LoadedEntry[], entries: readonly LoadedEntry[]): number[] | null {
+  if (before.length !== entries.length) return null;
+  const places: number[] = [];
+  for (let place = 0; place < entries.length; place += 1) {
+    if (entries[place] !== before[place] && places.push(place) > MOST_REPLACED) return null;
+  }
+  return places;
+}
+
+/** Null when an entry has another id or type now, or shares them. */
+function indexAfterSave(before: readonly LoadedEntry[], entries: readonly LoadedEntry[]): EntryIndex | null {
+  const known = indexes.get(before);
+  if (!known) return null;
+  const byKey = new Map(known.byKey);
+  const byId = new Map(known.byId);
+  const byType = new Map(known.byType);
+  for (const place of placesReplaced(before, entries) ?? []) {
+    const [old, row] = [before[place]!, entries[place]!];
+    const key = rowKey(row);
+    if (rowKey(old) !== key || known.byKey.get(key) !== old) return null;
+    const replaced = (rows: readonly LoadedEntry[] = []) => rows.with(rows.indexOf(old), row);
+    byKey.set(key, row);
+    byId.set(row.entry.id, replaced(byId.get(row.entry.id)));
+    byType.set(row.type, replaced(byType.get(row.type)));
+  }
+  return { byKey, byId, byType };
 }
 
 /**

@@ -1,6 +1,7 @@
 import { useCalendarsStore } from "./calendars-store.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
+import { doInSteps } from "./in-steps.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
@@ -47,7 +48,7 @@ async function renewFindings(): Promise<void> {
     if (status !== "ready" || !report || isReading() || !isReportOutdated(report)) return;
     const references = currentReferenceData();
     const isWanted = () => useWorldStore.getState().report === report;
-    await prepareRows(entries, references, isWanted);
+    await doInSteps(prepareRows(entries, references), isWanted);
     if (isWanted()) useWorldStore.setState({ report: worldStateOf(entries, references).report });
   }
 }

@@ -26,6 +26,12 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
+test("the first words are on the disk at once, however soon the end comes", async () => {
+  keepDraft(key, draft("one"));
+  await vi.advanceTimersByTimeAsync(300);
+  expect(await database.read(key)).toMatchObject({ body: "one" });
+});
+
 test("someone who never stops typing loses no more than the last second", async () => {
   for (let letters = 1; letters <= 100; letters += 1) {
     keepDraft(key, draft("x".repeat(letters)));

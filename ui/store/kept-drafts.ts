@@ -50,19 +50,21 @@ interface PendingDraft {
 }
 
 const pending = new Map<string, PendingDraft>();
+/** When each draft was last on its way to the disk. */
+const keptAt = new Map<string, number>();
 /** Writes to one draft wait for each other, so that an old one never lands on a newer one. */
 const writes = createKeyedQueue();
 
-/** To be called at every change; only the latest state is written. */
+/** To be called at every change. The first goes to the disk in the next pause; then only the latest state each second. */
 export function keepDraft(
   key: string,
   draft: Omit<RecoveryDraft, "savedAt">,
   now: number = Date.now(),
 ): void {
   const waiting = pending.get(key);
-  const timer =
-    waiting?.timer ??
-    setTimeout(() => inNextPause(() => void writePending(key)), LONGEST_WAIT_MS - LOOK_FOR_PAUSE_MS);
+  // A timer takes a very negative number for a large one.
+  const rest = Math.max(0, (keptAt.get(key) ?? 0) + LONGEST_WAIT_MS - LOOK_FOR_PAUSE_MS - now);
+  const timer = waiting?.timer ?? setTimeout(() => inNextPause(() => void writePending(key)), rest);
   pending.set(key, { draft: { ...draft, savedAt: now }, timer });
 }
 
@@ -144,6 +146,7 @@ async function writePending(key: string): Promise<void> {
   if (!waiting) return;
   clearTimeout(waiting.timer);
   pending.delete(key);
+  keptAt.set(key, Date.now());
   await inTurn(key, () => database.write(key, waiting.draft));
 }
 

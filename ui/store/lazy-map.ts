@@ -15,17 +15,3 @@ export function lazyMap<Key, Value>(make: () => ReadonlyMap<Key, Value>): Readon
     [Symbol.iterator]: () => map().entries(),
   };
 }
-
-/** The keys of `given`, each with a value that is made when somebody first asks for it. */
-export function lazyValues<Key, Given, Value>(
-  given: ReadonlyMap<Key, Given>,
-  make: (given: Given, key: Key) => Value,
-): ReadonlyMap<Key, Value> {
-  const made = new Map<Key, Value>();
-  const get = (key: Key) => {
-    if (!made.has(key) && given.has(key)) made.set(key, make(given.get(key)!, key));
-    return made.get(key);
-  };
-  const whole = lazyMap(() => new Map([...given.keys()].map((key) => [key, get(key)!])));
-  return Object.assign(whole, { get, has: (key: Key) => given.has(key) });
-}

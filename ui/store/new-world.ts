@@ -10,8 +10,8 @@ type NewWorldActions = Pick<WorldActions, "pickFolder" | "createNewWorld" | "can
 /** The one road to a world: a chosen folder either holds one already, or a new one is offered for it. */
 export function createNewWorldActions({ get, set }: StoreAccess): NewWorldActions {
   return {
-    async pickFolder() {
-      const folder = await bridge().chooseDoverodizFolder();
+    async pickFolder(purpose) {
+      const folder = await bridge().chooseDoverodizFolder(purpose);
       if (folder === null) return;
       const found = await bridge().gameSystemInspectFolder(folder);
       switch (found.state) {

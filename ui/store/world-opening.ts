@@ -4,7 +4,7 @@
  */
 import type { ParsedEntry } from "../../common/entries.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import type { WorldRecoveryOutcome } from "../../common/world.ts";
+import type { WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
 import { entryIndexOf } from "./entry-index.ts";
@@ -12,6 +12,7 @@ import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { useGitStore } from "./git-store.ts";
 import { useIdentityReportStore, type IdentityReport } from "./identity-report.ts";
+import { doInSteps } from "./in-steps.ts";
 import { rowKey, toLoadedEntry, type LoadedEntry } from "./loaded-entry.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
@@ -32,7 +33,15 @@ export async function openWorld(
   const generation = get().loadGeneration + 1;
   const isSuperseded = (): boolean => get().loadGeneration !== generation;
   const isOtherWorld = get().path !== path;
-  set({ status: "loading", path, loadGeneration: generation, obstacle: null, unreadableTypes: [] });
+  set({
+    status: "loading",
+    path,
+    loadGeneration: generation,
+    firstEntries: [],
+    obstacle: null,
+    unreadableTypes: [],
+    ...(isOtherWorld && { damagedSettings: [] }),
+  });
   if (isOtherWorld) resetWorldStores();
 
   try {
@@ -58,13 +67,16 @@ export async function openWorld(
       return;
     }
 
+    const { lease } = recovery;
+    if (isOtherWorld && lease)
+      setTimeout(() => void showFirstEntries({ get, set }, generation, lease), PATIENCE_MS);
     void useWorldManifestStore.getState().showWorld({ generation, path });
     const isResolved = await resolveIdentities(path, isSuperseded, () => get().path === path);
     if (!isResolved || isSuperseded()) return;
 
     // Read beside the entries, so that they are named by their types from the first moment.
     const schemasRead = useSchemasStore.getState().refresh();
-    const snapshot = recovery.lease && (await bridge().loadWorldSnapshot(recovery.lease));
+    const snapshot = lease && (await bridge().loadWorldSnapshot(lease));
     // The core looks at another world by now, and the opening that made it do so is under way.
     if (!snapshot?.ok || isSuperseded()) return;
     const rows = rowsOf(snapshot.entries, isOtherWorld ? [] : get().entries);
@@ -77,8 +89,9 @@ export async function openWorld(
     if (isSuperseded()) return;
 
     void useGitStore.getState().load();
-    set({ ...opened, status: "ready", path, errorMessage: undefined });
+    set({ ...opened, status: "ready", path, errorMessage: undefined, firstEntries: [] });
     void prepareFindings({ get, set });
+    void lookForDamagedSettings({ get, set });
   } catch (error) {
     const unreadableTypes = await bridge()
       .schemasUnreadable(path)
@@ -87,6 +100,27 @@ export async function openWorld(
     const errorMessage =
       unreadableTypes.length > 0 ? unreadableTypesProblem(unreadableTypes, error) : messageOf(error);
     set({ status: "error", errorMessage, unreadableTypes });
+  }
+}
+
+/** Most worlds are there sooner. */
+const PATIENCE_MS = 700;
+
+async function showFirstEntries(
+  { get, set }: StoreAccess,
+  generation: number,
+  lease: WorldLease,
+): Promise<void> {
+  const isLoading = () => get().loadGeneration === generation && get().status === "loading";
+  if (!isLoading()) return;
+  try {
+    const [read] = await Promise.all([
+      bridge().loadFirstEntries(lease),
+      useSchemasStore.getState().refresh(),
+    ]);
+    if (read.ok && isLoading()) set({ firstEntries: read.entries.map(toLoadedEntry) });
+  } catch (error) {
+    console.warn("[devadidov] the first entries could not be read:", error);
   }
 }
 
@@ -128,7 +162,7 @@ function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): 
  * read, the findings are made with it, in idle moments, so that an entry's page tells the same before and after a save.
  */
 async function prepareFindings({ get, set }: StoreAccess): Promise<void> {
-  const { loadGeneration, entries, backlinks } = get();
+  const { loadGeneration } = get();
   const stores = [
     useEnumListsStore,
     useEventTypesStore,
@@ -138,18 +172,31 @@ async function prepareFindings({ get, set }: StoreAccess): Promise<void> {
     useVariablesStore,
   ];
   await Promise.all(stores.map((store) => store.getState().load()));
-  const isWanted = (): boolean => get().loadGeneration === loadGeneration && get().entries === entries;
-  await idleMoment();
-  if (!isWanted()) return;
-  const references = currentReferenceData();
-  await prepareRows(entries, references, isWanted);
-  const { report } = worldStateOf(entries, references);
-  for (const map of [report.warningsByEntryId, backlinks]) {
+  const isOpen = (): boolean => get().loadGeneration === loadGeneration;
+  while (isOpen()) {
+    const { entries } = get();
+    const isWanted = (): boolean => isOpen() && get().entries === entries;
     await idleMoment();
-    // Any look into it has it made.
-    if (isWanted()) map.has("");
+    const references = currentReferenceData();
+    await doInSteps(prepareRows(entries, references), isWanted);
+    await idleMoment();
+    // After a save it goes on with the rows that are left.
+    if (!isWanted()) continue;
+    const { report } = worldStateOf(entries, references);
+    // Any look into it has what entries say only together worked out.
+    report.warningsByEntryId.get("");
+    return set({ report });
   }
-  if (isWanted()) set({ report });
+}
+
+async function lookForDamagedSettings({ get, set }: StoreAccess): Promise<void> {
+  const { loadGeneration } = get();
+  try {
+    const damagedSettings = await bridge().settingsFilesDamaged();
+    if (get().loadGeneration === loadGeneration) set({ damagedSettings });
+  } catch (error) {
+    console.warn("[devadidov] the settings files could not be checked:", error);
+  }
 }
 
 function idleMoment(): Promise<unknown> {

@@ -42,7 +42,7 @@ test("a report that builds on the last one says what a fresh one would", () => {
   };
   const plain = ({ report, backlinks }: ReturnType<typeof worldStateOf>) => ({
     findings: [...report.warningsByEntryId],
-    backlinks: [...backlinks].toSorted(([one], [other]) => one.localeCompare(other)),
+    backlinks: Array.from({ length: 14 }, (_, number) => backlinks.get(`e${number}`)),
   });
 
   let rows: LoadedEntry[] = [];
@@ -50,8 +50,9 @@ test("a report that builds on the last one says what a fresh one would", () => {
   let findings = 0;
   for (let step = 0; step < 150; step += 1) {
     const next = randomRow();
-    const others = rows.filter((one) => one.relativePath !== next.relativePath);
-    rows = below(5) === 0 ? others : [...others, next];
+    const place = rows.findIndex((one) => one.relativePath === next.relativePath);
+    if (place < 0) rows = [...rows, next];
+    else rows = below(5) === 0 ? rows.toSpliced(place, 1) : rows.with(place, next);
     if (step % 30 === 15) references = step % 60 === 15 ? { schemas, enumLists: [] } : { enumLists: [] };
 
     const continued = plain(worldStateOf(rows, references));

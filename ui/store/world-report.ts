@@ -5,12 +5,14 @@
 import { dequal } from "dequal";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
-import { addTo } from "../../common/groups.ts";
+import { groupBy } from "../../common/groups.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { listOrNone } from "../../common/unknown-values.ts";
 import { computeBacklinks, outgoingLinksOf } from "./backlinks.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
+import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { duplicateObjectUids, useIdentityReportStore } from "./identity-report.ts";
@@ -64,11 +66,9 @@ export function worldStateOf(
   let parseErrorCount = 0;
   for (const row of entries) parseErrorCount += row.parseErrors.length;
   // No card waits for the findings or the links back.
-  const report = {
-    warningsByEntryId: lazyMap(() => buildWorldReport(entries, references).warningsByEntryId),
-  };
+  const report = buildWorldReport(entries, references);
   referencesOf.set(report, references);
-  return { entries, report, parseErrorCount, backlinks: lazyMap(() => computeBacklinks(entries)) };
+  return { entries, report, parseErrorCount, backlinks: computeBacklinks(entries) };
 }
 
 /** What each report was made with. */
@@ -82,34 +82,14 @@ export function isReportOutdated(report: WorldReport): boolean {
   return then !== undefined && !isShallowEqual(then, now) && !dequal(then, now);
 }
 
-/** A frame of the screen lasts twice as long. */
-const LONGEST_STEP_MS = 8;
-
-/**
- * Reads the links of all rows and checks them, with pauses in which the window can draw and hear its keys. What
- * follows from the rows is then put together at once. Stops when it is no longer wanted.
- */
-export async function prepareRows(
-  rows: readonly LoadedEntry[],
-  references: ReferenceData,
-  isWanted: () => boolean,
-): Promise<void> {
+/** Reads the links of all rows and checks them. What follows from the rows is then put together at once. */
+export function* prepareRows(rows: readonly LoadedEntry[], references: ReferenceData): Generator<void, void> {
   const surroundings = surroundingsOf(rows, references);
-  let stepEnds = performance.now() + LONGEST_STEP_MS;
   for (const row of rows) {
     outgoingLinksOf(row);
     checkRow(row, surroundings);
-    if (performance.now() < stepEnds) continue;
-    await pause();
-    if (!isWanted()) return;
-    stepEnds = performance.now() + LONGEST_STEP_MS;
+    yield;
   }
-}
-
-/** Quicker than a timer where the page can do it. */
-function pause(): Promise<void> {
-  const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } };
-  return scheduler?.yield?.() ?? new Promise((resolve) => setTimeout(resolve));
 }
 
 const { compare: comparePaths } = new Intl.Collator();
@@ -140,14 +120,34 @@ export function currentReferenceData(): ReferenceData {
 
 // ---- The findings --------------------------------------------------------------------------------------------
 
-export function buildWorldReport(rows: readonly LoadedEntry[], references: ReferenceData): WorldReport {
-  const warningsByEntryId = new Map<string, EntryWarning[]>();
-  const file = (finding: EntryWarning): void => addTo(warningsByEntryId, finding.entryId, finding);
-  const surroundings = surroundingsOf(rows, references);
-  for (const row of rows) checkRow(row, surroundings).forEach(file);
-  for (const finding of crossEntryFindings(rows)) file(finding);
-  for (const finding of relationshipFindings(surroundings)) file(finding);
-  return { warningsByEntryId };
+/** Those of one entry are there at once, also in a large world that has just been saved. */
+function buildWorldReport(rows: readonly LoadedEntry[], references: ReferenceData): WorldReport {
+  // Only what entries say together has to be worked out for all of them.
+  const together = lazyMap(() => {
+    const findings = [...crossEntryFindings(rows), ...relationshipFindings(surroundingsOf(rows, references))];
+    return groupBy(findings, ({ entryId }) => entryId);
+  });
+  const findingsOf = (id: string): readonly EntryWarning[] => {
+    const surroundings = surroundingsOf(rows, references);
+    const own = entryIndexOf(rows).byId.get(id) ?? [];
+    return [...own.flatMap((row) => checkRow(row, surroundings)), ...(together.get(id) ?? [])];
+  };
+  const known = new Map<string, readonly EntryWarning[]>();
+  const get = (id: string) => {
+    const findings = known.get(id) ?? findingsOf(id);
+    known.set(id, findings);
+    return findings.length > 0 ? findings : undefined;
+  };
+  const all = lazyMap(() => {
+    const ids = [...entryIndexOf(rows).byId.keys()];
+    return new Map(
+      ids.flatMap((id) => {
+        const findings = get(id);
+        return findings ? [[id, findings]] : [];
+      }),
+    );
+  });
+  return { warningsByEntryId: Object.assign(all, { get }) };
 }
 
 function crossEntryFindings(rows: readonly LoadedEntry[]): EntryWarning[] {
@@ -162,12 +162,12 @@ function crossEntryFindings(rows: readonly LoadedEntry[]): EntryWarning[] {
   ].flatMap((find) => find(groups));
 }
 
-function relationshipFindings({ references, idToType }: Surroundings): EntryWarning[] {
+function relationshipFindings({ references, typeOf }: Surroundings): EntryWarning[] {
   const { relationshipEdges = [], relationshipTypes } = references;
   if (!relationshipTypes) return [];
   const known = new Set(relationshipTypes.map((type) => type.id));
   return relationshipEdges.flatMap((edge): EntryWarning[] => {
-    const entryType = idToType.get(edge.from_entry_id);
+    const entryType = typeOf(edge.from_entry_id);
     if (entryType === undefined || known.has(edge.type)) return [];
     return [
       {
@@ -189,13 +189,18 @@ interface Surroundings {
   references: ReferenceData;
   options: EntryValidationOptions;
   schemas: ReadonlyMap<string, Schema>;
-  idToType: ReadonlyMap<string, string>;
+  typeOf: (id: string) => string | undefined;
   /** The rows that these surroundings were made from. */
   rows: readonly LoadedEntry[];
+  /** Tells these from others, without keeping a whole world in memory to compare with. */
+  version: number;
 }
 
 interface CheckedRow {
-  surroundings: Surroundings;
+  version: number;
+  references: ReferenceData;
+  /** Of the entries that it links to. */
+  linkedTypes: readonly (string | undefined)[];
   findings: readonly EntryWarning[];
 }
 
@@ -208,11 +213,19 @@ let latestSurroundings: Surroundings | undefined;
  */
 function checkRow(row: LoadedEntry, surroundings: Surroundings): readonly EntryWarning[] {
   const known = checkedRows.get(row);
-  if (known && isStillValid(row, known, surroundings)) {
-    known.surroundings = surroundings;
+  if (known?.version === surroundings.version) return known.findings;
+  const { options, schemas, references, typeOf, version } = surroundings;
+  const { inFrontmatter, inBody } = outgoingLinksOf(row);
+  const linkedTypes = [...inFrontmatter, ...inBody].map(typeOf);
+  if (
+    known?.references === references &&
+    // What a class gives comes from the texts of other entries, not only from their being there.
+    listOrNone(row.entry["classes"]).length === 0 &&
+    linkedTypes.every((type, place) => type === known.linkedTypes[place])
+  ) {
+    known.version = version;
     return known.findings;
   }
-  const { options, schemas, references } = surroundings;
   const schema = schemas.get(row.type);
   const findings = validateEntry(row.entry, {
     ...options,
@@ -223,18 +236,8 @@ function checkRow(row: LoadedEntry, surroundings: Surroundings): readonly EntryW
   const uid = row.entry["object_uid"];
   if (typeof uid === "string" && references.duplicateObjectUids?.has(uid))
     findings.push(duplicateFinding(row));
-  checkedRows.set(row, { surroundings, findings });
+  checkedRows.set(row, { version, references, linkedTypes, findings });
   return findings;
-}
-
-function isStillValid(row: LoadedEntry, known: CheckedRow, now: Surroundings): boolean {
-  if (known.surroundings === now) return true;
-  if (known.surroundings.references !== now.references) return false;
-  // What a class gives comes from the texts of other entries, not only from their being there.
-  if (Array.isArray(row.entry["classes"]) && row.entry["classes"].length > 0) return false;
-  const before = known.surroundings.idToType;
-  const { inFrontmatter, inBody } = outgoingLinksOf(row);
-  return [inFrontmatter, inBody].every((ids) => ids.every((id) => now.idToType.get(id) === before.get(id)));
 }
 
 function duplicateFinding(row: LoadedEntry): EntryWarning {
@@ -253,17 +256,18 @@ function surroundingsOf(rows: readonly LoadedEntry[], given: ReferenceData): Sur
   const references = before && isShallowEqual(before.references, given) ? before.references : given;
   if (before?.references === references && hasSameOutline(before.rows, rows)) return before;
 
-  const idToType = new Map<string, string>();
-  for (const { entry, type } of rows) if (!idToType.has(entry.id)) idToType.set(entry.id, type);
+  const { byId } = entryIndexOf(rows);
+  const typeOf = (id: string) => byId.get(id)?.[0]?.type;
   const { calendar, eventTypes, variables, enumLists, schemas = [] } = references;
   latestSurroundings = {
     references,
     rows,
-    idToType,
+    typeOf,
+    version: (before?.version ?? 0) + 1,
     schemas: new Map(schemas.map((schema) => [schema.id, schema])),
     options: {
-      knownIds: new Set(idToType.keys()),
-      idToType,
+      knownIds: byId,
+      idToType: { get: typeOf },
       ...(calendar && { calendar }),
       ...(eventTypes && { eventTypeIds: new Set(eventTypes.map((type) => type.id)) }),
       ...(variables && { variables: new Map(variables.map((variable) => [variable.name, variable])) }),

@@ -3,7 +3,7 @@ import type { TrashItem, TrashRestoreAnswer, TrashScope } from "../../common/bin
 import type { CrossFamilySaved, PageCrossFamilyMember } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { PackEntryRef } from "../../common/studio/registry.ts";
-import type { Backlink } from "./backlinks.ts";
+import type { Backlink, Backlinks } from "./backlinks.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import type { WorldReport } from "./world-report.ts";
 
@@ -16,7 +16,7 @@ export interface DerivedWorldState {
   /** Over all rows. */
   parseErrorCount: number;
   /** The links that lead to an entry, by its id. */
-  backlinks: ReadonlyMap<string, readonly Backlink[]>;
+  backlinks: Backlinks;
 }
 
 /** A folder without a world was chosen: the person is asked whether to make one there. */
@@ -123,7 +123,8 @@ export interface WorldActions {
   /** Leaves no world open, here and in the core. */
   closeWorld(): Promise<void>;
 
-  pickFolder(): Promise<void>;
+  /** The purpose only decides what the question says. */
+  pickFolder(purpose?: "new-world"): Promise<void>;
   createNewWorld(choices: NewWorldChoices): Promise<NewWorldAnswer>;
   cancelNewWorld(): void;
 
@@ -181,6 +182,8 @@ export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActi
   status: WorldStatus;
   /** The world folder that is shown or being opened. */
   path: string | null;
+  /** A few entries to look at while a large world is being opened. */
+  firstEntries: readonly LoadedEntry[];
   /** Of the newest opening that was started. */
   loadGeneration: number;
   /** Absent until a world has been read. */
@@ -191,5 +194,7 @@ export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActi
   obstacle: "save" | "history" | null;
   /** The files of entry types that keep the world closed, and that a person may set aside. */
   unreadableTypes: readonly string[];
+  /** The settings files of the open world that take no change, until they are mended or begun anew. */
+  damagedSettings: readonly string[];
   newWorld: NewWorldOffer | null;
 }

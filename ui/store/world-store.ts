@@ -22,12 +22,14 @@ const NO_WORLD = {
   status: "idle",
   path: null,
   entries: [],
+  firstEntries: [],
   report: undefined,
   parseErrorCount: 0,
   backlinks: new Map(),
   errorMessage: undefined,
   obstacle: null,
   unreadableTypes: [],
+  damagedSettings: [],
   newWorld: null,
 } as const satisfies Partial<WorldState>;
 

@@ -15,7 +15,9 @@ import { storeStandIn } from "../../test/services/store.ts";
 import { signInOwner } from "../../test/signed-in-owner.ts";
 import type { WorldOnDisk } from "../../test/world-on-disk.ts";
 import { useAccountStore } from "../account/account-store.ts";
+import { keepDraft, loadKeptDraft, recoveryDraftKey } from "../store/kept-drafts.ts";
 import { usePackRegistryStore } from "../store/pack-registry-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { STUDIO_SCREENS } from "./screens.ts";
 import { newManifest } from "./shared/archetypes.ts";
 
@@ -162,6 +164,33 @@ test("a suggestion can be taken back, and never replaces what was typed after it
   await press("Accept");
   await screen.findByText(/was changed while the AI was working/);
   expect(await tavro.read("places/mill.md")).toContain("My own words.");
+});
+
+test("what was typed on an entry's page outlives a crash, and the save key saves it", async () => {
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: AS_OWNER,
+    prepare: makePack,
+    route: "/owner/content/fen/entry/place/mill",
+  });
+  const key = recoveryDraftKey(useWorldStore.getState().path!, "place", "mill");
+  await type("Body text", "My own words.");
+  const kept = await loadKeptDraft(key);
+  expect(kept).toMatchObject({ body: "My own words.", entry: { coordinates: "north" } });
+  fireEvent.keyDown(document.body, { key: "s", ctrlKey: true });
+  await expect.poll(() => tavro.read("places/mill.md")).toContain("My own words.");
+  await expect.poll(() => loadKeptDraft(key)).toBeNull();
+
+  await tavro.go("/trash");
+  keepDraft(key, {
+    ...kept!,
+    body: "Words before a crash.",
+    entry: { ...kept!.entry, coordinates: "south" },
+  });
+  await tavro.go("/owner/content/fen/entry/place/mill");
+  await press("Restore changes");
+  await screen.findByDisplayValue("Words before a crash.");
+  await screen.findByDisplayValue("south");
 });
 
 test("what was typed is saved when the owner's session ends under the page", async () => {

@@ -7,7 +7,7 @@ import {
   questionsToOffer,
   worldBuilderHome,
 } from "./offers.ts";
-import { availableQuestions, questionToAsk } from "./question-engine.ts";
+import { availableQuestions, questionToAsk, withSettledBefore } from "./question-engine.ts";
 import { currentThread, WORLD_SUBJECT } from "./session/session.ts";
 
 const { library, context } = worldOf([]);
@@ -63,6 +63,20 @@ test("a kept question is offered until another session answers it", () => {
   ).toEqual([]);
 });
 
+test("what an earlier session has settled is neither offered nor asked again", () => {
+  const [answered, refused, skipped] = questionsToOffer({ kind: "world" }, worldOf([]), []);
+  const earlier = sessionWith(WORLD_SUBJECT, {
+    [answered!.key]: { text: "x" },
+    [refused!.key]: "not-applicable",
+    [skipped!.key]: "skipped",
+  });
+  const offered = questionsToOffer({ kind: "world" }, worldOf([]), [earlier]).map(({ key }) => key);
+  expect(offered).toContain(skipped!.key);
+  const begun = withSettledBefore(library, [earlier], threadOf({}));
+  const asked = availableQuestions(library, context, "world", begun).map(({ id }) => id);
+  for (const { key } of [answered!, refused!]) expect([...offered, ...asked]).not.toContain(key);
+});
+
 test("what was said of an entry stays hidden when that has left the world", () => {
   expect(worldOf([row("character", "Ann")]).snapshot.isHidden(ANN)).toBe(false);
   expect(worldOf([]).snapshot.isHidden(ANN)).toBe(true);
@@ -79,9 +93,9 @@ test("starts name the emptiest entries and an entry's friends, never a hidden on
     ["bo", "ann"],
     ["ann", "cy"],
   );
-  expect(entriesNeedingFoundations(around).map(({ entry }) => entry.name)).toEqual(["Bo", "Ann"]);
+  expect(entriesNeedingFoundations(around, []).map(({ entry }) => entry.name)).toEqual(["Bo", "Ann"]);
   const pages = Array.from({ length: 30 }, (_, page) =>
-    questionsToOffer({ kind: "relationships", entry: ANN }, around, page),
+    questionsToOffer({ kind: "relationships", entry: ANN }, around, [], page),
   );
   expect(new Set(pages.flat().map(({ subject }) => subject.name))).toEqual(new Set(["Bo"]));
   expect(pages.every((page) => page.length === 3)).toBe(true);

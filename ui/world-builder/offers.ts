@@ -9,7 +9,9 @@ import {
   availableQuestions,
   questionApplies,
   recordedValue,
+  threadAbout,
   withRecordedFields,
+  withSettledBefore,
   type AskedAbout,
   type AskOptions,
   type QuestionContext,
@@ -50,8 +52,20 @@ const rowOf = (question: WorldBuilderQuestion, subject: WorldBuilderSubject): Qu
   subject,
 });
 
-function openQuestions({ library, context }: Surroundings, about: AskedAbout, options?: AskOptions) {
-  return availableQuestions(library, context, about, withRecordedFields(library, context, about), options);
+function openQuestions(
+  { library, context }: Surroundings,
+  sessions: readonly WorldBuilderSession[],
+  about: AskedAbout,
+  options?: AskOptions,
+) {
+  const thread = withSettledBefore(library, sessions, threadAbout(about));
+  return availableQuestions(
+    library,
+    context,
+    about,
+    withRecordedFields(library, context, about, thread),
+    options,
+  );
 }
 
 const filledField = ({ snapshot }: Surroundings, { type }: EntryAddress, { effects }: WorldBuilderQuestion) =>
@@ -118,7 +132,7 @@ export function entryQuestionSuggestions(
     if (isSameSubject(kept.subject, subject) && questionApplies(question, context, entry))
       offer(question, "You saved this for later.", kept);
   }
-  const open = openQuestions(around, entry);
+  const open = openQuestions(around, sessions, entry);
   // That a hidden field is filled is not to be told either.
   const seen = { ...entry, fields: entry.shown().entry };
   for (const recorded of library.questions) {
@@ -135,7 +149,11 @@ export function entryQuestionSuggestions(
   return [...rows.values()].slice(0, limit);
 }
 
-export function entriesNeedingFoundations(around: Surroundings, limit = 5) {
+export function entriesNeedingFoundations(
+  around: Surroundings,
+  sessions: readonly WorldBuilderSession[],
+  limit = 5,
+) {
   const { library, context, snapshot } = around;
   // A world has thousands of entries and few types, so the library is narrowed once for each type.
   const ofType = new Map<string, Surroundings>();
@@ -150,8 +168,8 @@ export function entriesNeedingFoundations(around: Surroundings, limit = 5) {
   }
   return snapshot.entries
     .map((entry) => {
-      const open = openQuestions(narrowedFor(entry), entry, { depth: "foundation" }).filter((question) =>
-        filledField(around, entry, question),
+      const open = openQuestions(narrowedFor(entry), sessions, entry, { depth: "foundation" }).filter(
+        (question) => filledField(around, entry, question),
       );
       return { entry, count: open.length, first: open[0] };
     })
@@ -185,9 +203,13 @@ export type CuratedStart =
 export const CURATED_WHY = "A question to get you going. Answer it, skip it or ask for others.";
 const A_PAGE = 3;
 
-function curatedQuestions(start: CuratedStart, around: Surroundings): QuestionRow[] {
+function curatedQuestions(
+  start: CuratedStart,
+  around: Surroundings,
+  sessions: readonly WorldBuilderSession[],
+): QuestionRow[] {
   if (start.kind === "world")
-    return openQuestions(around, "world", start).map((question) => rowOf(question, WORLD_SUBJECT));
+    return openQuestions(around, sessions, "world", start).map((question) => rowOf(question, WORLD_SUBJECT));
   const entry = around.snapshot.find(start.entry);
   if (!entry) return [];
   const isOwn = start.kind === "entry";
@@ -195,13 +217,18 @@ function curatedQuestions(start: CuratedStart, around: Surroundings): QuestionRo
     ? [entry]
     : [...new Set(around.snapshot.relatedTo(entry.id).map((related) => related.entry))];
   return about.flatMap((one) =>
-    openQuestions(around, one, isOwn ? {} : { categories: BETWEEN_ENTRIES }).map((question) =>
+    openQuestions(around, sessions, one, isOwn ? {} : { categories: BETWEEN_ENTRIES }).map((question) =>
       rowOf(question, entrySubject(one)),
     ),
   );
 }
 
-export function questionsToOffer(start: CuratedStart, around: Surroundings, page = 0): QuestionRow[] {
-  const all = curatedQuestions(start, around);
+export function questionsToOffer(
+  start: CuratedStart,
+  around: Surroundings,
+  sessions: readonly WorldBuilderSession[],
+  page = 0,
+): QuestionRow[] {
+  const all = curatedQuestions(start, around, sessions);
   return all.slice(0, A_PAGE).map((_, place) => all[(page * A_PAGE + place) % all.length]!);
 }

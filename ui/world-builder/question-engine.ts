@@ -12,8 +12,11 @@ import { isFiniteNumber, ownValue } from "../../common/unknown-values.ts";
 import {
   emptyThread,
   entrySubject,
+  isKeptForLater,
+  isSameSubject,
   WORLD_SUBJECT,
   type AnswerValue,
+  type WorldBuilderSession,
   type WorldBuilderThread,
 } from "./session/session.ts";
 import type { SnapshotEntry } from "./snapshot.ts";
@@ -130,12 +133,35 @@ export function questionToAsk(
   );
 }
 
+/** The thread with what any session has settled about its subject, so that nobody is asked the same twice. */
+export function withSettledBefore(
+  { byId }: QuestionLibrary,
+  sessions: readonly WorldBuilderSession[],
+  thread: WorldBuilderThread,
+): WorldBuilderThread {
+  const [statuses, answers] = [{ ...thread.statuses }, { ...thread.answers }];
+  for (const earlier of sessions.flatMap(({ threads }) => threads)) {
+    if (!isSameSubject(earlier.subject, thread.subject)) continue;
+    for (const key of earlier.order) {
+      const status = earlier.statuses[key];
+      if (statuses[key] || !status || status === "skipped" || isKeptForLater(status)) continue;
+      // Once it is saved, the entry's own field tells whether there still is an answer.
+      if (thread.subject.kind === "entry" && earlier.saved.includes(key) && byId.get(key)?.effects.field)
+        continue;
+      statuses[key] = status;
+      const answer = earlier.answers[key];
+      if (answer) answers[key] = answer;
+    }
+  }
+  return { ...thread, statuses, answers };
+}
+
 /** The thread with the entry's filled fields as answers, so that what depends on one of them can be asked. */
 export function withRecordedFields(
   library: QuestionLibrary,
   context: QuestionContext,
   subject: AskedAbout,
-  thread = emptyThread(subject === "world" ? WORLD_SUBJECT : entrySubject(subject)),
+  thread = threadAbout(subject),
 ): WorldBuilderThread {
   const [statuses, answers] = [{ ...thread.statuses }, { ...thread.answers }];
   for (const question of library.questions) {
@@ -146,6 +172,9 @@ export function withRecordedFields(
   }
   return { ...thread, statuses, answers };
 }
+
+export const threadAbout = (subject: AskedAbout): WorldBuilderThread =>
+  emptyThread(subject === "world" ? WORLD_SUBJECT : entrySubject(subject));
 
 function asAnswer(value: unknown): AnswerValue {
   if (typeof value === "boolean") return { yes: value };

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
-import { importImageIntoDoverodiz } from "../../entries/assets/asset-import.ts";
+import { importImageIntoWorld } from "../../entries/assets/asset-import.ts";
 import { createPendingPictures } from "./pending-pictures.ts";
 import { discardPicture, generatePicture, keepPicture, type PictureKeeping } from "./picture-maker.ts";
 
@@ -46,7 +46,7 @@ test("a picture whose save failed can be kept again, once, and leaves no tempora
   const keeping: PictureKeeping = {
     pending,
     convert: async () => ({ bytes: Buffer.from("smaller"), ...sizes }),
-    importImage: (...file) => importImageIntoDoverodiz(home.world, ...file),
+    importImage: (...file) => importImageIntoWorld(home.world, ...file),
     temporaryFolder: join(home.world, "scratch"),
   };
   const request = {

@@ -187,7 +187,6 @@ export class SessionCaptureService {
     const run = this.live;
     if (!run || !isListening(this.state)) return this.status;
     this.machine.transition("stopping");
-    run.consent.sync();
     await this.stopSource(run);
     if (!run.finished && run.queue.holding) await run.context.confirmation?.settle().catch(() => undefined);
     if (run.finished) return this.status;
@@ -314,7 +313,7 @@ export class SessionCaptureService {
       now,
       startWall,
       maxChunkMs: DEFAULT_SOURCE_PARAMS.maxChunkMs,
-      isListening: () => isListening(this.state),
+      isListening: () => isListening(this.state) || run.sourceStopped !== undefined,
       onChange,
     });
     const run: CaptureRun = {
@@ -345,16 +344,21 @@ export class SessionCaptureService {
     }
   }
 
+  /**
+   * The source still holds the last words before the stop. It hands them over and hears no more, so its streams stay
+   * allowed until it has stopped, or should have.
+   */
   private async stopSource(run: CaptureRun): Promise<void> {
     let timer: NodeJS.Timeout | undefined;
     const stopped = new Promise<void>((resolve) => {
       run.sourceStopped = resolve;
       timer = setTimeout(resolve, DEFAULT_STOP_CONFIRM_MS).unref();
+    }).then(() => {
+      delete run.sourceStopped;
+      if (!run.finished) run.consent.sync();
     });
-    await this.deps.source.stop(run.captureId).then(
-      () => stopped,
-      () => undefined,
-    );
+    await this.deps.source.stop(run.captureId).catch(() => run.sourceStopped?.());
+    await stopped;
     clearTimeout(timer);
   }
 

@@ -40,11 +40,17 @@ async function table() {
 
 async function record(bridge: Devadidov) {
   const jobs: CaptureChunkMessage[] = [];
+  /** The words since the last pause. A stream that is switched off loses them. */
+  const recorder = { handOver: () => {} };
   bridge.onSessionCaptureChunk((job) => jobs.push(job));
-  bridge.onLocalCaptureCommand(
-    ({ kind, captureId }) =>
-      kind !== "stream" && bridge.localCaptureState(captureId, kind === "start" ? "active" : "stopped"),
-  );
+  bridge.onLocalCaptureCommand((command) => {
+    if (command.kind === "stream") {
+      if (!command.on) recorder.handOver = () => {};
+      return;
+    }
+    if (command.kind === "stop") recorder.handOver();
+    bridge.localCaptureState(command.captureId, command.kind === "start" ? "active" : "stopped");
+  });
   await Promise.all([
     bridge.dictationInstall(),
     bridge.sessionCaptureAttachWorker(),
@@ -57,6 +63,7 @@ async function record(bridge: Devadidov) {
   return {
     captureId,
     jobs,
+    recorder,
     say(stream: LocalStream, spoilt: Partial<LocalRecorderChunk> = {}) {
       seq += 1;
       const times = { startedAtMs: seq * 1000 + 0.4, endedAtMs: seq * 1000 + 1000.4 };
@@ -142,6 +149,19 @@ test("stopping the call's sound discards what is in hand of it, even with anothe
       ],
       gaps: [{ speakerKey: "s2", reason: "consent-withdrawn", startedAtMs: 1000 }],
     },
+  });
+});
+
+test("what was said right up to the stop is written, and nothing after it", async () => {
+  const { bridge } = await table();
+  const { captureId, recorder, say, answer } = await record(bridge);
+  recorder.handOver = () => say(MICROPHONE);
+  const stopped = bridge.sessionCaptureStop();
+  await answer(0, "Good night, all.");
+  say(MICROPHONE);
+  expect(await stopped).toMatchObject({ state: "complete", segmentCount: 1, gapCount: 0 });
+  expect(await bridge.sessionCaptureOpen(captureId)).toMatchObject({
+    transcript: { segments: [{ text: "Good night, all." }], gaps: [] },
   });
 });
 

@@ -27,7 +27,11 @@ import { getEntityRevision, type RevisionState } from "../../history/journal/rev
 import { contentDraft } from "../../history/saves/object-facts.ts";
 import { recordOutsideChanges } from "../../history/saves/outside-changes.ts";
 import { objectContent, objectTarget } from "../../history/saves/revision-targets.ts";
-import { type MemberBase, NO_ENTITY_REVISION } from "../../history/saves/tracked-save-types.ts";
+import {
+  DAMAGED_JOURNAL,
+  type MemberBase,
+  NO_ENTITY_REVISION,
+} from "../../history/saves/tracked-save-types.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "../../history/saves/tracked-save.ts";
 import { currentTrackedState } from "../../history/saves/tracked-state.ts";
 import { savedStatusOf } from "../../saving/landing-answer.ts";
@@ -125,10 +129,7 @@ async function readHistory(root: string, worldUid: string, proposalUid: string):
   try {
     const journal = await readJournal(root, worldUid);
     if (journal.corrupt_tail || journal.invalid_suffix || journal.problems.length > 0) {
-      return nothingWritten(
-        "lineage-unhealthy",
-        "the change journal has a corrupt tail, an invalid suffix or recorded problems; recovery is explicit, never automatic",
-      );
+      return nothingWritten("lineage-unhealthy", DAMAGED_JOURNAL);
     }
     if (openSetsOf(journal).some(({ header }) => header.proposal?.proposal_uid === proposalUid)) {
       return nothingWritten(

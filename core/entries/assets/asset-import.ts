@@ -92,10 +92,10 @@ type DirectImport = (
 ) => Promise<ImportedFile>;
 
 /** Throws the sentence of a refusal. */
-export const importImageIntoDoverodiz: DirectImport = directImport("image");
+export const importImageIntoWorld: DirectImport = directImport("image");
 
 /** Throws the sentence of a refusal. */
-export const importAttachmentIntoDoverodiz: DirectImport = directImport("attachment");
+export const importAttachmentIntoWorld: DirectImport = directImport("attachment");
 
 function directImport(lane: AssetLane): DirectImport {
   return async (root, sourcePath, destSubfolder, preferredFilename) => {

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type FileHandle, mkdir, open, readFile, writeFile } from "node:fs/promises";
+import { type FileHandle, mkdir, open, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -245,24 +245,67 @@ test("a record that a full disk cuts short is taken back, and the world goes on 
   });
 });
 
-test("a journal that is changed in the middle of a save, or between two, is seen at once", async () => {
-  const root = await worldWithJournal(first, opened, op());
-  const file = journalFilePath(root, WORLD);
-  const sound = await readFile(file, "utf8");
-  const before = await readJournal(root, WORLD);
-  for (const [damaged, reason] of [
-    [sound.replace("Change", "Chance"), "hash mismatch"],
-    [`${sound}${String(frameRecord(op()))}${String(frameRecord(first))}`, "duplicate-journal-header"],
-  ] as const) {
-    await provingFramesOnce(root, async () => {
-      expect(await readJournal(root, WORLD)).toEqual(before);
+const flipBit = (journal: Buffer) => {
+  const damaged = Buffer.from(journal);
+  damaged[journal.indexOf("Change")]! ^= 1;
+  return damaged;
+};
+
+test.each<[string, string, (journal: Buffer) => Buffer]>([
+  ["a flipped bit", "hash mismatch", flipBit],
+  ["a torn end", "torn record payload", (journal) => journal.subarray(0, -1)],
+  ["a stray line feed", "malformed frame header", (journal) => Buffer.concat([journal, Buffer.from("\n")])],
+  [
+    "a foreign header",
+    "foreign-lineage",
+    (journal) => Buffer.concat([frameRecord({ ...first, world_uid: randomUUID() }), journal.subarray(172)]),
+  ],
+  [
+    "a second header behind a sound record",
+    "duplicate-journal-header",
+    (journal) => Buffer.concat([journal, frameRecord(op()), frameRecord(first)]),
+  ],
+])(
+  "%s is refused before anything is appended, between two saves and within one, with the file's times set back",
+  async (_what, reason, damage) => {
+    const root = await worldWithJournal(first, opened, op());
+    const file = journalFilePath(root, WORLD);
+    const sound = await readFile(file);
+    const damaged = damage(sound);
+    const damageUnseen = async () => {
+      await readJournal(root, WORLD);
+      const { atime, mtime } = await stat(file);
       await writeFile(file, damaged);
+      await utimes(file, atime, mtime);
+    };
+
+    await damageUnseen();
+    await expect(provingFramesOnce(root, () => openChangeSet(root, header()))).rejects.toThrow(reason);
+    expect(await readFile(file)).toEqual(damaged);
+
+    await writeFile(file, sound);
+    await provingFramesOnce(root, async () => {
+      await damageUnseen();
       await expect(commitChangeSet(root, WORLD, changeset_uid)).rejects.toThrow(reason);
     });
+    expect(await readFile(file)).toEqual(damaged);
+
     await writeFile(file, sound);
-  }
-  await provingFramesOnce(root, () => commitChangeSet(root, WORLD, changeset_uid));
-  expect(await readJournal(root, WORLD)).toMatchObject({ sets: [{ state: "committed", operations: [{}] }] });
+    await provingFramesOnce(root, () => commitChangeSet(root, WORLD, changeset_uid));
+    expect(await readJournal(root, WORLD)).toMatchObject({
+      sets: [{ state: "committed", operations: [{}] }],
+    });
+  },
+);
+
+test("a record may be longer than what is read at once, and the damage behind it is found where it lies", async () => {
+  const long = header({ intent: "ü".repeat(1_500_000) });
+  const records = [first, { record: "open", header: long }, opened].map(frameRecord);
+  const root = await worldWithJournal(...records.map((frame) => frame.toString("latin1")), "HJRN1 2");
+  expect(await readJournal(root, WORLD)).toMatchObject({
+    sets: [{ header: long }, { header: opened.header }],
+    corrupt_tail: { byte_offset: Buffer.concat(records).length, reason: "torn frame header" },
+  });
 });
 
 // ---- The revision state ------------------------------------------------------------------------------------
@@ -296,6 +339,23 @@ test.each([
   const { world } = await temporaryWorld();
   await commit(world, operations, opening);
   await expect(catchUpFromJournal(world, WORLD)).rejects.toMatchObject({ kind });
+});
+
+test("the state's file keeps its layout, however many objects it holds", async () => {
+  const { world } = await temporaryWorld();
+  const read = () => readFile(revisionStatePath(world, WORLD), "utf8");
+  await catchUpFromJournal(world, WORLD);
+  const empty = await read();
+  const baselines = Array.from({ length: 401 }, () => ({
+    target: { ...target, object_uid: randomUUID() },
+    byteHash: hash("a"),
+    canonicalHash: hash("c"),
+  }));
+  await ensureObjectBaselines(world, WORLD, baselines);
+  const full = await read();
+  for (const text of [empty, full]) expect(text).toBe(`${JSON.stringify(JSON.parse(text), null, 2)}\n`);
+  const { objects } = JSON.parse(full) as { objects: object };
+  expect(Object.keys(objects)).toEqual(baselines.map((one) => `object:${one.target.object_uid}`).sort());
 });
 
 test("an older object is enrolled once, and only in a state that has caught up", async () => {

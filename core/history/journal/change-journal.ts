@@ -3,21 +3,25 @@
  * journal stays as it is, readable up to its damage, and takes no further record until a person decides to go on without
  * that end. Only a record that could not be written whole is taken back at once by its own writer.
  *
- * Each operation reads the file anew, so the disk is the only truth, and answers once its records are flushed. A new
- * journal appears whole, with its header: a file of no bytes would count as lost history and close the world for good.
+ * The disk is the only truth. What was proved of it stays in memory, and counts for as long as the file still begins with
+ * those very bytes: each operation makes sure of that, and proves only what has come since. It answers once its records
+ * are flushed. A new journal appears whole, with its header: a file of no bytes would count as lost history and close the
+ * world for good.
  *
  * The journal's queue is the innermost of all locks.
  */
+import { type BigIntStats, readSync, statSync } from "node:fs";
 import { open, readFile, rm, truncate } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { crc32 } from "node:zlib";
 
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
-import { isNotFound } from "../../base/file-presence.ts";
+import { giveWay } from "../../base/quick-work.ts";
 import { keepUnreadableAside, writeFileAtomically } from "../../base/state-files.ts";
 import { publishExclusively } from "../../disk/landing.ts";
 import { HALVEK_DIR_NAME_MIRROR, JOURNAL_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
-import { syncDirectory, writeFlushed } from "../../disk/recovery-records.ts";
+import { syncDirectory, withOpenFile, writeFlushed } from "../../disk/recovery-records.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
 import {
   type ChangeSetHeader,
@@ -45,13 +49,16 @@ import {
 export const HALVEK_DIR_NAME = HALVEK_DIR_NAME_MIRROR;
 export const JOURNAL_FILE_NAME = JOURNAL_FILE_NAME_MIRROR;
 
-/** Sets and problems come from the records before any damage. */
+/** Sets and problems come from the records before any damage. The lists, and the open sets in them, grow with the journal. */
 export interface JournalReadResult {
   /** Both are null unless the first record is a journal header. */
   format_version: number | null;
   journal_world_uid: string | null;
   /** In the order in which they were opened. */
-  sets: JournalSet[];
+  sets: readonly JournalSet[];
+  byUid: ReadonlyMap<string, JournalSet>;
+  /** In the order of their commits. Revisions count in this one. */
+  committed: readonly JournalSet[];
   problems: JournalProblem[];
   invalid_suffix: InvalidSuffix | null;
   corrupt_tail: CorruptTail | null;
@@ -98,108 +105,137 @@ export function openSetsOf({ sets }: JournalReadResult): JournalSet[] {
   return sets.filter(({ state }) => state === "open");
 }
 
-/** Revisions count in this order, whichever set was opened first. Whether to trust the journal is the caller's question. */
-export function committedChangeSetsInCommitOrder({ sets }: Pick<JournalReadResult, "sets">): JournalSet[] {
-  const committed = sets.filter(({ state }) => state === "committed");
-  const unplaced = committed.find((set) => typeof set.terminal_record_index !== "number");
-  if (unplaced) {
-    throw new Error(
-      `committed set ${unplaced.header.changeset_uid} carries no terminal record index, so commit order cannot be derived`,
-    );
-  }
-  return committed.sort((a, b) => a.terminal_record_index! - b.terminal_record_index!);
+/** Whether to trust the journal is the caller's question. */
+export function committedChangeSetsInCommitOrder({ committed }: JournalReadResult): readonly JournalSet[] {
+  return committed;
 }
 
+/** What a journal holds up to its first `size` bytes, and the checksum by which these are known again. */
 interface Proved {
-  worldUid: string;
-  bytes: Buffer;
+  lineage: string;
+  size: number;
+  /** It finds accidents. Whoever wants to forge a history can write sound frames as well. */
+  checksum: number;
   derivation: JournalDerivation;
-  /** Takes the next reading: touching new memory costs more than reading a large journal into it. */
-  room: Buffer | undefined;
+  /** Takes a portion of the file at a time. It is kept, as touching new memory costs more than reading into it. */
+  room: Buffer;
 }
 
-/** By world root, while saves follow one another. */
-const provedLately = new Map<string, { latest?: Proved }>();
-const KEPT_AFTER_SAVE_MS = 60_000;
-let forgetting: NodeJS.Timeout | undefined;
+/** Of the world that was read last. */
+let provedLast: Proved | undefined;
+
+/** By world root, while it is being saved in: the journal's inode, size and times when it last held what was proved. */
+const stampsInSaves = new Map<string, string | undefined>();
 
 /**
- * One save consults the journal some eight times, and the next save soon follows. Each of these still reads the whole
- * file, but frames that are byte for byte the ones proved before are not hashed and parsed again.
+ * One save consults the journal some eight times. The first compares it whole. After that its times tell whether anybody
+ * else wrote to it; but they may be too coarse to show what came right after a record of this save, so it is compared whole
+ * once more before the set is closed.
  */
 export async function provingFramesOnce<Result>(
   worldRoot: string,
   save: () => Promise<Result>,
 ): Promise<Result> {
   const key = resolve(worldRoot);
-  if (!provedLately.has(key)) provedLately.set(key, {});
+  stampsInSaves.set(key, undefined);
   try {
     return await save();
   } finally {
-    clearTimeout(forgetting);
-    forgetting = setTimeout(() => provedLately.clear(), KEPT_AFTER_SAVE_MS).unref();
+    stampsInSaves.delete(key);
   }
 }
 
-async function readJournalUnlocked(worldRoot: string, worldUid: string): Promise<JournalReadResult> {
-  const save = provedLately.get(resolve(worldRoot));
-  const latest = save?.latest;
-  // It grows into the next one. When that cannot be trusted, the reading after it begins anew.
-  delete save?.latest;
-  let bytes: Buffer;
-  try {
-    bytes = await readInto(latest?.room, journalFilePath(worldRoot, worldUid));
-  } catch (error) {
-    if (!isNotFound(error)) throw error;
-    return resultOf(deriveState([], worldUid), null);
-  }
-  if (bytes.length === 0) {
-    return resultOf(deriveState([], worldUid), {
+function stampOf({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return [ino, size, mtimeNs, ctimeNs].join();
+}
+
+async function readJournalUnlocked(
+  worldRoot: string,
+  worldUid: string,
+  { comparesWhole = false } = {},
+): Promise<JournalReadResult> {
+  const path = journalFilePath(worldRoot, worldUid);
+  const facts = statSync(path, { bigint: true, throwIfNoEntry: false });
+  const derivation = deriveState([], worldUid);
+  if (!facts) return resultOf(derivation, null);
+  const size = Number(facts.size);
+  if (size === 0) {
+    return resultOf(derivation, {
       byte_offset: 0,
       reason:
         "journal file exists but holds zero bytes; a lineage journal is never empty (its header lands with the first open), so this history is missing or truncated",
     });
   }
 
-  const isContinued =
-    latest?.worldUid === worldUid && latest.bytes.equals(bytes.subarray(0, latest.bytes.length));
-  const earlier = isContinued ? latest : undefined;
-  const { records, corrupt_tail } = parseFrames(bytes, earlier?.bytes.length);
-  const derivation = deriveState(records, worldUid, earlier?.derivation);
-  const journal = resultOf(derivation, corrupt_tail);
-  if (save && isTrustedJournal(journal)) {
-    save.latest = { worldUid, bytes, derivation, room: latest && Buffer.from(latest.bytes.buffer) };
-  }
-  return journal;
+  const save = resolve(worldRoot);
+  const stamp = stampOf(facts);
+  const isUntouched = !comparesWhole && stampsInSaves.get(save) === stamp;
+  const lineage = lineageKey(worldRoot, worldUid);
+  const earlier = provedLast?.lineage === lineage ? provedLast : undefined;
+  // It grows into the next one. When that cannot be trusted, the reading after it begins anew.
+  provedLast = undefined;
+  return withOpenFile(path, "r", async (file) => {
+    const isContinued = earlier && (isUntouched || (await beginsWith(file, earlier)));
+    const proved = isContinued
+      ? earlier
+      : { lineage, size: 0, checksum: 0, derivation, room: Buffer.allocUnsafeSlow(PORTION) };
+    const corrupt_tail = await proveRest(file, size, proved, worldUid);
+    const journal = resultOf(proved.derivation, corrupt_tail);
+    if (isTrustedJournal(journal)) {
+      provedLast = proved;
+      if (stampsInSaves.has(save)) stampsInSaves.set(save, stamp);
+    }
+    return journal;
+  });
 }
 
-async function readInto(room: Buffer | undefined, path: string): Promise<Buffer> {
-  const file = await open(path);
-  try {
-    const { size } = await file.stat();
-    // With some space to spare, as the journal grows by every save.
-    const bytes = room && room.length >= size ? room : Buffer.allocUnsafeSlow(Math.ceil(size * 1.1));
-    let end = 0;
-    for (let count = 1; count > 0 && end < size; end += count) {
-      count = (await file.read(bytes, end, size - end, end)).bytesRead;
-    }
-    return bytes.subarray(0, end);
-  } finally {
-    await file.close();
+/** In bytes: the core has time for others in between, and no long journal fills the memory. */
+const PORTION = 1024 * 1024;
+
+async function readPortion(file: number, room: Buffer, from: number, to: number): Promise<Buffer> {
+  await giveWay();
+  return room.subarray(0, readSync(file, room, 0, Math.min(room.length, to - from), from));
+}
+
+async function beginsWith(file: number, { size, checksum, room }: Proved): Promise<boolean> {
+  let found = 0;
+  for (let offset = 0; offset < size;) {
+    const bytes = await readPortion(file, room, offset, size);
+    if (bytes.length === 0) return false;
+    found = crc32(bytes, found);
+    offset += bytes.length;
   }
+  return found === checksum;
+}
+
+/** Adds to `proved` all that the file holds beyond it, up to the first damage. */
+async function proveRest(
+  file: number,
+  size: number,
+  proved: Proved,
+  worldUid: string,
+): Promise<CorruptTail | null> {
+  while (proved.size < size) {
+    const bytes = await readPortion(file, proved.room, proved.size, size);
+    if (bytes.length === 0) return null;
+    const { records, length, corrupt_tail } = parseFrames(bytes, proved.size, {
+      isEnd: bytes.length < proved.room.length,
+    });
+    if (!proved.derivation.invalid_suffix) {
+      proved.derivation = deriveState(records, worldUid, proved.derivation);
+    }
+    proved.checksum = crc32(bytes.subarray(0, length), proved.checksum);
+    proved.size += length;
+    if (corrupt_tail) return corrupt_tail;
+    // One frame is longer than the room for it.
+    if (length === 0) proved.room = Buffer.allocUnsafeSlow(2 * proved.room.length);
+  }
+  return null;
 }
 
 function resultOf(derivation: JournalDerivation, corrupt_tail: CorruptTail | null): JournalReadResult {
-  const { format_version, journal_world_uid, sets, invalid_suffix } = derivation;
-  const problems = invalid_suffix ? [invalid_suffix.problem] : [];
-  return {
-    format_version,
-    journal_world_uid,
-    sets: [...sets.values()],
-    problems,
-    invalid_suffix,
-    corrupt_tail,
-  };
+  const { invalid_suffix } = derivation;
+  return { ...derivation, problems: invalid_suffix ? [invalid_suffix.problem] : [], corrupt_tail };
 }
 
 // ---- Going on after damage ---------------------------------------------------------------------------------
@@ -232,7 +268,7 @@ export async function openChangeSet(worldRoot: string, header: ChangeSetHeader):
   const { world_uid: worldUid, changeset_uid: uid } = header;
   return withJournalLock(worldRoot, worldUid, async () => {
     const journal = await readAppendable(worldRoot, worldUid);
-    if (setNamed(journal, uid)) throw new Error(`set ${uid} already exists in the journal`);
+    if (journal.byUid.has(uid)) throw new Error(`set ${uid} already exists in the journal`);
     if (journal.format_version === null) await startJournal(worldRoot, worldUid);
     await appendRecords(worldRoot, worldUid, [{ record: "open", header }]);
   });
@@ -294,7 +330,8 @@ async function appendTerminal(worldRoot: string, worldUid: string, record: Termi
   const uid = record.changeset_uid;
   return withJournalLock(worldRoot, worldUid, async () => {
     if (!isValidRevisionUid(record.changeset_uid)) throw new Error("changeset_uid is not a UUIDv4");
-    const { state, operations } = requireSet(await readAppendable(worldRoot, worldUid), uid);
+    const journal = await readAppendable(worldRoot, worldUid, { comparesWhole: true });
+    const { state, operations } = requireSet(journal, uid);
     if (state !== "open") throw new Error(`set ${uid} is already ${state}; a second terminal is refused`);
     if (record.record === "commit" && operations.length === 0) {
       throw new Error(
@@ -305,8 +342,8 @@ async function appendTerminal(worldRoot: string, worldUid: string, record: Termi
   });
 }
 
-async function readAppendable(worldRoot: string, worldUid: string): Promise<JournalReadResult> {
-  const journal = await readJournalUnlocked(worldRoot, worldUid);
+async function readAppendable(...asked: Parameters<typeof readJournalUnlocked>): Promise<JournalReadResult> {
+  const journal = await readJournalUnlocked(...asked);
   const { corrupt_tail, invalid_suffix } = journal;
   if (corrupt_tail) {
     throw new Error(
@@ -322,12 +359,8 @@ async function readAppendable(worldRoot: string, worldUid: string): Promise<Jour
   return journal;
 }
 
-function setNamed({ sets }: JournalReadResult, uid: string): JournalSet | undefined {
-  return sets.findLast(({ header }) => header.changeset_uid === uid);
-}
-
-function requireSet(journal: JournalReadResult, uid: string): JournalSet {
-  const set = setNamed(journal, uid);
+function requireSet({ byUid }: JournalReadResult, uid: string): JournalSet {
+  const set = byUid.get(uid);
   if (!set) throw new Error(`set ${uid} is not in the journal`);
   return set;
 }
@@ -360,8 +393,10 @@ async function appendRecords(
 ): Promise<void> {
   const frames = records.map(writableFrame);
   const path = journalFilePath(worldRoot, worldUid);
+  const save = resolve(worldRoot);
   const file = await open(path, "a");
   try {
+    const isUntouched = stampsInSaves.get(save) === stampOf(await file.stat({ bigint: true }));
     for (const frame of frames) {
       const { size } = await file.stat();
       try {
@@ -373,6 +408,7 @@ async function appendRecords(
         throw error;
       }
     }
+    if (isUntouched) stampsInSaves.set(save, stampOf(await file.stat({ bigint: true })));
   } finally {
     await file.close();
   }

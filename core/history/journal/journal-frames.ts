@@ -34,27 +34,36 @@ export function frameRecord(record: object): Buffer {
   );
 }
 
-/** `from` is the offset of a frame. */
+/**
+ * `offset` is where these bytes begin in the file. Before its end, a frame that is cut off is no damage: `length` tells how
+ * many of the bytes are whole frames.
+ */
 export function parseFrames(
   bytes: Buffer,
-  from = 0,
-): { records: FramedRecord[]; corrupt_tail: CorruptTail | null } {
+  offset: number,
+  { isEnd }: { isEnd: boolean },
+): { records: FramedRecord[]; length: number; corrupt_tail: CorruptTail | null } {
   const records: FramedRecord[] = [];
   // A payload stands between two line feeds, so in a valid text it is valid too: one test serves for thousands.
-  const isAllText = isUtf8(bytes.subarray(from));
-  let offset = from;
-  const damaged = (reason: string) => ({ records, corrupt_tail: { byte_offset: offset, reason } });
+  const isAllText = isUtf8(bytes);
+  let length = 0;
+  const damaged = (reason: string) => ({
+    records,
+    length,
+    corrupt_tail: { byte_offset: offset + length, reason },
+  });
+  const cutOff = (reason: string) => (isEnd ? damaged(reason) : { records, length, corrupt_tail: null });
 
-  while (offset < bytes.length) {
-    const headerEnd = bytes.indexOf(LINE_FEED, offset);
-    if (headerEnd === -1) return damaged("torn frame header");
-    const header = HEADER_LINE.exec(bytes.toString("latin1", offset, headerEnd));
-    const length = Number(header?.[1]);
-    if (!header || length < SHORTEST_PAYLOAD) return damaged("malformed frame header");
+  while (length < bytes.length) {
+    const headerEnd = bytes.indexOf(LINE_FEED, length);
+    if (headerEnd === -1) return cutOff("torn frame header");
+    const header = HEADER_LINE.exec(bytes.toString("latin1", length, headerEnd));
+    const payloadLength = Number(header?.[1]);
+    if (!header || payloadLength < SHORTEST_PAYLOAD) return damaged("malformed frame header");
 
     const start = headerEnd + 1;
-    const end = start + length;
-    if (end >= bytes.length) return damaged("torn record payload");
+    const end = start + payloadLength;
+    if (end >= bytes.length) return cutOff("torn record payload");
     if (bytes[end] !== LINE_FEED) return damaged("missing record delimiter");
     const payload = bytes.subarray(start, end);
     if (hash("sha256", payload) !== header[2]) return damaged("record integrity hash mismatch");
@@ -64,11 +73,11 @@ export function parseFrames(
       );
     }
     try {
-      records.push({ value: JSON.parse(payload.toString()), byte_offset: offset });
+      records.push({ value: JSON.parse(payload.toString()), byte_offset: offset + length });
     } catch {
       return damaged("record is not JSON");
     }
-    offset = end + 1;
+    length = end + 1;
   }
-  return { records, corrupt_tail: null };
+  return { records, length, corrupt_tail: null };
 }

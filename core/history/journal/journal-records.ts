@@ -105,13 +105,16 @@ function problemOf(kind: string, sentences: readonly string[], lead = ""): Journ
 export interface JournalDerivation {
   format_version: number | null;
   journal_world_uid: string | null;
-  /** By uid, in the order in which they were opened. */
-  sets: Map<string, JournalSet>;
+  /** In the order in which they were opened. */
+  sets: JournalSet[];
+  byUid: Map<string, JournalSet>;
+  /** In the order of their commits. */
+  committed: JournalSet[];
   recordCount: number;
   invalid_suffix: InvalidSuffix | null;
 }
 
-/** `earlier` is the derivation of the records before these, and grows into the new one. Sets answered before stay as they are. */
+/** `earlier` is the derivation of the records before these, and grows into the new one. */
 export function deriveState(
   records: readonly FramedRecord[],
   worldUid: string,
@@ -120,14 +123,12 @@ export function deriveState(
   const state: JournalDerivation = earlier ?? {
     format_version: null,
     journal_world_uid: null,
-    sets: new Map(),
+    sets: [],
+    byUid: new Map(),
+    committed: [],
     recordCount: 0,
     invalid_suffix: null,
   };
-  // Only an open set can still change.
-  for (const [uid, set] of state.sets) {
-    if (set.state === "open") state.sets.set(uid, { ...set, operations: [...set.operations] });
-  }
   for (const { value, byte_offset } of records) {
     const problem = validateRecordShape(value) ?? takeRecord(state, value as JournalRecord, worldUid);
     if (problem)
@@ -180,7 +181,7 @@ function takeFirstRecord(
 }
 
 function takeOpening(
-  { sets }: JournalDerivation,
+  { sets, byUid }: JournalDerivation,
   header: ChangeSetHeader,
   worldUid: string,
 ): JournalProblem | null {
@@ -188,17 +189,19 @@ function takeOpening(
   if (world_uid !== worldUid) {
     return { kind: "foreign-open", detail: `set ${uid} names world ${world_uid}, foreign to this lineage` };
   }
-  if (sets.has(uid)) return { kind: "duplicate-open", detail: `set ${uid} opened twice` };
-  sets.set(uid, { header, operations: [], state: "open" });
+  if (byUid.has(uid)) return { kind: "duplicate-open", detail: `set ${uid} opened twice` };
+  const set: JournalSet = { header, operations: [], state: "open" };
+  sets.push(set);
+  byUid.set(uid, set);
   return null;
 }
 
 function takeOperation(
-  { sets }: JournalDerivation,
+  { byUid }: JournalDerivation,
   uid: string,
   operation: JournalOperationRecord,
 ): JournalProblem | null {
-  const set = sets.get(uid);
+  const set = byUid.get(uid);
   if (!set) return { kind: "op-for-unknown-set", detail: `operation for unknown set ${uid}` };
   if (set.state !== "open") {
     return { kind: "op-after-terminal", detail: `operation appended after terminal on set ${uid}` };
@@ -234,11 +237,11 @@ export function holdsCauseOf({ operations }: JournalSet, operation: JournalOpera
 }
 
 function takeTerminal(
-  { sets, recordCount }: JournalDerivation,
+  { byUid, committed, recordCount }: JournalDerivation,
   record: TerminalRecord,
 ): JournalProblem | null {
   const uid = record.changeset_uid;
-  const set = sets.get(uid);
+  const set = byUid.get(uid);
   if (!set) return { kind: "terminal-for-unknown-set", detail: `${record.record} for unknown set ${uid}` };
   if (set.state !== "open") {
     return {
@@ -255,5 +258,6 @@ function takeTerminal(
   set.state = record.record === "commit" ? "committed" : "abandoned";
   set.terminal_record_index = recordCount;
   if (record.record === "abandon") set.abandon_reason = record.reason;
+  else committed.push(set);
   return null;
 }

@@ -1,7 +1,7 @@
 /*
- * Keeps the revision state in step with the journal. Each operation reads both anew, proves that the state is exactly
- * what its part of the journal produces, and writes once, last. A state that is ahead or has diverged is refused until a
- * person has it made anew.
+ * Keeps the revision state in step with the journal. Each operation reads both, knows that the state is exactly what its
+ * part of the journal produces, and writes once, last. A state that is ahead or has diverged is refused until a person has
+ * it made anew.
  */
 import { keepUnreadableAside } from "../../base/state-files.ts";
 import { type EntityRevision, isSha256Hex } from "../change-set-contract.ts";
@@ -71,7 +71,11 @@ export async function ensureObjectBaselines(
       if (!objects.has(key)) objects.set(key, { counter: 0, byteHash, canonicalHash });
       return { ...objects.get(key)! };
     });
-    if (objects.size > state.objects.size) await writeUnlocked(worldRoot, worldUid, { ...state, objects });
+    if (objects.size > state.objects.size) {
+      const enrolled = { ...state, objects };
+      lastSetIn.set(enrolled, lastSetIn.get(state));
+      await writeUnlocked(worldRoot, worldUid, enrolled);
+    }
     return revisions;
   });
 }
@@ -98,7 +102,7 @@ export async function applyNextCommittedChangeSet(
         `the next committed set is ${next.header.changeset_uid}, not ${expectedUid}; committed sets apply in journal order`,
       );
     }
-    const advanced = applyCommittedSets(state, [next]);
+    const advanced = advance(state, [next]);
     await writeUnlocked(worldRoot, worldUid, advanced);
     return advanced;
   });
@@ -112,7 +116,7 @@ export async function catchUpFromJournal(
   requireLineageUid(worldUid);
   return withStateLock(worldRoot, worldUid, async () => {
     const { state: before, pending, isStored } = await readProved(worldRoot, worldUid);
-    const state = applyCommittedSets(before, pending);
+    const state = advance(before, pending);
     if (pending.length > 0 || !isStored) await writeUnlocked(worldRoot, worldUid, state);
     return { applied: pending.length, state };
   });
@@ -144,6 +148,19 @@ export function compareWithJournal(worldRoot: string, worldUid: string): Promise
   });
 }
 
+/**
+ * The last set in each state that is proved to be what the journal produces. When the journal has to be read anew, its sets
+ * are new ones, and the proof begins anew as well.
+ */
+const lastSetIn = new WeakMap<RevisionState, JournalSet | undefined>();
+
+/** What follows from a proved state by its rules is proved too. */
+function advance(state: RevisionState, sets: readonly JournalSet[]): RevisionState {
+  const advanced = applyCommittedSets(state, sets);
+  lastSetIn.set(advanced, sets.at(-1) ?? lastSetIn.get(state));
+  return advanced;
+}
+
 async function readProved(
   worldRoot: string,
   worldUid: string,
@@ -158,12 +175,16 @@ async function readProved(
       `revision state claims ${applied} committed sets but the journal holds ${committed.length}, and the sidecar can never lead the journal`,
     );
   }
-  const difference = validateAppliedPrefixAgainstState(state, committed.slice(0, applied));
-  if (difference !== null) throw new RevisionStateError("diverged", difference);
+  const last = committed[applied - 1];
+  if (!last || lastSetIn.get(state) !== last) {
+    const difference = validateAppliedPrefixAgainstState(state, committed.slice(0, applied));
+    if (difference !== null) throw new RevisionStateError("diverged", difference);
+    lastSetIn.set(state, last);
+  }
   return { state, isStored: stored !== null, pending: committed.slice(applied) };
 }
 
-async function readTrustedSets(worldRoot: string, worldUid: string): Promise<JournalSet[]> {
+async function readTrustedSets(worldRoot: string, worldUid: string): Promise<readonly JournalSet[]> {
   const journal = await readJournal(worldRoot, worldUid);
   if (isTrustedJournal(journal)) return committedChangeSetsInCommitOrder(journal);
   throw new RevisionStateError(

@@ -5,8 +5,10 @@
  * Lock order: this file's queue, then the journal's.
  */
 import { isUtf8 } from "node:buffer";
+import { writeFileSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { crc32 } from "node:zlib";
 
 import { isOneOf } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
@@ -14,7 +16,7 @@ import { isNotFound } from "../../base/file-presence.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { parseEditedJson } from "../../base/utf8-text.ts";
 import { REVISION_STATE_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
-import { syncDirectory, writeFlushed } from "../../disk/recovery-records.ts";
+import { syncDirectory, syncFile, withOpenFile } from "../../disk/recovery-records.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
 import { isPlainObject } from "../../formats/canonical-hash.ts";
 import {
@@ -102,15 +104,23 @@ export async function readRevisionState(worldRoot: string, worldUid: string): Pr
   return withStateLock(worldRoot, worldUid, () => readUnlocked(worldRoot, worldUid));
 }
 
+/** The state that was read or written last. A file that is still the same needs no parsing. */
+let latest: { file: string; checksum: number; state: RevisionState } | undefined;
+
 export async function readUnlocked(worldRoot: string, worldUid: string): Promise<RevisionState | null> {
+  const file = revisionStatePath(worldRoot, worldUid);
   let bytes: Buffer;
   try {
-    bytes = await readFile(revisionStatePath(worldRoot, worldUid));
+    bytes = await readFile(file);
   } catch (error) {
     if (isNotFound(error)) return null;
     throw error;
   }
-  return parseRevisionState(bytes, worldUid);
+  const checksum = crc32(bytes);
+  if (latest?.file !== file || latest.checksum !== checksum) {
+    latest = { file, checksum, state: parseRevisionState(bytes, worldUid) };
+  }
+  return latest.state;
 }
 
 /** The new text is flushed before it takes the name, so a crash leaves the state before or this one. */
@@ -122,10 +132,19 @@ export async function writeUnlocked(
   const folder = revisionStateDirectoryPath(worldRoot, worldUid);
   const file = revisionStatePath(worldRoot, worldUid);
   const temporary = `${file}.${process.pid}.tmp`;
+  let checksum = 0;
   await prepareFileInWorld(worldRoot, join(HALVEK_DIR_NAME, worldUid, REVISION_STATE_FILE_NAME));
   try {
-    await writeFlushed(temporary, serialiseRevisionState(state));
+    await withOpenFile(temporary, "w", async (open) => {
+      for (const piece of serialiseRevisionState(state)) {
+        const bytes = Buffer.from(piece);
+        writeFileSync(open, bytes);
+        checksum = crc32(bytes, checksum);
+      }
+    });
+    await syncFile(temporary);
     await renamePatiently(temporary, file);
+    latest = { file, checksum, state };
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
@@ -133,15 +152,18 @@ export async function writeUnlocked(
   await syncDirectory(folder);
 }
 
-export function serialiseRevisionState(state: RevisionState): string {
-  const { format_version, world_uid, canonicalRevision, journal_checkpoint } = state;
-  const objects: Record<string, object> = {};
-  for (const key of [...state.objects.keys()].sort()) {
-    const { counter, byteHash, canonicalHash, tombstone } = state.objects.get(key)!;
-    objects[key] = { counter, byteHash, canonicalHash, tombstone };
+const OBJECTS_IN_A_PIECE = 50;
+
+/** In pieces: finding room for one large text takes several times as long as writing it. */
+function* serialiseRevisionState({ objects, ...head }: RevisionState): Generator<string> {
+  const keys = [...objects.keys()].sort();
+  yield JSON.stringify({ ...head, objects: {} }, null, 2).slice(0, -"}\n}".length);
+  for (let first = 0; first < keys.length; first += OBJECTS_IN_A_PIECE) {
+    const piece = keys.slice(first, first + OBJECTS_IN_A_PIECE).map((key) => [key, objects.get(key)]);
+    const text = JSON.stringify({ objects: Object.fromEntries(piece) }, null, 2);
+    yield (first > 0 ? "," : "") + text.slice('{\n  "objects": {'.length, -"\n  }\n}".length);
   }
-  const file = { format_version, world_uid, canonicalRevision, journal_checkpoint, objects };
-  return `${JSON.stringify(file, null, 2)}\n`;
+  yield keys.length > 0 ? "\n  }\n}\n" : "}\n}\n";
 }
 
 // ---- Strict reading ----------------------------------------------------------------------------------------

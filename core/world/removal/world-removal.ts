@@ -319,11 +319,11 @@ export async function looksLikeHalvekWorld(folder: string): Promise<boolean> {
   for (const marker of WORLD_MARKER_DIRS) {
     if (await isOwnFolder(path.join(folder, marker))) return true;
   }
-  return hasLegacyDoverodizEntry(folder);
+  return hasLegacyEntry(folder);
 }
 
 /** Older worlds have no folder of their own making, only entries. */
-async function hasLegacyDoverodizEntry(folder: string): Promise<boolean> {
+async function hasLegacyEntry(folder: string): Promise<boolean> {
   for (const name of Object.keys(FOLDER_TO_TYPE)) {
     const entries = path.join(folder, name);
     if (!(await isOwnFolder(entries))) continue;

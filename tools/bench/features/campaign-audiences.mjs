@@ -14,7 +14,14 @@ const rows = Array.from({ length: 10_000 }, (_, number) => {
   const body = `The road leads on to [[place-${number + 1}]], past posts that ring in the wind.\n\n`.repeat(
     12,
   );
-  return { type: "place", relativePath: `places/${entry.id}.md`, entry, rawFrontmatter: entry, body };
+  return {
+    type: "place",
+    relativePath: `places/${entry.id}.md`,
+    entry,
+    rawFrontmatter: entry,
+    body,
+    parseErrors: [],
+  };
 });
 const { inputs, facts } = buildCampaignWorld(rows);
 const told = { audience: PARTY, capability: "view", atIso: "", sessionUid: null, origin: "gm-access-grant" };

@@ -10,7 +10,14 @@ import { report, timeOf } from "../kit.mjs";
 const rows = Array.from({ length: 10_000 }, (_, number) => {
   const entry = { id: `person-${number}`, name: `Person ${number}`, object_uid: crypto.randomUUID() };
   const body = `They owe [[person-${number + 1}]] a favour. ${"The tide comes in by night. ".repeat(30)}`;
-  return { type: "character", relativePath: `characters/${entry.id}.md`, entry, rawFrontmatter: entry, body };
+  return {
+    type: "character",
+    relativePath: `characters/${entry.id}.md`,
+    entry,
+    rawFrontmatter: entry,
+    body,
+    parseErrors: [],
+  };
 });
 const told = { audience: { kind: "party" }, capability: "view", origin: "gm-access-grant" };
 const campaign = {

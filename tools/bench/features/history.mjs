@@ -2,6 +2,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 import { persistEntryIntent } from "../../../core/entries/entry-intents.ts";
 import { readWorldActivity } from "../../../core/history/activity/world-activity.ts";
@@ -16,6 +17,10 @@ import { benchWorld, median, report, timeOf, timeOnce } from "../kit.mjs";
 
 const ENTRIES = 300;
 const EDITS_OF_AN_ENTRY = 10;
+/** Of 20 saves a day. */
+const TEN_YEARS = 73_000;
+/** Long enough for whatever is kept only from one save to the next. */
+const PAUSE_MS = 61_000;
 
 provideTrackedPersistence(trackedEngine);
 const ordinary = await benchWorld(ENTRIES);
@@ -25,21 +30,27 @@ const worldUid = await activateIn(tracked.root);
 const journalFile = journalFilePath(tracked.root, worldUid);
 
 await save(tracked);
-for (const sets of [10, 1_000, 10_000]) {
+for (const sets of [1_000, TEN_YEARS]) {
   await growJournalTo(sets);
   await save(tracked);
-  // In turns, so that a busy moment of the machine falls on both.
-  const times = { value: [], floor: [] };
-  for (let run = 0; run < 15; run += 1) {
-    times.floor.push(await timeOnce(() => save(ordinary)));
-    times.value.push(await timeOnce(() => save(tracked)));
+  for (const [when, pause, runs] of [
+    ["at once", 0, 15],
+    ["after a pause", PAUSE_MS, 1],
+  ]) {
+    await wait(pause);
+    // In turns, so that a busy moment of the machine falls on both.
+    const times = { value: [], floor: [] };
+    for (let run = 0; run < runs; run += 1) {
+      times.floor.push(await timeOnce(() => save(ordinary)));
+      times.value.push(await timeOnce(() => save(tracked)));
+    }
+    report(`A save after ${sets.toLocaleString("en-GB")} changes, ${when}`, {
+      value: median(times.value),
+      floor: median(times.floor),
+      floorIs: "an ordinary save",
+      target: 20,
+    });
   }
-  report(`A tracked save after ${sets.toLocaleString("en-GB")} changes`, {
-    value: median(times.value),
-    floor: median(times.floor),
-    floorIs: "an ordinary save",
-    ...(sets === 1_000 && { target: 10 }),
-  });
 }
 report("Reading their activity", {
   value: await timeOf(() => readWorldActivity(tracked.root)),

@@ -8,11 +8,11 @@ for (const [size, target] of [
   [50_000, 7],
 ]) {
   const { root } = await usedWorld(size);
-  const [value, peak] = await watchTavro({}, async (page) => {
+  const [value, peak] = await watchTavro({ env: { DEVADIDOV_FOLDER_CHOOSER_STUB: root } }, async (page) => {
     // Until the welcome screen has settled.
     await wait(2000);
     const time = await page.evaluate(`(async () => {
-      await devadidov.setDoverodizFolder(${JSON.stringify(root)});
+      await devadidov.setDoverodizFolder(await devadidov.chooseDoverodizFolder());
       const started = performance.now();
       const { length } = await devadidov.loadAllEntries();
       if (length !== ${size}) throw new Error(length + " entries came");

@@ -44,7 +44,7 @@ function Deletion({ userId }: { userId: string }) {
       />
       {isNotConfigured ? (
         <ServiceNotice why="not-configured">
-          Deleting an account is not configured in this build.
+          Deleting an account is not set up in this copy of Tavro.
         </ServiceNotice>
       ) : (
         isAway && (

@@ -7,7 +7,7 @@ export function accountStanding({ accountStatus }: AccountSnapshot): "ordinary" 
 }
 
 export const LIFECYCLE_FAILURE_TEXTS: Record<LifecycleFailure["kind"], string> = {
-  "not-configured": "This is not configured in this build.",
+  "not-configured": "This is not set up in this copy of Tavro.",
   "signed-out": "Your session has expired. Please sign in again.",
   unreachable: "Tavro could not reach your account. Try again in a moment.",
   "account-missing": "Tavro could not find your account. Please contact support.",

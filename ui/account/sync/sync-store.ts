@@ -10,6 +10,7 @@ import type {
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { asLongRun } from "../../services/long-runs.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { refreshWorldData } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
@@ -34,6 +35,8 @@ const shown = () => useSyncStore.getState().activity;
 const isBusy = () => shown().kind === "syncing" || shown().kind === "deleting";
 const failed = (error: unknown): SyncRefusal => ({ ok: false, reason: "failed", message: messageOf(error) });
 
+const SYNC = { name: "The sync of this world", remedy: "Sync it again for the rest." };
+
 resetWithWorld(() => show({ kind: "idle" }));
 useAccountStore.subscribe((now, before) => {
   if (now.identity?.userId !== before.identity?.userId) show({ kind: "idle" });
@@ -46,7 +49,7 @@ export async function syncNow(): Promise<void> {
   show(syncing);
   const note = (progress: SyncProgress) => shown() === syncing && useSyncStore.setState({ progress });
   const stopListening = bridge().onPersonalSyncProgress(note);
-  const result = await bridge().personalSyncRun().catch(failed);
+  const result = await asLongRun(SYNC, () => bridge().personalSyncRun().catch(failed));
   stopListening();
   if (mayHaveChangedFiles(result) && useWorldStore.getState().path === path) {
     await useWorldStore.getState().reload();

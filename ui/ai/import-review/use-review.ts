@@ -1,12 +1,18 @@
 import { useCallback, useState } from "react";
 
 import { bridge } from "../../bridge/devadidov.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { ConsolidatedEntity } from "../extraction/consolidation.ts";
 import { applyWritePlan, hasLanded, type LandedOutcome } from "./apply-review.ts";
 import { takenEntryIds, useImportWorld, writeOperationsFor } from "./import-world.ts";
 import { buildReviewProposals, refreshProposal, type ReviewProposal } from "./review-proposals.ts";
 import { buildWritePlan } from "./write-plan.ts";
+
+const SAVING = {
+  name: "Saving what the assistant found",
+  remedy: "Read the document again to find the rest. What is there already is recognised.",
+};
 
 /** The core takes no report that names more. */
 const MOST_REPORTED_IDS = 500;
@@ -36,10 +42,14 @@ export function useReview(entities: readonly ConsolidatedEntity[]) {
   async function apply(): Promise<void> {
     const stopper = new AbortController();
     const stop = () => stopper.abort();
-    const outcomes = await applyWritePlan(
-      buildWritePlan(proposals, context, takenEntryIds()),
-      writeOperationsFor(path),
-      { signal: stopper.signal, onProgress: (done, total) => setSaving({ done, total, stop }) },
+    const outcomes = await asLongRun(SAVING, (reach) =>
+      applyWritePlan(buildWritePlan(proposals, context, takenEntryIds()), writeOperationsFor(path), {
+        signal: stopper.signal,
+        onProgress(done, total) {
+          reach(done, total);
+          setSaving({ done, total, stop });
+        },
+      }),
     );
     const written = outcomes.filter(hasLanded);
     const failed = new Map(

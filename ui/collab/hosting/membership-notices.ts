@@ -22,7 +22,7 @@ const IDLE = { kind: "idle", tone: "idle" } as const;
 
 const LOCAL_WORDS: Record<LocalReason, Words> = {
   "not-configured": {
-    headline: "The Vodeziz’ Eviz is not configured in this build.",
+    headline: "The Vodeziz’ Eviz is not set up in this copy of Tavro.",
     detail: "Your world works as before.",
   },
   "signed-out": {

@@ -35,7 +35,7 @@ export const DEMONSTRATION_BANNER: InboxBanner = {
   label: "Demonstration",
   tone: "idle",
   detail:
-    "These are example changes, made up from your own entries. This is not a shared world: the Vodeziz’ Eviz is not configured in this build.",
+    "These are example changes, made up from your own entries. This is not a shared world: the Vodeziz’ Eviz is not set up in this copy of Tavro.",
 };
 
 export type InboxListState =

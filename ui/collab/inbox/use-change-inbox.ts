@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 
 import { useAccountStore } from "../../account/account-store.ts";
+import { asLongRun } from "../../services/long-runs.ts";
 import { refreshCollaborationStatus, useCollaborationView } from "../collaboration-store.ts";
 import type { CollaborationView } from "../collaboration-view.ts";
 import { acceptTickedSets, type BulkProgress, keepMineForTickedSets } from "./inbox-actions.ts";
@@ -10,6 +11,11 @@ import { forgetInbox, type InboxState, loadInbox, useInboxStore } from "./inbox-
 import { useChangeReader } from "./shown-changes.ts";
 
 export type ChangeInboxModel = ReturnType<typeof useChangeInbox>;
+
+const DECISIONS = {
+  name: "Deciding the ticked changes",
+  remedy: "What is left to decide stays in the inbox.",
+};
 
 export function useChangeInbox() {
   const inbox = useInboxStore();
@@ -41,8 +47,13 @@ export function useChangeInbox() {
 
   function inBulk<Result>(work: (watch: BulkProgress) => Promise<Result>): Promise<Result> {
     const { signal } = (bulk.current = new AbortController());
-    const onProgress = (done: number, total: number) => setProgress({ done, total });
-    return work({ signal, onProgress }).finally(() => setProgress(null));
+    return asLongRun(DECISIONS, (reach) => {
+      const onProgress = (done: number, total: number) => {
+        reach(done, total);
+        setProgress({ done, total });
+      };
+      return work({ signal, onProgress });
+    }).finally(() => setProgress(null));
   }
 
   return {

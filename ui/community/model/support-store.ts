@@ -19,7 +19,11 @@ type Pane =
   | { kind: "ready"; ref: string; messages: SupportMessage[] }
   | { kind: "failed"; ref: string; word: string };
 
-type Flash = { kind: "idle" | "sending" } | { kind: "refused"; refusal: string };
+type Flash =
+  | { kind: "idle" }
+  /** The conversation that is written to; undefined is the new one. */
+  | { kind: "sending"; to: string | undefined }
+  | { kind: "refused"; refusal: string };
 
 interface SupportState {
   open: Pane;
@@ -51,7 +55,7 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     onceSent?: () => void,
   ): Promise<string | null> {
     if (get().flash.kind === "sending") return null;
-    set({ flash: { kind: "sending" } });
+    set({ flash: { kind: "sending", to: get().open.ref } });
     const answer = await askForAccount(send, REFUSED_UNREACHABLE);
     if (answer) set({ flash: answer.kind === "ok" ? { kind: "idle" } : answer });
     if (answer?.kind !== "ok") return null;

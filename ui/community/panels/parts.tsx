@@ -46,7 +46,7 @@ export function Absence({
   }
   const usual = isConfigured
     ? "Tavro could not reach the Community service."
-    : "The Community is not configured in this build.";
+    : "The Community is not set up in this copy of Tavro.";
   return (
     <ServiceNotice why={isConfigured ? "unreachable" : "not-configured"} onRetry={reload}>
       {title && <strong className="hvk-line">{title}</strong>}

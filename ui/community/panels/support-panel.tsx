@@ -140,6 +140,7 @@ function NewConversationForm() {
     clear,
   } = useCommunitySupportStore();
   const isSending = flash.kind === "sending";
+  const isBeingSent = isSending && flash.to === undefined;
   return (
     <>
       <PanelHead eyebrow="New conversation" title="What can we help with?" />
@@ -150,7 +151,7 @@ function NewConversationForm() {
           rows={1}
           autoFocus
           placeholder="One line, so we can find it again"
-          readOnly={isSending}
+          readOnly={isBeingSent}
           value={subject}
           error={overLimit(codePoints(subject.trim()), SUPPORT_SUBJECT_MAX)}
           onChange={(typed) => editNew({ subject: typed.replaceAll(/[\r\n\t]+/g, " ") })}
@@ -161,7 +162,7 @@ function NewConversationForm() {
         rows={8}
         placeholder="What happened, what you expected, and anything you have already tried."
         hint="Text only. Please don’t include passwords or payment details."
-        readOnly={isSending}
+        readOnly={isBeingSent}
         value={body}
         error={overLimit(codePoints(body.trim()), SUPPORT_BODY_MAX)}
         onChange={(typed) => editNew({ body: typed })}
@@ -197,6 +198,7 @@ function Conversation({
   const { replyDrafts, flash, editReply, reply, close } = useCommunitySupportStore();
   const draft = replyDrafts[reference] ?? "";
   const isSending = flash.kind === "sending";
+  const isBeingSent = isSending && flash.to === reference;
   const isClosed = thread?.status === "closed";
   return (
     <>
@@ -215,7 +217,7 @@ function Conversation({
       <TextAreaField
         label="Your reply"
         hint={isClosed && "This conversation is closed. A reply opens it again."}
-        readOnly={isSending}
+        readOnly={isBeingSent}
         value={draft}
         error={overLimit(codePoints(draft.trim()), SUPPORT_BODY_MAX)}
         onChange={(typed) => editReply(reference, typed)}

@@ -1,14 +1,9 @@
-import { useMemo, useRef, useState, type ReactNode } from "react";
+import { useMemo, useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
-import {
-  CARD_SIZES,
-  FIRST_CARDS,
-  useWindowedGrid,
-  windowedGridStyle,
-} from "../../entries/home-grid-window.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
+import { WindowedCards } from "../../entries/windowed-cards.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
@@ -16,7 +11,6 @@ import { entryForThreshold, visibleEntries } from "../../store/rules/visible-ent
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { CardGrid } from "../../widgets/card-grid.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
@@ -137,7 +131,8 @@ export function AssetsView() {
         ]}
       />
       {shown.length === 0 && <p className="hvk-text">No asset matches.</p>}
-      <AssetGrid
+      <WindowedCards
+        className="hvk-assets"
         rows={shown}
         draw={(row) => (
           <div key={row.entry.id} className="asset-card">
@@ -195,19 +190,6 @@ export function AssetsView() {
         />
       )}
     </Page>
-  );
-}
-
-/** Of thousands of pictures only those in view are drawn, and so loaded. */
-function AssetGrid({ rows, draw }: { rows: readonly LoadedEntry[]; draw: (row: LoadedEntry) => ReactNode }) {
-  const grid = useRef<HTMLDivElement>(null);
-  const windowed = useWindowedGrid(grid, rows.length, CARD_SIZES);
-  const { isWindowed, view } = windowed;
-  const drawn = isWindowed ? rows.slice(view?.startIndex ?? 0, view?.endIndex ?? FIRST_CARDS) : rows;
-  return (
-    <CardGrid ref={grid} className="hvk-assets" style={windowedGridStyle(windowed, CARD_SIZES)}>
-      {drawn.map(draw)}
-    </CardGrid>
   );
 }
 

@@ -30,6 +30,7 @@ import {
   withoutStubMark,
   type EntryEdit,
 } from "./entry-edit.ts";
+import { mendFile } from "../mend-file.ts";
 
 export type SaveState =
   | { kind: "idle" }
@@ -37,12 +38,15 @@ export type SaveState =
   | { kind: "saved" }
   | { kind: "error"; message: string; remedy: SaveRemedy | null };
 
-/** What helps after a refused save: the entry's newer version, or opening the world anew, which finishes what is left. */
-export type SaveRemedy = "read-newer" | "open-again";
+/**
+ * What helps after a refused save: the entry's newer version, opening the world anew, which finishes what is left, or
+ * mending the entry's file.
+ */
+export type SaveRemedy = "read-newer" | "open-again" | "mend-file";
 
 const REMEDIES: ReadonlyMap<unknown, SaveRemedy> = new Map([
   ["editor-stale", "read-newer"],
-  ["unreadable-target", "open-again"],
+  ["unreadable-target", "mend-file"],
   ["recovery-pending", "open-again"],
   ["interrupted-recoverable", "open-again"],
   ["lineage-refused", "open-again"],
@@ -90,7 +94,7 @@ export interface EntryEditController {
   beforeNewEntry(): Promise<boolean>;
   /** Lets go of all changes. When it ends they are gone from the disk too, so that nobody offers them again. */
   discard(): Promise<void>;
-  /** Reads the world again, as the remedy of a refused save. */
+  /** After a refused save: reads the world again, once the file is mended if that is what it needs. */
   readAgain(): Promise<void>;
   resolveConflict(keep: "mine" | "theirs"): void;
   /** Takes up the changes that were kept when Tavro last ended; they were made to the given version. */
@@ -316,7 +320,9 @@ export function createEntryEditController(
     },
 
     async readAgain() {
-      await useWorldStore.getState().reload();
+      const { save: refused } = state.getState();
+      const needsMending = refused.kind === "error" && refused.remedy === "mend-file";
+      await (needsMending ? mendFile(edit.loaded.relativePath) : useWorldStore.getState().reload());
       follow();
       state.setState({ save: IDLE });
     },

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import type { EntryEditController, SaveState } from "./edit-controller.ts";
+import type { EntryEditController, SaveRemedy, SaveState } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
 export interface EntryFooterProps {
@@ -73,6 +73,12 @@ interface SaveProblemProps extends EntryFooterProps {
   save: Extract<SaveState, { kind: "error" }>;
 }
 
+const REMEDY_LABELS: Record<SaveRemedy, string> = {
+  "read-newer": "Read the newer version",
+  "open-again": "Read the world again",
+  "mend-file": "Mend the file",
+};
+
 export function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps) {
   return (
     <SeverityNotice
@@ -82,9 +88,7 @@ export function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps
       data-testid={`${testIdPrefix}-problem`}
       actions={
         save.remedy && (
-          <Button onClick={() => void controller.readAgain()}>
-            {save.remedy === "read-newer" ? "Read the newer version" : "Read the world again"}
-          </Button>
+          <Button onClick={() => void controller.readAgain()}>{REMEDY_LABELS[save.remedy]}</Button>
         )
       }
     >

@@ -1,14 +1,14 @@
 import { useState } from "react";
 
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
-import { entryPicture } from "../../entries/entry-picture.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { AddPictureControl } from "../assets/add-picture-control.tsx";
-import { assetKindOfExtension, isImageKind } from "../assets/asset-kinds.ts";
+import { pagePictures } from "../read-view/read-pictures.ts";
 import { useEditController, useEditState } from "./use-edit-controller.ts";
 
 export interface EntryHeroPictureProps {
@@ -24,16 +24,17 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   const assets = useAssetManifestStore((state) => state.assets);
   const entries = useWorldStore((world) => world.entries);
-  const path = useWorldStore((world) => world.path);
   const key = schema?.fields.find(({ type }) => type === "image_asset")?.id ?? "images";
   const chosen = useEditState(controller, ({ draft }) => ownValue(draft, key));
   const images = useEditState(controller, ({ draft }) => draft["images"]);
+  const body = useEditState(controller, (state) => state.body);
   const [missing, setMissing] = useState<string | null>(null);
   const [tall, setTall] = useState<string | null>(null);
 
   const drafted = { ...row, entry: { ...row.entry, [key]: chosen, images } };
-  const { src, alt, ext } = entryPicture(drafted, schema, entries, path, assets);
-  if (src === null) {
+  // As on the entry's page, a picture that stands in the text is not its cover as well.
+  const { hero } = pagePictures({ ...drafted, body }, { schema, entries, assets, threshold: "all" });
+  if (hero === null) {
     // An asset's picture is its own file.
     if (!offerAdd || row.type === "asset") return null;
     return (
@@ -44,13 +45,14 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
       />
     );
   }
-  if (src === missing || !isImageKind(assetKindOfExtension(`.${ext}`))) return null;
+  const src = worldAssetUrlFor(hero.path);
+  if (src === missing) return null;
   return (
     <img
       className="editing-hero"
       data-tall={tall === src || undefined}
       src={src}
-      alt={alt}
+      alt={hero.alt}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
         setTall(naturalHeight > naturalWidth ? src : null)
       }

@@ -11,12 +11,14 @@ import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryRoute } from "../../store/entry-route.ts";
+import { changedPart } from "../rich-text/changed-part.ts";
 import {
   createEntryEditController,
   type EditControllerOptions,
   type EditState,
   type EntryEditController,
 } from "./edit-controller.ts";
+import { useRestoreRequest } from "./use-restore-request.ts";
 
 /** On an entry's page and on the desk. */
 const TEXT_OF_ENTRY = ":is(.editing-body, .hvk-desk__page) [contenteditable]";
@@ -54,13 +56,7 @@ export function useEntryEditController(
     discard: () => controller.discard(),
   });
 
-  const isWanted = useEditorRecoveryStore(
-    ({ restoreRequest }) => restoreRequest?.key === controller.draftKey,
-  );
-  useEffect(() => {
-    const request = isWanted && useEditorRecoveryStore.getState().takeRestoreRequest(controller.draftKey);
-    if (request) void restoreAndWriteOn(controller, request.loadedAs);
-  }, [controller, isWanted]);
+  useRestoreRequest(controller.draftKey, (loadedAs) => void restoreAndWriteOn(controller, loadedAs));
   return controller;
 }
 
@@ -72,8 +68,8 @@ async function restoreAndWriteOn(controller: EntryEditController, loadedAs: Load
   // The text is drawn first.
   setTimeout(() => {
     if (!editor || !saved || editor.isDestroyed) return;
-    const changed = saved.content.findDiffEnd(editor.state.doc.content);
-    if (changed) editor.chain().setTextSelection(changed.b).focus().run();
+    const changed = changedPart(saved, editor.state.doc);
+    if (changed) editor.chain().setTextSelection(changed.endAfter).focus().run();
   });
 }
 

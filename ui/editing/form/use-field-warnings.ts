@@ -2,7 +2,7 @@ import { useDeferredValue, useMemo } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
 import { validateEntry } from "../../store/rules/validate-entry.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -18,24 +18,16 @@ export function useFieldWarnings(
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const entries = useWorldStore((world) => world.entries);
   const draft = useDeferredValue(useEditState(controller, (state) => state.draft));
-  const idToType = useMemo(() => typesById(entries, controller), [entries, controller]);
-  const knownIds = useMemo(() => new Set(idToType.keys()), [idToType]);
   return useMemo(() => {
+    const { byId } = entryIndexOf(entries);
+    const typeOf = (id: string) => (id === controller.id ? controller.type : byId.get(id)?.at(-1)?.type);
     const findings = validateEntry(draft, {
       schema,
-      idToType,
-      knownIds,
+      idToType: { get: typeOf },
+      knownIds: { has: (id) => typeOf(id) !== undefined },
       ...(calendar && { calendar }),
     });
     // The first finding of a field is the one to begin with.
     return new Map(findings.toReversed().map(({ field, message }) => [field, message]));
-  }, [draft, schema, idToType, knownIds, calendar]);
-}
-
-function typesById(
-  entries: readonly LoadedEntry[],
-  { id, type }: Pick<EntryEditController, "id" | "type">,
-): ReadonlyMap<string, string> {
-  const types = new Map(entries.map((row) => [row.entry.id, row.type]));
-  return types.set(id, type);
+  }, [draft, schema, entries, controller, calendar]);
 }

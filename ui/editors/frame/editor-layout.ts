@@ -12,7 +12,14 @@ import { STAT_BLOCK_GROUP } from "../../editing/form/field-layout.ts";
 /** A field of the entry type, by its id; or with words of the editor's own, or another control than its kind has. */
 export type FieldPlace =
   | string
-  | { id: string; hint?: string; placeholder?: string; Control?: ComponentType<FieldControlProps> };
+  | {
+      id: string;
+      hint?: string;
+      placeholder?: string;
+      /** The checks miss it when it is empty, so it is never called optional. */
+      isNeeded?: true;
+      Control?: ComponentType<FieldControlProps>;
+    };
 
 export interface FieldControlProps {
   field: SchemaFieldDef;

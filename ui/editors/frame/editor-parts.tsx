@@ -65,13 +65,14 @@ function SectionView({ section }: { section: EditorSection }) {
   );
 }
 
-function PlacedField({ field, place }: { field: SchemaFieldDef; place: FieldPlace }) {
+function PlacedField({ field: ofType, place }: { field: SchemaFieldDef; place: FieldPlace }) {
   const { id } = useEditController();
   const { allEntryTypes } = useEditorSetting();
+  const { Control, hint, placeholder, isNeeded } =
+    typeof place === "string" ? ({} as Exclude<FieldPlace, string>) : place;
+  const field = useMemo(() => (isNeeded ? { ...ofType, required: true } : ofType), [ofType, isNeeded]);
   const warning = useEditorWarnings().get(field.id);
   const [value, setValue] = useDraftKey(field.id);
-  const { Control, hint, placeholder } =
-    typeof place === "string" ? ({} as Exclude<FieldPlace, string>) : place;
   if (Control && canShowValue(field, value)) return <Control field={field} warning={warning} />;
   return (
     <SchemaFieldWidget

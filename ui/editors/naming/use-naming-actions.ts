@@ -6,6 +6,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { issueSourceText } from "../../editing/warnings/entry-warnings.ts";
 import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { asLongRun } from "../../services/long-runs.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { NamingAction, NamingIssue } from "../../store/rules/naming/naming-issues.ts";
@@ -37,6 +38,8 @@ export function usePhrasedIssues(): PhrasedIssue[] {
       .toSorted((a, b) => Number(a.issue.severity === "info") - Number(b.issue.severity === "info"));
   }, [issues, entries]);
 }
+
+const FIXES = { name: "Fixing names", remedy: "What is left to do is listed again." };
 
 /** What the panel does with issues. After each, the choice is emptied and the world is checked again. */
 export function useNamingActions(clearChoice: () => void) {
@@ -82,13 +85,18 @@ export function useNamingActions(clearChoice: () => void) {
     acceptAll: (chosen: readonly PhrasedIssue[]) =>
       act("Nothing was changed.", async () => {
         const run = (bulk.current = new AbortController());
-        const { applied, skipped } = await acceptSuggestions(
-          chosen.map(({ issue }) => issue),
-          useWorldStore.getState(),
-          {
-            signal: run.signal,
-            onStep: (done) => setWork({ progress: done / chosen.length, stop: () => run.abort() }),
-          },
+        const { applied, skipped } = await asLongRun(FIXES, (reach) =>
+          acceptSuggestions(
+            chosen.map(({ issue }) => issue),
+            useWorldStore.getState(),
+            {
+              signal: run.signal,
+              onStep(done) {
+                reach(done, chosen.length);
+                setWork({ progress: done / chosen.length, stop: () => run.abort() });
+              },
+            },
+          ),
         );
         const rest = skipped > 0 ? ` ${skipped} skipped; what is left to do is listed again.` : "";
         return `${counted(applied, "fix", "fixes")} made.${rest}`;

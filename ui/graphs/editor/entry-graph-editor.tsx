@@ -1,6 +1,8 @@
-import { useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { useMemo, useRef, useState } from "react";
 
 import { textOrEmpty } from "../../../common/unknown-values.ts";
+import { UndoButtons } from "../../services/undo-buttons.tsx";
+import { useUndoKeys } from "../../services/undo-keys.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
@@ -74,10 +76,7 @@ export function EntryGraphEditor() {
   }
   const remove = ({ kind, id }: GraphSelection) =>
     draft.edit((stored) => (kind === "node" ? deleteNode : deleteEdge)(stored, id));
-  function undoByKey(event: KeyboardEvent) {
-    const isOnCanvas = (event.target as Element).closest(".hvk-graph");
-    if (isOnCanvas && (event.ctrlKey || event.metaKey) && event.key === "z") draft.undo();
-  }
+  useUndoKeys(isReadOnly ? null : draft.history);
   const problems = <GraphFindings findings={findings} onSelect={reveal} />;
 
   return (
@@ -91,7 +90,7 @@ export function EntryGraphEditor() {
           Simulate
         </Button>
       </WorkspaceHead>
-      <div className="hvk-room graph-room" onKeyDown={undoByKey}>
+      <div className="hvk-room graph-room">
         {run && (
           <SimulatorPane
             simulator={simulator}
@@ -132,13 +131,7 @@ export function EntryGraphEditor() {
                   disabled={!node}
                   onClick={() => node && layOut(connectedNodeIds(graph, node.id))}
                 />
-                <IconButton
-                  small
-                  icon="rotate-ccw"
-                  label="Undo"
-                  disabled={!draft.canUndo}
-                  onClick={draft.undo}
-                />
+                <UndoButtons {...draft.history} />
               </>
             )
           }

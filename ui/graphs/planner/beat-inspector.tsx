@@ -46,7 +46,8 @@ export function BeatInspector(props: BeatInspectorProps) {
   const text = planner.body.texts.get(id) ?? "";
   const committed = useWorldStore(({ entries }) => committedEntry(beat, entries, plannerId));
   const [isCommitting, setCommitting] = useState(false);
-  const change = (fields: BeatChange) => edit((now) => changeBeat(now, id, fields));
+  const change = (fields: BeatChange) =>
+    edit((now) => changeBeat(now, id, fields), `${Object.keys(fields).join()} of ${id}`);
   const followPlaceholders = (rows: readonly LinkRow[]) => {
     setCommitting(false);
     const [linkedText, entry_refs] = [withLinksTo(rows, text), withLinksTo(rows, data.entry_refs)];
@@ -69,7 +70,7 @@ export function BeatInspector(props: BeatInspectorProps) {
           placeholder="What happens. Type [[ to link an entry."
           entryId={plannerId}
           value={text}
-          onChange={(typed) => edit((now) => setBeatText(now, id, typed))}
+          onChange={(typed) => edit((now) => setBeatText(now, id, typed), `text of ${id}`)}
           data-testid="beat-text"
         />
         <div className="planner-chips">

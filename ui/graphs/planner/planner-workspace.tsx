@@ -2,6 +2,8 @@ import { useMemo, useRef, useState } from "react";
 
 import { useEditController, useIsReadOnly } from "../../editing/form/use-edit-controller.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { UndoButtons } from "../../services/undo-buttons.tsx";
+import { useUndoKeys } from "../../services/undo-keys.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { PLANNER_NODE_TYPE } from "../../store/rules/graphs/planner-graph.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
@@ -38,7 +40,8 @@ const NEXT_BEAT_BELOW = BEAT_SIZE.height + 90;
 /** The beats on the canvas, and beside it what is chosen. */
 export function PlannerWorkspace() {
   const isReadOnly = useIsReadOnly(useEditController());
-  const { planner, edit, selection, select } = usePlanner();
+  const { planner, edit, history, selection, select } = usePlanner();
+  useUndoKeys(isReadOnly ? null : history);
   const { graph, stored } = planner;
   const { texts, nodes, edges } = useShownPlanner(planner);
   const canvas = useRef<GraphCanvasHandle>(null);
@@ -111,6 +114,7 @@ export function PlannerWorkspace() {
                   + Add next beat
                 </Button>
               )}
+              {!isReadOnly && <UndoButtons {...history} />}
             </>
           }
         />
@@ -131,7 +135,9 @@ export function PlannerWorkspace() {
                 edge={line}
                 sourceTitle={beatOf(line.source)?.data.title.trim() ?? ""}
                 targetTitle={beatOf(line.target)?.data.title.trim() ?? ""}
-                onLabelChange={(label) => edit((now) => labelLine(now, line.id, label))}
+                onLabelChange={(label) =>
+                  edit((now) => labelLine(now, line.id, label), `label of ${line.id}`)
+                }
                 onDelete={() => void remove({ kind: "edge", id: line.id })}
               />
             ) : (

@@ -79,7 +79,8 @@ export function OwnerCommunitySupport() {
 }
 
 function Conversation({ reference, messages }: { reference: string; messages: SupportMessage[] }) {
-  const { inbox, drafts, saving, actFailure, editDraft, reply, setStatus } = useOwnerSupportStore();
+  const { inbox, drafts, saving, replyingTo, actFailure, editDraft, reply, setStatus } =
+    useOwnerSupportStore();
   const thread = inbox?.find(({ ref }) => ref === reference);
   const draft = drafts[reference] ?? "";
   return (
@@ -101,7 +102,7 @@ function Conversation({ reference, messages }: { reference: string; messages: Su
       />
       <TextAreaField
         label="Your reply"
-        readOnly={saving === "reply"}
+        readOnly={replyingTo === reference}
         value={draft}
         error={overLimit(codePoints(draft.trim()), SUPPORT_BODY_MAX)}
         onChange={(typed) => editDraft(reference, typed)}

@@ -20,6 +20,8 @@ interface OwnerSupportState {
     | { kind: "ready"; ref: string; messages: SupportMessage[] }
     | { kind: "failed"; ref: string; failure: OwnerFailure };
   saving: "reply" | "status" | null;
+  /** The conversation whose reply is on its way. */
+  replyingTo: string | null;
   actFailure: OwnerFailure | null;
   /** By reference, so that no text can reach another customer than the one it was written for. */
   drafts: Readonly<Record<string, string>>;
@@ -48,10 +50,14 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
   ): Promise<void> {
     if (get().saving) return;
     const isReply = request.op === "support-reply";
-    set({ saving: isReply ? "reply" : "status", actFailure: null });
+    set({
+      saving: isReply ? "reply" : "status",
+      replyingTo: isReply ? request.ref : null,
+      actFailure: null,
+    });
     const answer = await run(request);
     if (!answer) return;
-    set({ saving: null, actFailure: answer.ok ? null : answer });
+    set({ saving: null, replyingTo: null, actFailure: answer.ok ? null : answer });
     if (answer.ok && isReply) get().editDraft(request.ref, "");
     // Also after a failure: when only the answer was lost, the reply is there.
     await Promise.all([get().load(), isReply && get().open.ref === request.ref && read(request.ref)]);
@@ -62,6 +68,7 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
     loadFailure: null,
     open: { kind: "none" },
     saving: null,
+    replyingTo: null,
     actFailure: null,
     drafts: {},
 

@@ -62,17 +62,18 @@ function findParentLoops(
   message: (path: string) => string,
 ): EntryWarning[] {
   const entriesById = byId(entries);
-  const parentOf = new Map([...entriesById].map(([id, entry]) => [id, wikiLinkTarget(entry[field])]));
+  const parentOf = (id: string) => wikiLinkTarget(entriesById.get(id)?.[field]);
   // A walk that comes to one of these has nothing new to report: the way ends, or leads into a loop that is told.
   const settled = new Set<string>();
   const reported = new Set<string>();
   const findings: EntryWarning[] = [];
   for (const entry of entries) {
+    if (wikiLinkTarget(entry[field]) === null) continue;
     const visited = new Set<string>();
-    let current: string | null | undefined = idOf(entry);
+    let current: string | null = idOf(entry);
     while (current && !visited.has(current) && !settled.has(current)) {
       visited.add(current);
-      current = parentOf.get(current);
+      current = parentOf(current);
     }
     const closedAt = current && visited.has(current) ? current : null;
     if (closedAt !== null && !reported.has(closedAt)) {
@@ -192,8 +193,13 @@ function idOf(entry: FrontMatter): string {
   return typeof entry["id"] === "string" ? entry["id"] : "";
 }
 
-function byId(entries: readonly FrontMatter[]): Map<string, FrontMatter> {
-  return new Map(entries.map((entry) => [idOf(entry), entry]));
+const byIdOf = new WeakMap<readonly FrontMatter[], ReadonlyMap<string, FrontMatter>>();
+
+/** Several checks ask for the same. */
+function byId(entries: readonly FrontMatter[]): ReadonlyMap<string, FrontMatter> {
+  const known = byIdOf.get(entries) ?? new Map(entries.map((entry) => [idOf(entry), entry]));
+  byIdOf.set(entries, known);
+  return known;
 }
 
 export function linkTargets(list: unknown): string[] {

@@ -10,12 +10,13 @@ import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";
 import { textsIn } from "./stored-values.ts";
 
-type IdToType = ReadonlyMap<string, string> | undefined;
+/** The type of the entry that has an id. */
+export type IdToType = Pick<ReadonlyMap<string, string>, "get">;
 
 export function checkSchemaFields(
   entry: FrontMatter,
   schema: Schema,
-  idToType: IdToType,
+  idToType: IdToType | undefined,
   report: ReportFinding,
 ): void {
   for (const field of schema.fields) {
@@ -49,7 +50,7 @@ function checkSelection(
   field: SchemaFieldDef,
   value: unknown,
   reportedOn: string,
-  idToType: IdToType,
+  idToType: IdToType | undefined,
   report: ReportFinding,
 ): void {
   const [lower, upper] = selectionBounds(field);
@@ -93,7 +94,7 @@ function referenceRule(field: AnyLinkField): ((id: string, type: string) => bool
 function checkTargetType(
   field: AnyLinkField,
   value: unknown,
-  idToType: ReadonlyMap<string, string>,
+  idToType: IdToType,
   report: ReportFinding,
 ): void {
   const wanted = field.target_type;

@@ -19,10 +19,12 @@ import type { DeclaredVariable } from "./graphs/expression-checks.ts";
 import { checkGraphExpressions, checkGraphStructure } from "./graphs/graph-entry-rules.ts";
 import { checkPlanner } from "./graphs/planner-rules.ts";
 import { checkQuest, checkQuestExpressions } from "./graphs/quest-rules.ts";
-import { checkPickListFields, checkSchemaFields } from "./schema-field-rules.ts";
+import { checkPickListFields, checkSchemaFields, type IdToType } from "./schema-field-rules.ts";
 import { withoutCode } from "./migration-text.ts";
 import { SPOILER_LEVELS } from "./spoilers.ts";
 import { asText } from "./stored-values.ts";
+
+type KnownIds = Pick<ReadonlySet<string>, "has">;
 
 /** What the rules may know beside the entry. Without it, the rules that need it are left out. */
 export interface EntryValidationOptions {
@@ -31,10 +33,10 @@ export interface EntryValidationOptions {
   calendar?: CalendarDefinition;
   eventTypeIds?: ReadonlySet<string>;
   /** Of every entry of the world. */
-  knownIds?: ReadonlySet<string>;
+  knownIds?: KnownIds;
   body?: string;
   schema?: Schema;
-  idToType?: ReadonlyMap<string, string>;
+  idToType?: IdToType;
   variables?: ReadonlyMap<string, DeclaredVariable>;
   /** The world folder. With the two below it lets a caller that can reach the disk look for missing files. */
   worldRoot?: string;
@@ -141,12 +143,7 @@ function checkEventType(entry: FrontMatter, eventTypeIds: ReadonlySet<string>, r
   report("type", "event-type-unknown", message);
 }
 
-function checkLinks(
-  entry: FrontMatter,
-  body: string,
-  knownIds: ReadonlySet<string>,
-  report: ReportFinding,
-): void {
+function checkLinks(entry: FrontMatter, body: string, knownIds: KnownIds, report: ReportFinding): void {
   function checkField(field: string, ids: ReadonlySet<string>): void {
     for (const id of ids) {
       if (!knownIds.has(id)) report(field, "broken-link", `This links to [[${id}]], which does not exist.`);

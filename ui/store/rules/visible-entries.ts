@@ -11,8 +11,9 @@
  *   campaigns                                    the game master sees everything, and each audience has its own level
  *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
  */
+import { filesOfAssets, placeOfFile } from "../../../common/hidden-pictures.ts";
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
-import { recordsIn } from "../../../common/unknown-values.ts";
+import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../loaded-entry.ts";
 import {
@@ -37,6 +38,7 @@ export function isEntryHidden(row: LoadedEntry, threshold: SpoilerThreshold): bo
 type ByThreshold<Value> = Partial<Record<SpoilerThreshold, Value>>;
 const visibleLists = new WeakMap<readonly LoadedEntry[], ByThreshold<readonly LoadedEntry[]>>();
 const maskedLists = new WeakMap<readonly LoadedEntry[], ByThreshold<readonly LoadedEntry[]>>();
+const hiddenFileSets = new WeakMap<readonly LoadedEntry[], ByThreshold<ReadonlySet<string>>>();
 const maskedRows = new WeakMap<LoadedEntry, ByThreshold<LoadedEntry>>();
 
 /** The same list for the same rows and threshold, and the given one when nothing in it is hidden. */
@@ -58,11 +60,27 @@ export function entryForThreshold(row: LoadedEntry, threshold: SpoilerThreshold)
   return (known[threshold] ??= masked(row, threshold));
 }
 
-/** The same without the pictures that have a level of their own and lie above the reader's. */
-export function withVisiblePictures(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
+/** The places of the files whose own entry is hidden. */
+export function hiddenFiles(rows: readonly LoadedEntry[], threshold: SpoilerThreshold): ReadonlySet<string> {
+  const known = hiddenFileSets.get(rows) ?? {};
+  hiddenFileSets.set(rows, known);
+  return (known[threshold] ??= filesOfAssets(
+    rows.filter((row) => row.type === "asset" && isEntryHidden(row, threshold)).map(({ entry }) => entry),
+  ));
+}
+
+/** The same without the pictures that lie above the reader's level, by their own or by that of the file's entry. */
+export function withVisiblePictures(
+  row: LoadedEntry,
+  threshold: SpoilerThreshold,
+  rows: readonly LoadedEntry[],
+): LoadedEntry {
   const shown = entryForThreshold(row, threshold);
   if (!("images" in shown.entry)) return shown;
-  const images = filterBySpoiler(recordsIn(shown.entry["images"]), threshold);
+  const files = hiddenFiles(rows, threshold);
+  const images = filterBySpoiler(recordsIn(shown.entry["images"]), threshold).filter(
+    ({ path }) => !files.has(placeOfFile(textOrEmpty(path))),
+  );
   return { ...shown, entry: { ...shown.entry, images } };
 }
 

@@ -3,10 +3,10 @@
  * around it; a link without an id is no link. In a table the bar is written `\|`, or it would end the cell.
  */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { linkTargetIn, replaceLinkTargets, WIKI_LINK } from "../../../common/wiki-links.ts";
 
-const LINK = /\[\[([^[\]|]*?)(?:\\?\|([^\]]*))?\]\]/g;
-const LINK_HERE = new RegExp(LINK.source, "y");
-const LINK_ALONE = /^\s*\[\[([^[\]|]*?)(?:\\?\|([^\]]*))?\]\]\s*$/;
+const LINK_HERE = new RegExp(WIKI_LINK.source, "y");
+const LINK_ALONE = new RegExp(`^\\s*${WIKI_LINK.source}\\s*$`);
 
 export interface WikiLink {
   id: string;
@@ -24,17 +24,11 @@ export function wikiLink(id: string, display?: string): string {
   return display ? `[[${id}|${display}]]` : `[[${id}]]`;
 }
 
-/** With every accent as part of its letter, as the ids of entries have it: a name that was copied on a Mac keeps them apart. */
-function targetIn(text = ""): string {
-  const id = text.trim();
-  return /^[\0-\x7f]*$/.test(id) ? id : id.normalize();
-}
-
 /** Reads a value that is one link and nothing else, as the link fields of an entry hold it. */
 export function parseWikiLink(value: unknown): WikiLink | null {
   if (typeof value !== "string") return null;
   const found = LINK_ALONE.exec(value);
-  const id = targetIn(found?.[1]);
+  const id = linkTargetIn(found?.[1]);
   const display = found?.[2]?.trim();
   if (!id) return null;
   return display ? { id, display } : { id };
@@ -53,7 +47,7 @@ export function extractWikiLinks(text: string): WikiLinkInText[] {
     LINK_HERE.lastIndex = start;
     const found = LINK_HERE.exec(text);
     const end = found ? start + found[0].length : start + 1;
-    const id = targetIn(found?.[1]);
+    const id = linkTargetIn(found?.[1]);
     const display = found?.[2]?.trim();
     if (id) links.push(display ? { id, display, start, end } : { id, start, end });
     start = text.indexOf("[[", end);
@@ -112,16 +106,12 @@ export function retargetWikiLinks<Value>(
       ? part
       : Object.fromEntries(pairs);
   }
-  function rewriteText(text: string): string {
-    if (!text.includes("[[")) return text;
-    return text.replace(LINK, (link: string, target: string) => {
-      const toId = newIds.get(targetIn(target)) ?? null;
-      if (toId === null) return link;
-      rewrites += 1;
-      // What follows the target, a shown text above all, is kept letter by letter.
-      return `[[${toId}${link.slice(2 + target.length)}`;
+  const rewriteText = (text: string): string =>
+    replaceLinkTargets(text, (id) => {
+      const toId = newIds.get(id) ?? null;
+      if (toId !== null) rewrites += 1;
+      return toId;
     });
-  }
   return { value: rewrite(value) as Value, rewrites };
 }
 

@@ -277,6 +277,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       pausedSentence: null,
     }),
     ensureReadme: () => ({ written: false }),
+    settingsFilesDamaged: () => [],
 
     loadWorldSnapshot: (lease: WorldLease) => {
       if (lease.epoch !== epoch || lease.root !== settings.doverodizPath) {

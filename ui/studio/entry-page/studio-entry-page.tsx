@@ -4,7 +4,9 @@ import { Link, useParams } from "react-router";
 import { counted } from "../../../common/display-words.ts";
 import { WRITING_STATUSES } from "../../../common/studio/entry-facts.ts";
 import type { PackEntryRef, PackSummary } from "../../../common/studio/registry.ts";
+import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
+import { useRestoreRequest } from "../../editing/form/use-restore-request.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -74,6 +76,7 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
   });
   const groups = [...entryFieldGroups(schemaOf(schemas, member.type)), ...otherSystems];
   const fields = groups.flatMap((group) => group.fields);
+  useRestoreRequest(entry.draftKey, (loadedAs) => void entry.restore(fields, loadedAs));
   const foot = edits.size > 0 && (
     <>
       <Button look="primary" disabled={work.isBusy} onClick={entry.save}>
@@ -111,8 +114,9 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
           </>
         }
       />
+      {row && <EntryRecoveryBanner entry={row} />}
       <div className="studio-columns">
-        <div className="studio-stack">
+        <div className="studio-stack" inert={entry.isDeciding}>
           {!row && (
             <SeverityNotice severity="warn">
               The pack lists this entry, but your world does not have it.

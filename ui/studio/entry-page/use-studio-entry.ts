@@ -1,5 +1,5 @@
 /** One entry being written in the studio: its unsaved edits, and the AI's suggestions for it. */
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 
 import { inWords } from "../../../common/display-words.ts";
 import { factFor, type WritingStatus } from "../../../common/studio/entry-facts.ts";
@@ -7,7 +7,16 @@ import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../com
 import type { RunCost, WritingProposal, WritingProposalStatus } from "../../../common/studio/writing.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { draftOf, keptChanges, onTopOf } from "../../editing/form/entry-edit.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import {
+  discardKeptDraft,
+  keepDraft,
+  loadKeptDraft,
+  recoveryDraftKey,
+  useEditorRecoveryStore,
+} from "../../store/kept-drafts.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";
@@ -17,7 +26,7 @@ import { applyFieldEdits, type EntryFieldRow, valueAtKey } from "../shared/field
 import { withWrittenEntries } from "../shared/pack-progress.tsx";
 import { entryNow, isWritten, saveMember, tryFactsChange } from "../shared/pack-saves.ts";
 import { contentOf, haveSameContent } from "../shared/studio-entries.ts";
-import { readFieldText, type TypedValue } from "../shared/typed-values.ts";
+import { readFieldText, type TypedValue, valueAsText } from "../shared/typed-values.ts";
 import { usePackAnswer } from "../shared/use-answer.ts";
 import { useSaveOnLeave } from "../shared/use-save-on-leave.ts";
 import { failure, useWork } from "../shared/use-work.tsx";
@@ -39,6 +48,9 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
   const [waitingFields, setWaitingFields] = useState<readonly string[]>([]);
   const [cost, setCost] = useState<RunCost | null>(null);
   const isStopped = useRef(false);
+  const world = useWorldStore(({ path }) => path);
+  const draftKey = recoveryDraftKey(world ?? "", type, row?.entry.id ?? id);
+  useKeptEdits(draftKey, row, edits);
 
   function edit(field: EntryFieldRow, given: { text: string } | { value: unknown }): void {
     const stored = row && valueAtKey(contentOf(row), field.key);
@@ -50,6 +62,25 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
       }),
     );
   }
+
+  /** Brings back what was kept when Tavro last ended, each change into the box of its field. */
+  async function restore(fields: readonly EntryFieldRow[], loadedAs: LoadedEntry): Promise<void> {
+    const kept = await loadKeptDraft(draftKey);
+    const changes = kept && keptChanges(kept, loadedAs);
+    if (!changes || !row) return;
+    const { body } = changes;
+    const restored = contentOf({ ...row, entry: draftOf(onTopOf(changes, row)), body: body ?? row.body });
+    for (const field of fields) {
+      const value = valueAtKey(restored, field.key);
+      if (haveSameContent(value, valueAtKey(contentOf(row), field.key))) continue;
+      edit(field, field.kind === "widget" ? { value } : { text: valueAsText(value) });
+    }
+  }
+
+  const discard = () => {
+    setEdits(new Map());
+    return discardKeptDraft(draftKey);
+  };
 
   /** Throws a sentence when the edits cannot be saved; they are then still there. */
   async function settle(): Promise<void> {
@@ -95,14 +126,17 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
     facts.reload();
   }
 
-  useSaveOnLeave(edits.size > 0, () =>
-    settle().then(
-      () => true,
-      (error: unknown) => {
-        work.setNote(failure(messageOf(error)));
-        return false;
-      },
-    ),
+  useSaveOnLeave(
+    edits.size > 0,
+    () =>
+      settle().then(
+        () => true,
+        (error: unknown) => {
+          work.setNote(failure(messageOf(error)));
+          return false;
+        },
+      ),
+    discard,
   );
 
   const suggest = (fields: readonly EntryFieldRow[], ask: string) =>
@@ -168,9 +202,34 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
     status: facts.value && factFor(withWrittenEntries(facts.value, row ? [row] : []), key).writing,
     proposals: writing.value?.proposals.filter((one) => one.entry_type === type && one.entry_id === id) ?? [],
     save: () => work.start(settle),
-    discard: () => setEdits(new Map()),
+    discard,
+    draftKey,
+    /** Whoever wrote on would write over the kept changes that are being offered. */
+    isDeciding: useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey)),
+    restore,
     stop: () => (isStopped.current = true),
   };
+}
+
+/** Kept as the entry's own page keeps them, so that either page offers them back after a crash. */
+function useKeptEdits(
+  draftKey: string,
+  row: LoadedEntry | undefined,
+  edits: ReadonlyMap<string, Edit>,
+): void {
+  const isKept = useRef(false);
+  useEffect(() => {
+    if (edits.size > 0 && row) {
+      const values = [...edits].flatMap(([field, one]) => {
+        const read = readEdit(one);
+        return "problem" in read ? [] : [[field, read.value] as const];
+      });
+      const { frontmatter, body } = applyFieldEdits(contentOf(row), values);
+      const base = { entry: row.entry, body: row.body };
+      keepDraft(draftKey, { loadedAs: row.byteHash, base, entry: frontmatter, body });
+    } else if (isKept.current) void discardKeptDraft(draftKey);
+    isKept.current = edits.size > 0;
+  }, [draftKey, row, edits]);
 }
 
 export type StudioEntry = ReturnType<typeof useStudioEntry>;

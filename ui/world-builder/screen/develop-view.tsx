@@ -76,6 +76,7 @@ export function DevelopView({ address, around, sessions }: DevelopViewProps) {
             title="Where to begin"
             start={{ kind: "entry", entry }}
             around={around}
+            sessions={sessions}
             beginning={beginning}
           />
           {suggestions.length > 0 && (
@@ -87,6 +88,7 @@ export function DevelopView({ address, around, sessions }: DevelopViewProps) {
             title="Those around it"
             start={{ kind: "relationships", entry }}
             around={around}
+            sessions={sessions}
             beginning={beginning}
           />
         </div>
@@ -99,15 +101,17 @@ function Curated({
   title,
   start,
   around,
+  sessions,
   beginning,
 }: {
   title: string;
   start: CuratedStart;
   around: Surroundings;
+  sessions: readonly WorldBuilderSession[];
   beginning: Beginning;
 }) {
   const [page, setPage] = useState(0);
-  const rows = questionsToOffer(start, around, page);
+  const rows = questionsToOffer(start, around, sessions, page);
   if (rows.length === 0) return null;
   return (
     <WorldBuilderSection title={title} hint={CURATED_WHY}>

@@ -43,7 +43,7 @@ interface SessionViewProps {
 }
 
 export function SessionView({ session, sessions, around }: SessionViewProps) {
-  const running = useSession(session, around);
+  const running = useSession(session, sessions, around);
   const { isBusy, change, moveOn, entry } = running;
   const [isReviewing, setIsReviewing] = useState(false);
   const [justCreated, setJustCreated] = useState<readonly NamedEntry[] | null>(null);
@@ -77,12 +77,9 @@ export function SessionView({ session, sessions, around }: SessionViewProps) {
   const turnTo = (other: NamedEntry) =>
     void go((before) => openSubject({ ...before, state: "active" }, entrySubject(other)));
   const suggestion = session.ai.flatMap((run) => run.suggestions).find(({ key }) => key === suggestionKey);
-  const { statuses } = currentThread(session);
   const suggested =
     entry && !isEnded
-      ? entryQuestionSuggestions(entry, around, sessions).filter(
-          ({ key }) => key !== running.question?.id && statuses[key] !== "answered",
-        )
+      ? entryQuestionSuggestions(entry, around, sessions).filter(({ key }) => key !== running.question?.id)
       : [];
 
   const foot = (

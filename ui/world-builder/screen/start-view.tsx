@@ -43,8 +43,13 @@ export function StartView({
   const { isBusy, problem, begin, answer, beginWithRun } = useBeginning(library);
   const { toContinue, kept, recent } = worldBuilderHome(sessions, library);
   const [{ topic, page }, setOffer] = useState({ topic: "", page: 0 });
-  const offered = questionsToOffer({ kind: "world", categories: categoriesOf(topic) }, around, page);
-  const needy = useMemo(() => entriesNeedingFoundations(around), [around]);
+  const offered = questionsToOffer(
+    { kind: "world", categories: categoriesOf(topic) },
+    around,
+    sessions,
+    page,
+  );
+  const needy = useMemo(() => entriesNeedingFoundations(around, sessions), [around, sessions]);
 
   const rail = (
     <>

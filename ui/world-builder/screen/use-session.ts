@@ -4,7 +4,12 @@ import { useSearchParams } from "react-router";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import type { Surroundings } from "../offers.ts";
-import { availableQuestions, questionToAsk, withRecordedFields } from "../question-engine.ts";
+import {
+  availableQuestions,
+  questionToAsk,
+  withRecordedFields,
+  withSettledBefore,
+} from "../question-engine.ts";
 import { currentThread, withCurrentQuestion, type WorldBuilderSession } from "../session/session.ts";
 import { useSessionsStore } from "../session/sessions-store.ts";
 import { categoriesOf } from "./parts.tsx";
@@ -14,7 +19,11 @@ type SessionChange = (session: WorldBuilderSession) => WorldBuilderSession | und
 export type RunningSession = ReturnType<typeof useSession>;
 
 /** The question that a session stands at, and the way to change the session. Every change is saved at once. */
-export function useSession(session: WorldBuilderSession, { library, context, snapshot }: Surroundings) {
+export function useSession(
+  session: WorldBuilderSession,
+  sessions: readonly WorldBuilderSession[],
+  { library, context, snapshot }: Surroundings,
+) {
   const [search, setSearch] = useSearchParams();
   const topic = search.get("topic") ?? "";
   const { isBusy, problem, attempt } = useAttempt();
@@ -29,7 +38,7 @@ export function useSession(session: WorldBuilderSession, { library, context, sna
         library,
         context,
         about,
-        withRecordedFields(library, context, about, thread),
+        withRecordedFields(library, context, about, withSettledBefore(library, sessions, thread)),
         { categories },
       ] as const)
     );

@@ -6,6 +6,7 @@
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { EnumList } from "../../../../common/one-file.ts";
 import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../../common/unknown-values.ts";
+import { lazyMap } from "../../lazy-map.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
 import { textsIn } from "../stored-values.ts";
 
@@ -123,16 +124,21 @@ export interface EntryRow {
   entry: FrontMatter;
 }
 
-export function classContextOf(rows: Iterable<EntryRow>, enumLists: Iterable<EnumList>): ClassContext {
-  const classes = new Map<string, FrontMatter>();
-  const entries = new Map<string, { name: string; type: string }>();
-  for (const { type, entry } of rows) {
-    const id = textOrEmpty(entry["id"]);
-    if (id === "") continue;
-    entries.set(id, { name: textOrEmpty(entry["name"]) || id, type });
-    if (type === "class") classes.set(id, entry);
-  }
-  return { classes, enumLists: new Map([...enumLists].map((list) => [list.id, list])), entries };
+export function classContextOf(rows: readonly EntryRow[], enumLists: Iterable<EnumList>): ClassContext {
+  const named = rows.filter(({ type, entry }) => type === "class" && textOrEmpty(entry["id"]) !== "");
+  return {
+    classes: new Map(named.map(({ entry }) => [textOrEmpty(entry["id"]), entry])),
+    enumLists: new Map([...enumLists].map((list) => [list.id, list])),
+    // Few classes have a feature that names other entries.
+    entries: lazyMap(() => {
+      const entries = new Map<string, { name: string; type: string }>();
+      for (const { type, entry } of rows) {
+        const id = textOrEmpty(entry["id"]);
+        if (id !== "") entries.set(id, { name: textOrEmpty(entry["name"]) || id, type });
+      }
+      return entries;
+    }),
+  };
 }
 
 export function isClassChoice(feature: ClassFeature): feature is ClassChoice {

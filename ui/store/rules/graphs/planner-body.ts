@@ -9,6 +9,7 @@
  * a line of this kind itself, the lines that count are written with one colon more; the first line of the body tells
  * how many colons that is.
  */
+import { BEAT_LINE } from "../../../../common/markdown-comments.ts";
 
 export interface PlannerBody {
   /** What stands before the first beat's text. */
@@ -21,8 +22,6 @@ export interface TextRange {
   start: number;
   end: number;
 }
-
-const BEAT_LINE = /^<!-- beat(:+) ([\w-]+) -->[ \t]*$/gm;
 
 /** Can the id stand in the line above a beat's text? */
 export function canNameBeat(id: string): boolean {

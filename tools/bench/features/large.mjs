@@ -1,0 +1,182 @@
+/*
+ * What people wait for in a world of 50,000 entries, beside the same in one of 500. The figures are processor time, which
+ * a busy machine changes least: of the page's own thread, and for the opening of core and page. No screen is to take more
+ * than twice as long, plus a second, and no task more than 200 ms, for the window hears no key meanwhile.
+ */
+import { accountStandIn } from "../../../test/services/account.ts";
+import { brokerStandIn } from "../../../test/services/broker.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signInWindow } from "../../../test/signed-in.ts";
+import { report } from "../kit.mjs";
+import { worldOfShare } from "../large-world.mjs";
+import { coreProcessOf, processorTimeOf, watchTavro } from "../undriven.mjs";
+import { CARD, dataFolderFor, inTavro } from "../window.mjs";
+
+const LONGEST_TASK_MS = 200;
+/** On the screen that a large world shows while it is read. */
+const FIRST_CARD = '[data-testid="first-cards"] a';
+const ANSWER = "It is said that **nobody** counted the tides there twice, and that [[person-1]] did.\n\n";
+
+/** In this order: the first save comes right after the opening. `before` is not measured. */
+const ROWS = [
+  {
+    title: "First save after opening",
+    async before(page) {
+      await goTo(page, "/entries/person-1");
+      const edit = page.getByTestId("entry-mode-edit");
+      await edit.or(page.getByTestId("entry-mode-read")).waitFor();
+      if (await edit.isVisible()) await edit.click();
+      await page.getByLabel("Name", { exact: true }).first().fill(`Somebody ${Date.now()}`);
+    },
+    async act(page) {
+      await page.keyboard.press("Control+s");
+      await page.getByRole("status").filter({ hasText: "Saved" }).last().waitFor();
+    },
+  },
+  screen("Assets", "/assets"),
+  { title: "  a step of scrolling", act: scrollDown },
+  screen("Export", "/export"),
+  screen("Connections", "/connections"),
+  screen("Faction tree", "/faction-tree"),
+  screen("Family tree", "/family-tree"),
+  screen("A faction of 500 offices", "/entries/the-offices"),
+  screen("A map of 2,000 marks", "/entries/the-marks"),
+  screen("The list of documents", "/documents"),
+  screen("A document of 300,000 words", "/documents/the-book"),
+  {
+    title: "A misspelt name in Jump to",
+    async before(page) {
+      await goTo(page, "/calendar");
+      await page.keyboard.press("Control+k");
+    },
+    async act(page) {
+      await page.keyboard.type("hespr salow", { delay: 60 });
+      await goTo(page);
+      await page.keyboard.press("Escape");
+    },
+  },
+  {
+    title: "An answer of 2,000 tokens",
+    async before(page, { broker, share, name }) {
+      broker.pieceDelayMs = 8;
+      broker.script("assistant", JSON.stringify({ answer: ANSWER.repeat(Math.max(1, 100 * share)) }));
+      await goTo(page, "/halvek");
+      await page.getByTestId("halvek-input").fill(`Who is ${name}?`);
+    },
+    async act(page) {
+      await page.keyboard.press("Enter");
+      await page.getByTestId("halvek-message-assistant").waitFor({ timeout: 300_000 });
+    },
+  },
+];
+
+const small = await measureWorld(0.01);
+const large = await measureWorld(1);
+
+const floorIs = "a hundredth of it";
+const ratios = [];
+const tell = (title, value, floor) => {
+  if (value === undefined || floor === undefined) return;
+  ratios.push([title.trim(), value / floor]);
+  report(title, { value, floor, floorIs, target: Number((2 + 1000 / floor).toPrecision(2)) });
+};
+tell("Opening: until the first cards", large.opening.untilFirstCards, small.opening.untilFirstCards);
+tell("  until the library", large.opening.untilLibrary, small.opening.untilLibrary);
+for (const { title } of ROWS) {
+  tell(title, large.rows.get(title)?.work, small.rows.get(title)?.work);
+  const longest = large.rows.get(title)?.longest;
+  if (longest > LONGEST_TASK_MS) {
+    report("  its longest task", {
+      value: longest,
+      floor: LONGEST_TASK_MS,
+      floorIs: "what nobody minds",
+      target: 1,
+    });
+  }
+}
+const [slowest] = ratios.toSorted(([, one], [, other]) => other - one);
+if (slowest) console.log(`  Slowest beside a small world: ${slowest[0]}, ${slowest[1].toFixed(1)} times`);
+
+function screen(title, address) {
+  return { title, before: (page) => goTo(page, "/calendar"), act: (page) => goTo(page, address) };
+}
+
+async function measureWorld(share) {
+  const { root, entries } = await worldOfShare(share);
+  const { name } = entries.find(({ type }) => type === "character");
+  const dataFolder = dataFolderFor(root);
+  const open = () =>
+    watchTavro({ dataFolder }, async (page) => {
+      const worked = async () => {
+        const pages = (await page.processes()).filter(({ type }) => type === "renderer");
+        const ids = [await coreProcessOf(page), ...pages.map(({ id }) => id)];
+        return ids.reduce((sum, id) => sum + processorTimeOf(id), 0);
+      };
+      await page.until(`document.querySelector('${CARD}, ${FIRST_CARD}') !== null`);
+      const untilFirstCards = await worked();
+      await page.until(`document.querySelector('${CARD}') !== null`);
+      return { untilFirstCards, untilLibrary: await worked() };
+    });
+  // The first start gives the browser its profile, and the world its identities.
+  await open();
+  const opening = await open();
+
+  await using standIns = await startStandIns();
+  await standIns.use(accountStandIn);
+  const broker = await standIns.use(brokerStandIn);
+  const rows = new Map();
+  const measureRows = async (page, { browser }) => {
+    await signInWindow(page);
+    await page.waitForSelector(CARD, { timeout: 120_000 });
+    for (const { title, before, act } of ROWS) {
+      try {
+        await before?.(page, { broker, share, name });
+        rows.set(title, await tasksWhile(browser, () => act(page)));
+      } catch (error) {
+        console.error(`  ${title.trim()} could not be measured: ${error.message}`);
+        process.exitCode = 1;
+      }
+    }
+  };
+  await inTavro(root, measureRows, { dataFolder, env: standIns.env });
+  return { opening, rows };
+}
+
+/** Processor time of the page's own thread, in milliseconds: all `work`, and its `longest` task. */
+async function tasksWhile(browser, act) {
+  await browser.startTracing(undefined, { categories: ["disabled-by-default-devtools.timeline"] });
+  let trace;
+  try {
+    await act();
+  } finally {
+    trace = await browser.stopTracing();
+  }
+  const threads = new Map();
+  for (const { name, pid, tid, tdur = 0 } of JSON.parse(trace).traceEvents) {
+    if (name !== "RunTask") continue;
+    const { work, longest } = threads.get(`${pid} ${tid}`) ?? { work: 0, longest: 0 };
+    threads.set(`${pid} ${tid}`, { work: work + tdur / 1000, longest: Math.max(longest, tdur / 1000) });
+  }
+  return [...threads.values()].toSorted((one, other) => other.work - one.work)[0];
+}
+
+/** Until nothing is loading and the page has stood still for a while. Without an address, the screen stays. */
+function goTo(page, route) {
+  return page.evaluate(async (address = location.hash.slice(1)) => {
+    let lastChange = performance.now();
+    const watch = new MutationObserver(() => (lastChange = performance.now()));
+    watch.observe(document.body, { childList: true, subtree: true });
+    location.hash = address;
+    for (const end = Date.now() + 60_000; performance.now() - lastChange < 700 && Date.now() < end;) {
+      await new Promise(requestAnimationFrame);
+      if (document.querySelector(".hvk-skeleton, .hvk-spinner")) lastChange = performance.now();
+    }
+    watch.disconnect();
+  }, route);
+}
+
+async function scrollDown(page) {
+  await page.mouse.move(700, 500);
+  await page.mouse.wheel(0, 2000);
+  await goTo(page);
+}

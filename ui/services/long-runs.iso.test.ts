@@ -1,0 +1,31 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+
+import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import { asLongRun, tellWhatWasCutShort } from "./long-runs.ts";
+import { useNotificationStore } from "./notifications.ts";
+
+const IMPORT = { name: "The import", remedy: "Import it again." };
+
+test("work that the page did not live to finish is told by the next one, and finished work is not", async () => {
+  const setLongRuns = vi.fn<Devadidov["setLongRuns"]>(async () => undefined);
+  globalThis.devadidov = {
+    setLongRuns,
+    setHasUnsavedChanges: async () => false,
+  } as Partial<Devadidov> as Devadidov;
+  await expect(asLongRun(IMPORT, () => Promise.reject(new Error("disk full")))).rejects.toThrow("disk full");
+  expect(setLongRuns.mock.lastCall).toEqual([[]]);
+
+  void asLongRun(IMPORT, (reach) => {
+    reach(2200, 3000);
+    return new Promise(() => undefined);
+  });
+  expect(setLongRuns.mock.lastCall).toEqual([
+    ["The import is not finished: 2,200 of 3,000 done. Import it again."],
+  ]);
+  tellWhatWasCutShort();
+  tellWhatWasCutShort();
+  expect(useNotificationStore.getState().events).toMatchObject([
+    { kind: "problem", message: "The import was cut short: 2,200 of 3,000 done. Import it again." },
+  ]);
+});

@@ -1,0 +1,65 @@
+/**
+ * Work that ends with the window, such as an import or an export. While it runs, the core asks before it closes the
+ * window. What was cut short all the same, also by a crash or a reload, is told when the page starts again.
+ */
+import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { holdForLongRuns } from "./close-guard.ts";
+import { useNotificationStore } from "./notifications.ts";
+
+export interface LongRun {
+  /** Begins a sentence. */
+  name: string;
+  /** What the person does when it was cut short, as a sentence. */
+  remedy: string;
+}
+
+const STORAGE_KEY = "halvek-long-runs";
+const running = new Set<LongRun & { reached: string }>();
+
+/** How far the work is: so many of a total, or a share from 0 to 1. */
+export type Reach = (done: number, total?: number) => void;
+
+export async function asLongRun<Result>(
+  run: LongRun,
+  work: (reach: Reach) => Promise<Result>,
+): Promise<Result> {
+  const underWay = { ...run, reached: "" };
+  running.add(underWay);
+  report();
+  try {
+    return await work((done, total) => {
+      const part =
+        total === undefined
+          ? `${Math.floor(100 * done)} %`
+          : `${done.toLocaleString("en")} of ${total.toLocaleString("en")}`;
+      underWay.reached = `: ${part} done`;
+      report();
+    });
+  } finally {
+    running.delete(underWay);
+    report();
+  }
+}
+
+function report(): void {
+  const runs = [...running];
+  const cutShort = runs.map((run) => `${run.name} was cut short${run.reached}. ${run.remedy}`);
+  try {
+    if (runs.length === 0) localStorage.removeItem(STORAGE_KEY);
+    else localStorage.setItem(STORAGE_KEY, cutShort.join("\n"));
+  } catch (error) {
+    console.warn("[devadidov] work under way could not be noted:", error);
+  }
+  holdForLongRuns(runs.length > 0);
+  bridgeIfPresent()
+    ?.setLongRuns(runs.map((run) => `${run.name} is not finished${run.reached}. ${run.remedy}`))
+    .catch(() => undefined);
+}
+
+/** Once a page, before anything runs. */
+export function tellWhatWasCutShort(): void {
+  // One a line, so that no text can be unreadable.
+  const messages = localStorage.getItem(STORAGE_KEY)?.split("\n") ?? [];
+  localStorage.removeItem(STORAGE_KEY);
+  for (const message of messages) useNotificationStore.getState().push({ kind: "problem", message });
+}
