@@ -9,6 +9,7 @@ import { keepFormOfCopies } from "./entries/copied-passages.ts";
 import { takeKeptWorkAlong } from "./shell/worlds/moved-world.ts";
 import { startAppUpdateMirror } from "./shell/app-updates.ts";
 import { connectScreenHandlers } from "./services/close-guard.ts";
+import { tellWhatWasCutShort } from "./services/long-runs.ts";
 import { useUiStore } from "./services/frame-state.ts";
 import { DesktopErrorScreen } from "./shell/start-screens.tsx";
 import { keepFindingsCurrent } from "./store/findings-refresh.ts";
@@ -28,6 +29,7 @@ async function start(): Promise<void> {
   followMovedWorlds(takeKeptWorkAlong);
   keepTypingWhenThePageGoes();
   keepFormOfCopies();
+  tellWhatWasCutShort();
   const page = document.getElementById("root");
   if (!page) throw new Error(`The page ${location.href} has no element with the id "root".`);
 

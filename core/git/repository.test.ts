@@ -47,6 +47,13 @@ test("no repository is begun or added to outside the world", async () => {
   await expect(initRepo(inside)).rejects.toThrow("leads to another folder");
 });
 
+test("a folder that was renamed meanwhile is not told as a git that is missing", async () => {
+  await write({ "a.md": "a" });
+  await initRepo(world);
+  const root = path.join(world, "renamed");
+  await expect(initRepo(root)).rejects.toThrow("folder of this world is not there");
+});
+
 test.each<[string, (git: string, outside: string) => Promise<unknown>]>([
   ["logs/HEAD", (folder, outside) => replaceByLink(path.join(folder, "logs/HEAD"), outside)],
   ["COMMIT_EDITMSG", (folder, outside) => replaceByLink(path.join(folder, "COMMIT_EDITMSG"), outside)],

@@ -14,6 +14,7 @@ import { access, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import path from "node:path";
 
+import { canReach } from "../base/file-presence.ts";
 import { wayOutOfGitFolder } from "./git-folder.ts";
 
 const SETTINGS = {
@@ -172,7 +173,10 @@ async function startAsItIs(root: string, args: readonly string[], input: string)
     const complaint: Buffer[] = [];
     git.stdout.on("data", (chunk: Buffer) => output.push(chunk));
     git.stderr.on("data", (chunk: Buffer) => complaint.push(chunk));
-    git.on("error", reject);
+    // The system says of a missing folder that the program is missing.
+    git.on("error", async (error) => {
+      reject((await canReach(root)) ? error : new GitError("the folder of this world is not there"));
+    });
     git.on("close", (code, signal) => {
       resolve({
         succeeded: code === 0,

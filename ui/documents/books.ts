@@ -1,4 +1,5 @@
 /** A book is a document that others name in `part_of`. */
+import { groupBy } from "../../common/groups.ts";
 import { isFiniteNumber } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
@@ -16,20 +17,25 @@ function bookIdOf({ entry }: LoadedEntry): string | null {
 
 export function bookOf(document: LoadedEntry, documents: readonly LoadedEntry[]): LoadedEntry | undefined {
   const id = bookIdOf(document);
-  return documents.find(({ entry }) => entry.id === id);
+  return id === null ? undefined : documents.find(({ entry }) => entry.id === id);
 }
 
 export function inNameOrder(one: LoadedEntry, other: LoadedEntry): number {
   return byName.compare(nameOfDocument(one), nameOfDocument(other));
 }
 
+/** Lists of rows are never changed in place, and each asks for the chapters of all its documents. */
+const chaptersByBook = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntry[]>>();
+
 /** Chapters without a place come last; those of one place stand by name. */
 export function chaptersOf(book: LoadedEntry, documents: readonly LoadedEntry[]): LoadedEntry[] {
   const placeOf = ({ entry }: LoadedEntry) =>
     isFiniteNumber(entry["chapter_order"]) ? entry["chapter_order"] : Number.MAX_VALUE;
-  return documents
-    .filter((document) => bookIdOf(document) === book.entry.id)
-    .toSorted((one, other) => placeOf(one) - placeOf(other) || inNameOrder(one, other));
+  let byBook = chaptersByBook.get(documents);
+  if (!byBook) chaptersByBook.set(documents, (byBook = groupBy(documents, (one) => bookIdOf(one) ?? "")));
+  return (byBook.get(book.entry.id) ?? []).toSorted(
+    (one, other) => placeOf(one) - placeOf(other) || inNameOrder(one, other),
+  );
 }
 
 export interface BookPart {

@@ -10,6 +10,7 @@ test.each([
   ["- one\n  - two\n\n1. three", "one two three"],
   ["| Who | Age |\n|---|:-:|\n| [[hesper\\|her]] | 40 |", "Who Age her 40"],
   ["> one\n>\n> two", "one two"],
+  ["He left.\n\n---\n\n- - -\n\n## Dawn", "He left. Dawn"],
   ["> [audience:dm] He lies.\n> \\[audience:player:bram\\] You know.", "He lies. You know."],
   ["A [page](<https://a.example/b(c)>).", "A page."],
   ["```js\nlet a\n```", "let a"],

@@ -49,7 +49,7 @@ export function beginningOf(markdown: string): string {
     : markdown.slice(0, MOST_READ).replace(/\[\[[^[\]]*\]?$/, "");
 }
 
-/** Without what the page does not show as it is written: comments, spoilers, the brackets of links and the lines of tables. */
+/** Without what the page does not show as it is written: comments, spoilers, the brackets of links, the lines of tables and those between scenes. */
 function withoutMarks(
   markdown: string,
   threshold: SpoilerThreshold,
@@ -65,7 +65,7 @@ function withoutMarks(
     done = link.end;
   }
   return (text + shown.slice(done))
-    .replace(/^[ \t]+|^\|[\s:|-]+$|^>$/gm, "")
+    .replace(/^[ \t]+|^\|[\s:|-]+$|^>$|^(?:-[ \t]*){3,}$/gm, "")
     .replace(/^\|.*/gm, (row) => row.replaceAll("|", " "))
     .replace(/\]\(<[^<>\n]*>\)/g, "]()");
 }

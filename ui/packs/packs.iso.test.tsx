@@ -40,7 +40,7 @@ test("without a store, a download installs beside the person's own entry, and ne
       await putInCache(dataFolder, BESTIARY, "1.0.0", await sampleArchive(BESTIARY, "1.0.0"));
     },
   });
-  expect(await textOf("service-notice")).toContain("not configured");
+  expect(await textOf("service-notice")).toContain("not set up");
   expect(await textOf(`library-pack-${BESTIARY}`)).toContain("A Birchwood Bestiary");
 
   await install("river-folk");

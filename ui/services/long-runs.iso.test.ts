@@ -16,13 +16,16 @@ test("work that the page did not live to finish is told by the next one, and fin
   await expect(asLongRun(IMPORT, () => Promise.reject(new Error("disk full")))).rejects.toThrow("disk full");
   expect(setLongRuns.mock.lastCall).toEqual([[]]);
 
-  void asLongRun(IMPORT, (reach) => {
+  await asLongRun(IMPORT, async (reach) => {
     reach(2200, 3000);
-    return new Promise(() => undefined);
+    expect(setLongRuns.mock.lastCall).toEqual([
+      ["The import is not finished: 2,200 of 3,000 done. Import it again."],
+    ]);
+    await setLongRuns.mock.results.at(-1)?.value;
+    vi.spyOn(console, "warn").mockReturnValue();
+    setLongRuns.mockRejectedValue(new Error("The application has ended."));
+    reach(3000, 3000);
   });
-  expect(setLongRuns.mock.lastCall).toEqual([
-    ["The import is not finished: 2,200 of 3,000 done. Import it again."],
-  ]);
   tellWhatWasCutShort();
   tellWhatWasCutShort();
   expect(useNotificationStore.getState().events).toMatchObject([

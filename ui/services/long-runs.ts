@@ -44,16 +44,16 @@ export async function asLongRun<Result>(
 function report(): void {
   const runs = [...running];
   const cutShort = runs.map((run) => `${run.name} was cut short${run.reached}. ${run.remedy}`);
-  try {
-    if (runs.length === 0) localStorage.removeItem(STORAGE_KEY);
-    else localStorage.setItem(STORAGE_KEY, cutShort.join("\n"));
-  } catch (error) {
-    console.warn("[devadidov] work under way could not be noted:", error);
-  }
   holdForLongRuns(runs.length > 0);
+  // While the window closes, the page outlives the core by a moment, in which all that is left of a run fails and counts
+  // as done. So only what the core has heard is noted.
   bridgeIfPresent()
     ?.setLongRuns(runs.map((run) => `${run.name} is not finished${run.reached}. ${run.remedy}`))
-    .catch(() => undefined);
+    .then(() => {
+      if (cutShort.length === 0) localStorage.removeItem(STORAGE_KEY);
+      else localStorage.setItem(STORAGE_KEY, cutShort.join("\n"));
+    })
+    .catch((error: unknown) => console.warn("[devadidov] work under way could not be noted:", error));
 }
 
 /** Once a page, before anything runs. */

@@ -7,6 +7,7 @@ import { RESTING_CAPTURE_STATUS } from "../../common/capture/capture-wire.ts";
 import type { WorldRecoveryOutcome } from "../../common/world.ts";
 import { hearCaptureStatus } from "../capture/capture-stores.ts";
 import { useNotificationStore } from "../services/notifications.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { App } from "./app.tsx";
@@ -92,6 +93,33 @@ test("opens a world without the entry types that kept it closed, and says where 
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "Open the world" })));
   expect(await screen.findByLabelText("A draft")).toBeTruthy();
   expect(screen.getByText(/kept in _schemas\/place\.yaml\.unreadable-1/)).toBeTruthy();
+});
+
+test("shows the first cards of a large world while it is read, and none that the spoiler filter hides", async () => {
+  const settings = useSettingsStore.getState();
+  useSettingsStore.setState({ view: { ...settings.view, spoilerThreshold: "public" } });
+  const entryOf = (name: string, level: string) => ({
+    type: "character",
+    id: name.toLowerCase(),
+    relativePath: `characters/${name.toLowerCase()}.md`,
+    frontmatter: { id: name.toLowerCase(), name, spoiler_level: level },
+    body: "",
+    parseErrors: [],
+    byteHash: "",
+  });
+  const entries = [entryOf("Odo", "hidden"), entryOf("Ann", "public")];
+  core.answer("loadFirstEntries", () => async () => ({ ok: true, entries }));
+  let endReading = () => {};
+  const reading = new Promise<{ ok: true; entries: [] }>((resolve) => {
+    endReading = () => resolve({ ok: true, entries: [] });
+  });
+  core.answer("loadWorldSnapshot", () => () => reading);
+  await start(FAKE_WORLD);
+  expect(await screen.findByRole("link", { name: /Ann/ })).toBeTruthy();
+  expect(screen.queryByText("Odo")).toBeNull();
+  await act(async () => endReading());
+  expect(await screen.findByLabelText("A draft")).toBeTruthy();
+  useSettingsStore.setState(settings);
 });
 
 test("says that the microphone is on while an error covers the frame, and turns it off", async () => {

@@ -16,6 +16,7 @@ import type { AppRouter } from "./app-router.ts";
 import { ChangeFolderView } from "./worlds/change-folder.tsx";
 import { useWindowCloseGuard } from "../services/close-guard.ts";
 import { DialogHost } from "../services/dialogs.tsx";
+import { FindBar } from "./find/find-bar.tsx";
 import { chooseWorld } from "./frame/frame-world.ts";
 import { NewWorldDialogHost } from "./worlds/new-world-dialog.tsx";
 import {
@@ -70,6 +71,7 @@ export function App({ lastWorld, router }: AppProps) {
       <NewWorldDialogHost />
       <DialogHost />
       <ToastHost />
+      <FindBar />
     </>
   );
 }

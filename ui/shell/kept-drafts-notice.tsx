@@ -19,7 +19,7 @@ import { findWorkOfLostFolders } from "./worlds/moved-world.ts";
  */
 export function KeptDraftsNotice() {
   const world = useWorldStore((state) => state.path);
-  const isEntryPage = /^\/(?:entries|documents)\//.test(useLocation().pathname);
+  const isEntryPage = /^\/(?:entries|documents|owner\/content\/[^/]+\/entry)\//.test(useLocation().pathname);
   const [dismissedIn, setDismissedIn] = useState<string | null>(null);
   if (world === null || isEntryPage || dismissedIn === world) return null;
   return <EntriesWithKeptDrafts key={world} world={world} onDismiss={() => setDismissedIn(world)} />;

@@ -3,8 +3,16 @@ import { useLocation, useNavigate } from "react-router";
 
 import { SUPPORT_EMAIL, SUPPORT_SITE, supportLine } from "../../common/maker.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { entryRoute } from "../store/entry-route.ts";
+import { rowKey } from "../store/loaded-entry.ts";
+import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
+import { visibleEntries } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
+import { CardGrid } from "../widgets/card-grid.tsx";
+import { EntryCard } from "../widgets/entry-card.tsx";
+import { humanizeLabel } from "../widgets/labels.ts";
 import { Page } from "../widgets/page.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
 import { describeOs } from "./describe-os.ts";
@@ -14,6 +22,7 @@ import { BrandLockup } from "./start-screens-logo.tsx";
 /** What fills the window, or a screen's place in it, while there is no screen to show. */
 
 const STALL_MS = 8_000;
+const MOST_FIRST_CARDS = 12;
 
 function FullWindow({ children, "data-testid": testId }: { children: ReactNode; "data-testid"?: string }) {
   return (
@@ -47,9 +56,43 @@ export function WorldLoadingScreen(props: WorldLoadingScreenProps) {
     <main className="shell-splash" data-testid="world-loading">
       <BrandLockup large />
       <Spinner>Loading your world…</Spinner>
+      <FirstCards />
       {/* Another folder starts the wait anew. */}
       <StalledPart key={path} {...props} />
     </main>
+  );
+}
+
+/** Some of a large world, to begin with: what is chosen opens as soon as everything has been read. */
+function FirstCards() {
+  const threshold = useSpoilerThreshold();
+  const rows = visibleEntries(
+    useWorldStore((world) => world.firstEntries),
+    threshold,
+  );
+  const schemas = useSchemasStore((state) => state.schemas);
+  const [chosen, setChosen] = useState<string | null>(null);
+  if (rows.length === 0) return null;
+  return (
+    <>
+      <CardGrid className="shell-first-cards" data-testid="first-cards">
+        {rows.slice(0, MOST_FIRST_CARDS).map((row) => (
+          // Without a text: the names in it are not known yet, nor whether they are to be shown.
+          <EntryCard
+            key={rowKey(row)}
+            type={row.type}
+            typeLabel={schemaOf(schemas, row.type)?.name ?? humanizeLabel(row.type)}
+            name={row.entry.name}
+            href={`#${entryRoute(row.entry.id, row.type)}`}
+            onClick={() => setChosen(row.entry.name)}
+            arrive
+          />
+        ))}
+      </CardGrid>
+      <p className="hvk-note" role="status">
+        {chosen !== null && `“${chosen}” opens in a moment.`}
+      </p>
+    </>
   );
 }
 

@@ -33,7 +33,12 @@ export function WelcomeScreen({ notice }: { notice: ReactNode }) {
             its own for the world there and take care of the rest.
           </p>
           <div className="hvk-actions">
-            <Button look="primary" size="large" autoFocus={takesFocus} onClick={() => void chooseWorld()}>
+            <Button
+              look="primary"
+              size="large"
+              autoFocus={takesFocus}
+              onClick={() => void chooseWorld("new-world")}
+            >
               Make a new world
             </Button>
             <Button size="large" onClick={() => void chooseWorld()}>

@@ -3,10 +3,13 @@
  * from the archive and find the picture by its `asset_uid`; one that is reached without it keeps its place while that is
  * free.
  */
-import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { decodeUriSafely } from "../../../common/decoded-uri.ts";
+import { isFilledText, isMapping, isText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import { type ArchiveEntry, PICTURES_PREFIX } from "./archive.ts";
 
 export const PACK_IMAGES_DIR = "images/_packs";
+/** A picture or a link in a text: what stands before the path, and the path. */
+export const PICTURE_IN_TEXT = /(\]\(<?)(images\/[^\s()<>]+)/g;
 
 /** A picture's path in the archive without the leading `images/`. */
 export function pictureName(archivePath: string): string {
@@ -27,10 +30,15 @@ export function pathOfOlderReference(image: unknown, typeFolder: string): string
 
 /** The pictures that some entry reaches by their path alone. */
 export function archivePathPinnedImages(
-  entries: readonly Pick<ArchiveEntry, "type_folder" | "frontmatter">[],
+  entries: readonly Pick<ArchiveEntry, "type_folder" | "frontmatter" | "body">[],
 ): Set<string> {
   const pinned = new Set<string>();
-  for (const { type_folder, frontmatter } of entries) {
+  const pinThoseIn = (text: string) => {
+    for (const [, , path = ""] of text.matchAll(PICTURE_IN_TEXT)) pinned.add(decodeUriSafely(path));
+    return text;
+  };
+  for (const { type_folder, frontmatter, body } of entries) {
+    mapStringsDeep([frontmatter, body], pinThoseIn);
     const { file_path: direct, images } = frontmatter;
     if (isText(direct)) pinned.add(direct);
     for (const image of Array.isArray(images) ? images : []) {

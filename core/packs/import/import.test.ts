@@ -191,6 +191,22 @@ test("no picture of a pack takes the place of the person's, nor do the pack's en
   expect(await world.text("images/_packs/river-folk/ada-kept.png")).toBe("Painted over");
 });
 
+test("a picture that only a text names is the pack's own there too", async () => {
+  await using world = await packTestWorld({ "images/quay.png": "My quay" });
+  const files = {
+    "characters/ada.md": packEntry("ada", "![](images/quay.png) ![](images/bell.png)"),
+    "images/quay.png": "Their quay",
+    "images/bell.png": "Their bell",
+  };
+  await world.importPack(files);
+  expect((await world.entry("characters/ada.md")).content).toBe(
+    "![](images/_packs/river-folk/quay.png) ![](images/bell.png)",
+  );
+  expect(await world.text("images/_packs/river-folk/quay.png")).toBe("Their quay");
+  expect(await world.text("images/bell.png")).toBe("Their bell");
+  expect((await world.importPack(files)).entries).toMatchObject([{ status: "skipped-content-equal" }]);
+});
+
 test("another pack's record at a picture's place is displaced, never merged", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const theirs = {

@@ -11,7 +11,7 @@ import { isMapDrawingPath } from "../../../common/maps/map-paths.ts";
 import { isText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import type { ArchiveEntry, LoadedArchive } from "../format/archive.ts";
 import type { PackZip } from "../format/pack-zip.ts";
-import { pathOfOlderReference } from "../format/picture-paths.ts";
+import { pathOfOlderReference, PICTURE_IN_TEXT } from "../format/picture-paths.ts";
 
 /** What a pack's entry may be called when its own id is taken. */
 export function renameCandidates(id: string, packId: string, count: number): string[] {
@@ -121,7 +121,7 @@ function withPicturesMoved(
 function withPathsMoved(text: string, pictures: ReadonlyMap<string, string>): string {
   const path = pictures.get(text);
   if (path !== undefined || !text.includes("](")) return path ?? text;
-  return text.replaceAll(/(\]\(<?)(images\/[^\s()<>]+)/g, (found, before: string, written: string) => {
+  return text.replaceAll(PICTURE_IN_TEXT, (found, before: string, written: string) => {
     const there = pictures.get(decodeUriSafely(written));
     return there === undefined ? found : before + encodeURI(there);
   });

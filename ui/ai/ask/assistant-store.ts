@@ -25,6 +25,8 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { heldBackAnswers } from "./held-back-answers.ts";
 
 const HISTORY_MESSAGES = 12;
+/** Words come quicker than the window can draw a long answer, and nobody reads faster than this. */
+const SHOW_WORDS_EVERY_MS = 50;
 
 export interface AssistantState {
   conversations: readonly AssistantConversation[];
@@ -381,23 +383,22 @@ function requestFor({ conversation, question, earlier, choices }: Question): Ass
 
 async function askWithStream(request: AssistantAskRequest, signal: AbortSignal): Promise<AssistantResponse> {
   const streamId = `ask-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
-  // Words come quicker than the window draws them.
-  let frame = 0;
   let latest = "";
+  let timer: ReturnType<typeof setTimeout> | undefined;
   const show = () => {
-    frame = 0;
+    timer = undefined;
     if (!signal.aborted) setState({ streamingAnswer: latest });
   };
   const stopListening = bridge().onAssistantAskStream((update) => {
     if (update.streamId !== streamId) return;
     latest = update.text;
-    frame ||= requestAnimationFrame(show);
+    timer ??= setTimeout(show, SHOW_WORDS_EVERY_MS);
   });
   try {
     return await bridge().assistantAsk({ ...request, streamId });
   } finally {
     stopListening();
-    cancelAnimationFrame(frame);
+    clearTimeout(timer);
   }
 }
 

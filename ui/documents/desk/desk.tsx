@@ -118,6 +118,7 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
           {beside && <BesidePanel key={rowKey(beside)} row={beside} onClose={desk.closeBeside} />}
           {isScript && <CastPanel source={shownText} onOpen={desk.openBeside} />}
           <NotEntriesYetPanel
+            own={document.entry.id}
             body={shownText}
             isScript={isScript}
             isReadOnly={isReadOnly}

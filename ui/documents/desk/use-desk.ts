@@ -10,6 +10,7 @@ import {
 import { typeHeldLetters } from "../../editing/rich-text/typed-ahead.ts";
 import type { WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
 import { classifyAddress } from "../../entries/entry-body-links.ts";
+import { useUndoKeys } from "../../services/undo-keys.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -19,7 +20,6 @@ import { afterPause } from "../after-pause.ts";
 import { isScreenplay } from "../books.ts";
 import { withNameLinked } from "../panels/name-candidates.ts";
 import { keepCaret } from "./caret-places.ts";
-import { useUndoKeys } from "./undo-keys.ts";
 import { useProseChecks } from "../prose/use-prose-checks.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
 
@@ -40,7 +40,13 @@ export function useDesk(saved: LoadedEntry) {
   const editor = prose?.editor ?? script;
   const isReadOnly = useIsReadOnly(controller);
 
-  useUndoKeys(editor);
+  // A button beside the text may have changed it, and keeps the focus.
+  useUndoKeys(
+    editor && {
+      undo: () => editor.isEditable && editor.chain().focus().undo().run(),
+      redo: () => editor.isEditable && editor.chain().focus().redo().run(),
+    },
+  );
 
   useEffect(() => {
     if (!editor || isReadOnly) return;

@@ -21,6 +21,7 @@ export function exportBundleChecks(
   );
   const entriesWith = (wanted: string) =>
     new Set(findings.filter(({ rule }) => rule === wanted).map(({ entryId }) => entryId)).size;
+  const broken = entriesWith("broken-link");
   const others = findings.filter(({ rule }) => rule !== "broken-link" && rule !== "required-field").length;
   const row = (
     id: BundleCheck["id"],
@@ -29,7 +30,7 @@ export function exportBundleChecks(
   ): BundleCheck =>
     count === 0 ? { id, tone: "ok", text: none } : { id, tone: "warn", text: counted(count, one, many) };
   return [
-    row("broken-links", entriesWith("broken-link"), [
+    row("broken-links", broken, [
       "No broken links in the entries that travel",
       "entry links to something that does not exist",
       "entries link to something that does not exist",
@@ -40,7 +41,7 @@ export function exportBundleChecks(
       "entries are missing a required field",
     ]),
     row("left-out-links", leftOutLinks, [
-      "Every link points at an entry in the bundle",
+      `Every ${broken > 0 ? "other " : ""}link points at an entry in the bundle`,
       "linked entry is not in this bundle",
       "linked entries are not in this bundle",
     ]),
@@ -52,15 +53,18 @@ export function exportBundleChecks(
   ];
 }
 
-export function checksOfBundle(
+export function* checkBundleInSteps(
   { includedEntries, leftOutLinks }: Bundle,
   report: WorldReport | undefined,
-): BundleCheck[] {
+): Generator<void, BundleCheck[]> {
   const travelling = new Set(includedEntries.map(({ entry }) => entry.id));
   // Ids are unique within a type only.
   const keys = new Set(includedEntries.map(rowKey));
-  const warnings = [...(report?.warningsByEntryId.values() ?? [])]
-    .flat()
-    .filter(({ entryType, entryId }) => keys.has(entryKey(entryType, entryId)));
+  const warnings: EntryWarning[] = [];
+  for (const id of travelling) {
+    const found = report?.warningsByEntryId.get(id) ?? [];
+    warnings.push(...found.filter(({ entryType, entryId }) => keys.has(entryKey(entryType, entryId))));
+    yield;
+  }
   return exportBundleChecks(warnings, travelling, leftOutLinks);
 }

@@ -1,16 +1,17 @@
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { rowKey } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useInSteps } from "../../store/use-in-steps.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import type { Bundle, LeftOutEntry } from "./build-bundle.ts";
-import { checksOfBundle } from "./bundle-checks.ts";
+import { checkBundleInSteps } from "./bundle-checks.ts";
 
 const CAUSES: Record<LeftOutEntry["cause"], string> = {
   spoiler: "above the level",
@@ -23,7 +24,7 @@ export function BundleContents({ bundle, withFiles }: { bundle: Bundle; withFile
   const { includedEntries, imagesToCopy, leftOut } = bundle;
   const report = useWorldStore((world) => world.report);
   const schemas = useSchemasStore((store) => store.schemas);
-  const checks = useMemo(() => checksOfBundle(bundle, report), [bundle, report]);
+  const checks = useInSteps(useCallback(() => checkBundleInSteps(bundle, report), [bundle, report]));
   const types = useMemo(() => {
     const counts = new Map<string, number>();
     for (const { type } of includedEntries) counts.set(type, (counts.get(type) ?? 0) + 1);
@@ -48,7 +49,7 @@ export function BundleContents({ bundle, withFiles }: { bundle: Bundle; withFile
       {withFiles && (
         <section className="hvk-stack">
           <h2 className="hvk-eyebrow">Checks</h2>
-          {checks.map(({ id, tone, text }) => (
+          {checks?.map(({ id, tone, text }) => (
             <SeverityNotice key={id} variant="plain" severity={tone}>
               {text}
             </SeverityNotice>

@@ -179,4 +179,6 @@ test("the checks count only warnings of entries that travel", () => {
     "1 linked entry is not in this bundle",
     "2 other warnings in Tavro's checks",
   ]);
+  // With a broken link, not every link can point at an entry.
+  expect(exportBundleChecks(warnings, new Set(["a"]), 0)[2]?.text).toMatch(/^Every other link/);
 });

@@ -11,7 +11,7 @@ import { useAttempt } from "../../widgets/use-attempt.ts";
 import { recall, remember } from "../remembered.ts";
 import { exportBundleInSteps, type Bundle } from "./build-bundle.ts";
 import type { EngineChoices } from "./engine-files.ts";
-import { briefBlocksInSteps, briefFileName, briefText, estimateTokens } from "./world-brief.ts";
+import { briefBlocksInSteps, buildContextExport, estimateTokens } from "./world-brief.ts";
 import { writeBundle, type BundleWritten } from "./write-bundle.ts";
 
 export interface ExportFilter {
@@ -124,10 +124,16 @@ export function useWorldBrief(bundle: Bundle | null) {
     save: () =>
       attempt(async () => {
         setOutcome(null);
-        if (!blocks) return;
-        const content = briefText(instructions, blocks);
-        const defaultFilename = briefFileName(worldFolderName);
-        setOutcome(await bridge().contextBundleSaveAs({ content, defaultFilename }));
+        if (!bundle || !blocks) return;
+        const { content, filename } = buildContextExport({
+          ...bundle.manifest,
+          entries: bundle.includedEntries,
+          bundle,
+          blocks,
+          wrapperInstructions: instructions,
+          worldFolderName,
+        });
+        setOutcome(await bridge().contextBundleSaveAs({ content, defaultFilename: filename }));
       }, "The brief was not saved."),
   };
 }

@@ -7,6 +7,12 @@ import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { buildExportBundle, type Bundle } from "./build-bundle.ts";
 import { HOUSEKEEPING_KEYS } from "./engine-files.ts";
 
+/** An entry as the brief tells it. */
+export interface BriefBlock {
+  id: string;
+  text: string;
+}
+
 export interface ContextExportRequest {
   entries: readonly LoadedEntry[];
   threshold: SpoilerThreshold;
@@ -15,6 +21,9 @@ export interface ContextExportRequest {
   worldFolderName: string;
   /** `YYYY-MM-DD`; today in UTC without it. */
   date?: string;
+  /** For who has them already: a large world takes seconds. */
+  bundle?: Bundle;
+  blocks?: readonly BriefBlock[];
 }
 
 export interface ContextExport {
@@ -26,23 +35,18 @@ export interface ContextExport {
 }
 
 export function buildContextExport(request: ContextExportRequest): ContextExport {
-  const { entries, threshold, worldFilter, date } = request;
-  const bundle = buildExportBundle(entries, threshold, worldFilter);
-  const blocks = doAtOnce(briefBlocksInSteps(bundle));
-  const content = briefText(request.wrapperInstructions, blocks);
+  const { entries, threshold, worldFilter, date = new Date().toISOString().slice(0, 10) } = request;
+  const { bundle = buildExportBundle(entries, threshold, worldFilter) } = request;
+  const { blocks = doAtOnce(briefBlocksInSteps(bundle)) } = request;
+  const parts = [request.wrapperInstructions.trim(), ...blocks.map(({ text }) => text)];
+  const content = `${parts.filter((part) => part !== "").join("\n\n---\n\n")}\n`;
   return {
     content,
-    filename: briefFileName(request.worldFolderName, date),
+    filename: `${request.worldFolderName}-world-brief-${date}.md`,
     estimatedTokens: estimateTokens([content]),
     includedEntryIds: blocks.map(({ id }) => id).filter((id) => id !== ""),
     droppedEntryIds: bundle.droppedEntries.map(({ id }) => id),
   };
-}
-
-/** An entry as the brief tells it. */
-export interface BriefBlock {
-  id: string;
-  text: string;
 }
 
 export function* briefBlocksInSteps({ includedEntries, entries }: Bundle): Generator<void, BriefBlock[]> {
@@ -53,15 +57,6 @@ export function* briefBlocksInSteps({ includedEntries, entries }: Bundle): Gener
   }
   const { compare } = new Intl.Collator();
   return blocks.toSorted((one, other) => compare(one.id, other.id));
-}
-
-export function briefText(instructions: string, blocks: readonly BriefBlock[]): string {
-  const parts = [instructions.trim(), ...blocks.map(({ text }) => text)].filter((part) => part !== "");
-  return `${parts.join("\n\n---\n\n")}\n`;
-}
-
-export function briefFileName(worldFolderName: string, date = new Date().toISOString().slice(0, 10)): string {
-  return `${worldFolderName}-world-brief-${date}.md`;
 }
 
 function blockOf({ frontmatter, body }: BundleEntry, type: string): string {

@@ -15,6 +15,7 @@ const offered = (text: string, tally?: NameTally) =>
 test.each([
   ["Poor Odo was poor. He saw Odo and Iven.", ["Odo 2", "Iven 1 link"]],
   ["They went along the Long Wall. The Long Wall was wet.", ["Long Wall 2 link"]],
+  ["There Old [[mara]] met Odo.", ["Odo 1"]],
   ["Rain fell, and more rain. I'm sure. Don't go.", []],
   ["# Chalk Office\n\nIn [[merrow]] and Merrow, `Code` and\n\n```\nBlock\n\nMore\n```", []],
   [

@@ -35,7 +35,13 @@ function phrasesOf(paragraph: string) {
   const prose = maskNonProse(
     paragraph.replace(/^[ \t]*#{1,6}[ \t].*/gm, covered).replace(/\[[^[\]\n]*\]\([^)\n]*\)/g, covered),
   );
-  return scanProperNounPhrases(prose).filter(({ phrase }) => phrase.length > 2 && !NO_NAME.test(phrase));
+  return scanProperNounPhrases(prose).filter(
+    ({ phrase, end }) =>
+      phrase.length > 2 &&
+      !NO_NAME.test(phrase) &&
+      // The "Old" of "Old [[mara]]" belongs to a name that is linked.
+      !paragraph.startsWith(" [[", end),
+  );
 }
 
 /** What a text says of its names. Kept from one state of the text to the next, it reads only the paragraphs that changed. */

@@ -3,9 +3,11 @@ import { useMemo, useState } from "react";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
-import { NameTally, notEntriesYetCandidates, searchedText } from "./name-candidates.ts";
+import { type NameCandidate, NameTally, notEntriesYetCandidates, searchedText } from "./name-candidates.ts";
 
 interface NotEntriesYetPanelProps {
+  /** A text does not link to itself. */
+  own: string;
   body: string;
   isScript: boolean;
   isReadOnly: boolean;
@@ -14,6 +16,7 @@ interface NotEntriesYetPanelProps {
 }
 
 export function NotEntriesYetPanel({
+  own,
   body,
   isScript,
   isReadOnly,
@@ -23,33 +26,48 @@ export function NotEntriesYetPanel({
   const entries = useVisibleEntries();
   const [tally] = useState(() => new NameTally());
   const candidates = useMemo(
-    () => notEntriesYetCandidates(searchedText(body, isScript), entries, tally),
-    [body, isScript, entries, tally],
+    () =>
+      notEntriesYetCandidates(searchedText(body, isScript), entries, tally).filter(
+        ({ match }) => match?.entry.id !== own,
+      ),
+    [own, body, isScript, entries, tally],
   );
   const [creating, setCreating] = useState<string | null>(null);
   if (candidates.length === 0 && creating === null) return null;
+  const [linkable, missing] = [true, false].map((isEntry) =>
+    candidates.filter(({ match }) => (match !== null) === isEntry),
+  );
+  const lines = (label: string, names: readonly NameCandidate[] = []) =>
+    names.length > 0 && (
+      <section className="hvk-stack hvk-stack--tight" aria-label={label}>
+        <h2 className="hvk-eyebrow">{label}</h2>
+        {names.map(({ text, count, match }) => (
+          <div key={text} className="desk-line">
+            <span className="hvk-clip">{text}</span>
+            {count > 1 && <span className="hvk-count">{` ×${count}`}</span>}
+            <Button
+              look="quiet"
+              size="small"
+              className="hvk-end"
+              icon={match ? "link" : "plus"}
+              disabled={isReadOnly}
+              title={
+                match
+                  ? `Link to ${match.entry.name}`
+                  : "Create a placeholder entry with this name and link it"
+              }
+              onClick={() => (match ? onLink(text, match.entry.id) : setCreating(text))}
+            >
+              {match ? "Link" : "Create"}
+            </Button>
+          </div>
+        ))}
+      </section>
+    );
   return (
-    <section className="hvk-stack hvk-stack--tight" aria-label="Not entries yet">
-      <h2 className="hvk-eyebrow">Not entries yet</h2>
-      {candidates.map(({ text, count, match }) => (
-        <div key={text} className="desk-line">
-          <span className="hvk-clip">{text}</span>
-          {count > 1 && <span className="hvk-count">{` ×${count}`}</span>}
-          <Button
-            look="quiet"
-            size="small"
-            className="hvk-end"
-            icon={match ? "link" : "plus"}
-            disabled={isReadOnly}
-            title={
-              match ? `Link to ${match.entry.name}` : "Create a placeholder entry with this name and link it"
-            }
-            onClick={() => (match ? onLink(text, match.entry.id) : setCreating(text))}
-          >
-            {match ? "Link" : "Create"}
-          </Button>
-        </div>
-      ))}
+    <>
+      {lines("Not linked yet", linkable)}
+      {lines("Not entries yet", missing)}
       {creating !== null && (
         <StubCreateDialog
           initialName={creating}
@@ -61,6 +79,6 @@ export function NotEntriesYetPanel({
           }}
         />
       )}
-    </section>
+    </>
   );
 }

@@ -3,8 +3,10 @@ import { useMemo, useState, type FormEvent } from "react";
 import type { RelationshipType } from "../../../common/relationships.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Popover } from "../../widgets/popover.tsx";
@@ -77,6 +79,7 @@ interface AddRelationshipFormProps {
 
 function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelationshipFormProps) {
   useLoaded(useRelationshipTypesStore);
+  const isCharacter = useWorldStore(({ entries }) => findEntryById(entries, sourceId)?.type === "character");
   const types = useRelationshipTypesStore((state) => state.types);
   const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
   const [targetId, setTargetId] = useState<string | null>(null);
@@ -135,6 +138,7 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
       </OfferedEntries>
       <SelectField
         label="How"
+        hint={isCharacter ? "Parents, siblings and partners are under “Kin and allegiance”." : undefined}
         value={typeId}
         emptyLabel="Choose what they are"
         options={relationshipTypeChoices(types)}

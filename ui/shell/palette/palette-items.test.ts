@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { groupPaletteHits, type PaletteAction } from "./palette-items.ts";
 
@@ -13,8 +14,9 @@ const action = (label: string, group: PaletteAction["group"]): PaletteAction => 
   run: () => undefined,
 });
 const actions = [action("New entry", "Actions"), action("Timeline", "Navigate")];
+const groupsOf = (...search: Parameters<typeof groupPaletteHits>) => doAtOnce(groupPaletteHits(...search));
 const find = (entries: LoadedEntry[], query: string) =>
-  groupPaletteHits(entries, actions, query).map(({ name, items }) => [
+  groupsOf(entries, actions, query).map(({ name, items }) => [
     name,
     ...items.map((item) => (item.kind === "entry" ? item.name : item.label)),
   ]);
@@ -42,14 +44,14 @@ test("a name means the person, also where a picture is called just that", () => 
 test("finds a place by what people look for there, before names that only resemble the word", () => {
   const settings = { ...action("Settings: Appearance", "Navigate"), alsoCalled: ["dark mode", "theme"] };
   const places = [action("Calendar", "Navigate"), settings];
-  expect(groupPaletteHits([row("The empty bay")], places, "Theme")[0]?.items).toEqual([settings]);
-  expect(groupPaletteHits([], places, "dark")[0]?.items[0]).toBe(settings);
-  expect(groupPaletteHits([row("Theme")], places, "theme")[0]?.name).toBe("Entries");
+  expect(groupsOf([row("The empty bay")], places, "Theme")[0]?.items).toEqual([settings]);
+  expect(groupsOf([], places, "dark")[0]?.items[0]).toBe(settings);
+  expect(groupsOf([row("Theme")], places, "theme")[0]?.name).toBe("Entries");
 });
 
 test("offers what takes up any text last, however well its words fit", () => {
   const taker: PaletteAction = { ...action("New entry called “merowhythe”", "Actions"), always: true };
-  const groups = groupPaletteHits([row("Merrowhythe")], [taker], "merowhythe");
+  const groups = groupsOf([row("Merrowhythe")], [taker], "merowhythe");
   expect(groups.map(({ name }) => name)).toEqual(["Entries", "Actions"]);
 });
 

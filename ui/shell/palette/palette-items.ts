@@ -51,13 +51,13 @@ const options = {
   ignoreDiacritics: true,
 } as const;
 
-/** What fits the text, the best group first. Nothing for an empty text. */
-export function groupPaletteHits(
+/** What fits the text, the best group first. Nothing for an empty text. In steps, for a world has many names. */
+export function* groupPaletteHits(
   entries: readonly LoadedEntry[],
   actions: readonly PaletteAction[],
   query: string,
-): PaletteGroup[] {
-  const entryHits = searchNames(entries, query);
+): Generator<void, PaletteGroup[]> {
+  const entryHits = yield* searchNames(entries, query);
   const named = actions.filter(({ always }) => !always);
   const takers = actions.filter(({ always }) => always).map((item): PaletteHit => ({ item, score: 1 }));
   const actionHits = [...searchActions(named, query), ...takers];
@@ -113,19 +113,35 @@ function hitsOf<Item extends PaletteItem>(
 
 const isPicture = ({ item }: PaletteHit): boolean => item.kind === "entry" && item.type === "asset";
 
+const NAMES_AT_ONCE = 500;
+
 /**
  * The fuzzy search takes too long to go through a large world at every key press. So it only puts in order what holds
  * the text as it was typed, and looks through all names when nothing does.
  */
-function searchNames(entries: readonly LoadedEntry[], query: string): PaletteHit[] {
+function* searchNames(entries: readonly LoadedEntry[], query: string): Generator<void, PaletteHit[]> {
   if (query.trim() === "") return [];
   const exact = searchEntries(entries, query).slice(0, 200);
-  const candidates = (exact.length > 0 ? exact : entries).map(paletteEntryOf);
+  yield;
+  if (exact.length === 0) return yield* searchAlike(entries, query);
+  const candidates = exact.map(paletteEntryOf);
   const hits = hitsOf(candidates, query, { ...options, keys: ["name"] });
   // An entry may hold the text in another name of its own only.
   const found = new Set(hits.map(({ item }) => item));
-  const byOtherNames = exact.length > 0 ? candidates.filter((item) => !found.has(item)) : [];
+  const byOtherNames = candidates.filter((item) => !found.has(item));
   // A name means the person, and not the picture that was called after them.
-  if (exact.length > 0) hits.sort((one, other) => Number(isPicture(one)) - Number(isPicture(other)));
+  hits.sort((one, other) => Number(isPicture(one)) - Number(isPicture(other)));
   return [...hits, ...byOtherNames.map((item) => ({ item, score: 0.5 }))].slice(0, MOST_ENTRIES);
+}
+
+function* searchAlike(entries: readonly LoadedEntry[], query: string): Generator<void, PaletteHit[]> {
+  let best: PaletteHit[] = [];
+  for (let start = 0; start < entries.length; start += NAMES_AT_ONCE) {
+    const some = entries.slice(start, start + NAMES_AT_ONCE).map(paletteEntryOf);
+    best = [...best, ...hitsOf(some, query, { ...options, keys: ["name"] })]
+      .toSorted((one, other) => one.score - other.score)
+      .slice(0, MOST_ENTRIES);
+    yield;
+  }
+  return best;
 }

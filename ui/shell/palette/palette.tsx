@@ -1,10 +1,13 @@
 import { Dialog as Base } from "@base-ui/react/dialog";
-import { useCallback, useDeferredValue, useId, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { useCallback, useId, useRef, useState, type KeyboardEvent } from "react";
 import { useLocation, useNavigate } from "react-router";
 
 import { entryRoute } from "../../store/entry-route.ts";
+import { doAtOnce } from "../../store/in-steps.ts";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useInSteps } from "../../store/use-in-steps.ts";
+import { useLastKnown } from "../../store/use-last-known.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -60,8 +63,8 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
   const find = usePaletteSearch();
   const query = text.trim();
   // Typing goes on while a large world is searched.
-  const settled = useDeferredValue(query);
-  const groups = useMemo(() => find(settled), [find, settled]);
+  const found = useInSteps(useCallback(() => find(query), [find, query]));
+  const groups = useLastKnown(found) ?? [];
   const items = groups.flatMap((group) => group.items);
   const listId = useId();
   const schemas = useSchemasStore((state) => state.schemas);
@@ -79,7 +82,7 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
   };
   const move = (event: KeyboardEvent) => {
     // A quick typist means the text that stands there, not the one that was searched for last.
-    const item = settled === query ? items[at] : find(query)[0]?.items[0];
+    const item = found ? items[at] : doAtOnce(find(query))[0]?.items[0];
     if (event.key === "ArrowDown") select((at + 1) % items.length || 0);
     else if (event.key === "ArrowUp") select((at - 1 + items.length) % items.length || 0);
     else if (event.key === "Enter" && item && !event.nativeEvent.isComposing) pick(item);
@@ -132,7 +135,7 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
             })}
           </div>
         ))}
-        {items.length === 0 && <p className="shell-palette__none">Nothing here is called “{query}”.</p>}
+        {found?.length === 0 && <p className="shell-palette__none">Nothing here is called “{query}”.</p>}
       </div>
       <div className="hvk-palette__foot" aria-hidden>
         <span>↑↓ to move</span>
@@ -144,7 +147,7 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
 }
 
 /** Before anything is typed: where the person has just been, and all that can be done. */
-function usePaletteSearch(): (query: string) => readonly PaletteGroup[] {
+function usePaletteSearch(): (query: string) => Generator<void, readonly PaletteGroup[]> {
   const entries = useMaskedEntries();
   const recent = useRouteTrailStore((trail) => trail.recent);
   const { pathname, search } = useLocation();
@@ -152,9 +155,9 @@ function usePaletteSearch(): (query: string) => readonly PaletteGroup[] {
   const navigate = useNavigate();
   const developmentScreens = useDevelopmentScreens();
   return useCallback(
-    (query) => {
+    function* (query) {
       const actions = paletteActions(query, (route) => void navigate(route), developmentScreens);
-      if (query !== "") return groupPaletteHits(entries, actions, query);
+      if (query !== "") return yield* groupPaletteHits(entries, actions, query);
       const visited = recent
         .filter((route) => route !== here)
         .flatMap((route) => visitedEntry(entries, route) ?? [])

@@ -79,7 +79,7 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
 
   const discard = () => {
     setEdits(new Map());
-    return discardKeptDraft(draftKey);
+    void discardKeptDraft(draftKey);
   };
 
   /** Throws a sentence when the edits cannot be saved; they are then still there. */
