@@ -11,6 +11,9 @@ import type { AppWindow } from "./index.ts";
 import { startTestDesktop } from "./testing/test-desktop.ts";
 import type { TestDesktop } from "./testing/test-desktop.ts";
 
+/** What a file manager offers, as the driver counts it. */
+const COPY_OR_MOVE = 1 + 16;
+
 let desktop: TestDesktop;
 let window: AppWindow;
 let driver: Browser;
@@ -36,28 +39,29 @@ afterAll(async () => {
   await desktop.stop();
 });
 
-test("a dropped file's path is known when the page hears of the drop", async () => {
+test("a dropped file is copied, and its path is known when the page hears of the drop", async () => {
   const heard = desktop.run(
     window,
     () =>
       new Promise((done) => {
-        document.body.addEventListener("dragover", (event) => event.preventDefault());
+        let effect: string | undefined;
+        document.body.addEventListener("dragover", (event) => {
+          event.preventDefault();
+          effect = event.dataTransfer?.dropEffect;
+        });
         document.body.addEventListener("drop", (event) => {
           event.preventDefault();
           const { files } = event.dataTransfer as DataTransfer;
-          done([...files].map((each) => [each.name, port.pathOfFile(each)]));
+          done([effect, ...[...files].map((each) => [each.name, port.pathOfFile(each)])]);
         });
       }),
   );
   const client = await page.context().newCDPSession(page);
-  const data = { items: [], files: [file, join(desktop.folder, "folder")], dragOperationsMask: 1 };
+  const data = { items: [], files: [file, join(desktop.folder, "folder")], dragOperationsMask: COPY_OR_MOVE };
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
     await client.send("Input.dispatchDragEvent", { type, x: 50, y: 80, data });
   }
-  expect(await heard).toEqual([
-    ["Map of Öl.txt", file],
-    ["folder", ""],
-  ]);
+  expect(await heard).toEqual(["copy", ["Map of Öl.txt", file], ["folder", ""]]);
 });
 
 test("a chosen file's path is known when the page hears of the choice, that of a made one is empty", async () => {

@@ -2,7 +2,7 @@
 // It is minted once, at creation, and read from nowhere but the disk afterwards: a payload can carry the
 // uid of the object it was copied from, and believing it would give two objects one identity.
 
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 
 import { yamlCompat } from "../../common/yaml.ts";
 import { isMapping, ownValue } from "../../common/unknown-values.ts";
@@ -23,6 +23,12 @@ export function generateObjectUid(): string {
   return randomUUID();
 }
 
+/** The same words always give the same identity, and nobody can choose words for one that they want. */
+export function objectUidOf(...words: string[]): string {
+  const hex = createHash("sha256").update(JSON.stringify(words)).digest("hex");
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
+}
+
 export function isValidObjectUid(value: unknown): value is string {
   return typeof value === "string" && OBJECT_UID_SHAPE.test(value);
 }
@@ -34,8 +40,11 @@ export function objectUidState(frontMatter: Readonly<Record<string, unknown>>): 
 }
 
 /** A create mints; a save keeps what the disk holds, damaged or missing identities included. */
-export function resolveObjectUidForWrite(existing: ExistingRecordIdentity): ObjectIdentityFields {
-  if (!existing.present) return { [OBJECT_UID_FIELD]: generateObjectUid() };
+export function resolveObjectUidForWrite(
+  existing: ExistingRecordIdentity,
+  newUid = generateObjectUid(),
+): ObjectIdentityFields {
+  if (!existing.present) return { [OBJECT_UID_FIELD]: newUid };
   if (existing.value === undefined || existing.value === null) return {};
   return { [OBJECT_UID_FIELD]: existing.value };
 }

@@ -77,6 +77,8 @@ export interface EntryMutation extends EntryIntentMember {
   relativePath: string;
   /** The exact text of an earlier version to bring back; never taken from a request of the page. */
   restoreBytes?: string;
+  /** Never taken from a request of the page either. */
+  newUid?: string;
   producedBy?: ProducedBy;
 }
 

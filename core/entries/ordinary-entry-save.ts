@@ -223,7 +223,7 @@ async function prepareEntry(root: string, mutation: EntryMutation): Promise<Entr
     const onDisk = current
       ? { present: true as const, value: current.data[OBJECT_UID_FIELD] }
       : { present: false as const };
-    final = finaliseBytes(mutation, resolveObjectUidForWrite(onDisk), currentBytes);
+    final = finaliseBytes(mutation, resolveObjectUidForWrite(onDisk, mutation.newUid), currentBytes);
   }
   return {
     kind: "prepared",

@@ -48,10 +48,7 @@ test("no repository is begun or added to outside the world", async () => {
 });
 
 test("a folder that was renamed meanwhile is not told as a git that is missing", async () => {
-  await write({ "a.md": "a" });
-  await initRepo(world);
-  const root = path.join(world, "renamed");
-  await expect(initRepo(root)).rejects.toThrow("folder of this world is not there");
+  await expect(initRepo(path.join(world, "gone"))).rejects.toThrow("folder of this world is not there");
 });
 
 test.each<[string, (git: string, outside: string) => Promise<unknown>]>([

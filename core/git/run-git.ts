@@ -163,6 +163,8 @@ function withoutOwnPrograms(listing: string): string[] {
 
 async function startAsItIs(root: string, args: readonly string[], input: string): Promise<GitRun> {
   const program = await findGit();
+  // The system would say that git is missing.
+  if (!(await canReach(root))) throw new GitError("the folder of this world is not there");
   const settings = Object.entries(SETTINGS).flatMap(([key, value]) => ["-c", `${key}=${value}`]);
   const env: NodeJS.ProcessEnv = { ...process.env, ...ENVIRONMENT };
   for (const name of INHERITED) delete env[name];
@@ -173,10 +175,7 @@ async function startAsItIs(root: string, args: readonly string[], input: string)
     const complaint: Buffer[] = [];
     git.stdout.on("data", (chunk: Buffer) => output.push(chunk));
     git.stderr.on("data", (chunk: Buffer) => complaint.push(chunk));
-    // The system says of a missing folder that the program is missing.
-    git.on("error", async (error) => {
-      reject((await canReach(root)) ? error : new GitError("the folder of this world is not there"));
-    });
+    git.on("error", reject);
     git.on("close", (code, signal) => {
       resolve({
         succeeded: code === 0,

@@ -33,6 +33,8 @@ import type { PreparedEntry, PreparedWrite } from "../disk/persistence-types.ts"
 export interface CoreEntryMember extends EntryMember {
   /** The exact text of an earlier version to bring back. */
   restoreBytes?: string;
+  /** For an entry that is made here: the identity it gets, where another copy of the world has to find the same one. */
+  newUid?: string;
 }
 
 export interface CoreSingletonMember extends SingletonMember {

@@ -443,7 +443,12 @@ export async function recoverTrackedWorldForLoad(root: string): Promise<TrackedL
   const route = persistenceRouteOf(await readLineageActivation(root));
   if (route.route === "ordinary") return { kind: "not-tracked" };
   // Told now, and not by every save that follows.
-  if (route.route === "refused") return { kind: "unusable", detail: route.message };
+  if (route.route === "refused") {
+    const { activation, message } = route;
+    return activation.state === "indeterminate"
+      ? unusableHistory(activation.detail)
+      : { kind: "unusable", detail: message };
+  }
   const tracked = currentTrackedPersistence();
   if (!tracked) return { kind: "blocked", detail: ordinaryPersistenceRefusalMessage(route.activation) };
 
@@ -453,9 +458,16 @@ export async function recoverTrackedWorldForLoad(root: string): Promise<TrackedL
     case "committed":
     case "abandoned":
       return { kind: "recovered", detail: recovery.status };
-    default:
-      return { kind: "blocked", detail: ("detail" in recovery && recovery.detail) || recovery.status };
   }
+  const why = ("detail" in recovery && recovery.detail) || recovery.status;
+  const isUnusable = ["lineage-unhealthy", "collaboration-ineligible"].includes(recovery.status);
+  return isUnusable ? unusableHistory(why) : { kind: "blocked", detail: why };
+}
+
+/** No save was interrupted here, and nobody is to fear for one. */
+function unusableHistory(why: string): TrackedLoadRecovery {
+  const detail = `This world's revision history is not as Tavro left it, as may happen with a backup, a program that syncs folders or a copied world. You can open it anyway: your texts stay exactly as they are. (${why})`;
+  return { kind: "unusable", detail };
 }
 
 export type CommittedWorldHistory =

@@ -230,6 +230,13 @@ function keepPageInItsWindow(post: Post): void {
   addEventListener("click", refuseLink);
   addEventListener("auxclick", refuseLink);
 
+  // Unless told otherwise, a file manager hears that its file was moved.
+  const copyFile = ({ dataTransfer }: DragEvent) => {
+    if (dataTransfer?.types.includes("Files") && /copy|all/i.test(dataTransfer.effectAllowed))
+      dataTransfer.dropEffect = "copy";
+  };
+  addEventListener("dragenter", copyFile, { capture: true });
+  addEventListener("dragover", copyFile, { capture: true });
   // A file that nobody takes would open in a window of its own.
   const refuseFile = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer) return;

@@ -1,10 +1,11 @@
 /** A map on the page that one reads: its drawing, and pins that lead to their entries. */
-import { useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
 import { messageOf } from "../../common/unknown-values.ts";
 import { startEditing } from "../editing/start-editing.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { MapPin } from "../store/rules/map-pins.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
@@ -13,8 +14,8 @@ import { openDrawing, type OpenedDrawing } from "./files/map-files.ts";
 import { backingPictureOf, pictureAddress, rewrittenPictureAddress } from "./files/world-pictures.ts";
 import { paintMapDrawing } from "./picture/paint-drawing.ts";
 import { shown } from "./picture/picture-view.tsx";
-import { MapPinNode } from "./pins/pin-marker.tsx";
-import { entryAddress, usePinPopup } from "./pins/pin-popup.tsx";
+import { MapPins } from "./pins/map-pins.tsx";
+import { entryAddress } from "./pins/pin-popup.tsx";
 import { linksOf, useShownPins } from "./pins/shown-pins.ts";
 
 export function MapFigure({ row }: { row: LoadedEntry }) {
@@ -23,7 +24,13 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
   const { entry } = entryForThreshold(row, threshold);
   const backingPath = backingPictureOf(entry, threshold)?.path;
   const { pins } = useShownPins(entry["pins"]);
-  const { popup, hoverOf } = usePinPopup(pins);
+  const goToEntry = useCallback(
+    (pin: MapPin) => {
+      const [id] = linksOf(pin);
+      if (id !== undefined) void navigate(entryAddress(id));
+    },
+    [navigate],
+  );
   const [opened, setOpened] = useState<OpenedDrawing | { problem: string } | null>(null);
   useEffect(() => {
     let isCurrent = true;
@@ -69,20 +76,7 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
         <svg viewBox={`0 0 ${drawing.width} ${drawing.height}`} role="img" aria-label={entry.name}>
           {picture}
         </svg>
-        {pins.map((pin) => {
-          const [id] = linksOf(pin);
-          return (
-            <MapPinNode
-              key={pin.id}
-              pin={pin}
-              left={`${pin.position.x * 100}%`}
-              top={`${pin.position.y * 100}%`}
-              onClick={() => id !== undefined && void navigate(entryAddress(id))}
-              {...hoverOf(pin)}
-            />
-          );
-        })}
-        {popup}
+        <MapPins pins={pins} onPick={goToEntry} />
       </figure>
     </>
   );

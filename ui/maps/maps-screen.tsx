@@ -43,7 +43,7 @@ export function MapsScreen() {
       <RouteHero
         eyebrow="Library · Maps"
         title="Maps"
-        subtitle="Browse every map in this world. Click a card to open the map."
+        subtitle={`Browse every map in this world.${maps.length > 0 ? " Click a card to open the map." : ""}`}
         actions={
           <Button look={maps.length === 0 ? "plain" : "primary"} onClick={() => setNaming(true)}>
             + New Map

@@ -4,7 +4,8 @@
  */
 
 interface Place {
-  control: HTMLElement;
+  /** Null when it had left the page before another one got the focus: it would keep its whole screen in memory. */
+  control: HTMLElement | null;
   /** From the inside out, as they were when it got the focus. */
   around: readonly HTMLElement[];
   x: number;
@@ -27,10 +28,8 @@ export function keepKeyboardPlace(): () => void {
 
   const remember = ({ target }: Event): void => {
     if (!(target instanceof HTMLElement)) return;
-    places = [placeOf(target), ...places.filter(({ control }) => control !== target)].slice(
-      0,
-      MOST_REMEMBERED,
-    );
+    const earlier = places.filter(({ control }) => control !== target).map(withoutWhatLeft);
+    places = [placeOf(target), ...earlier].slice(0, MOST_REMEMBERED);
     isHeld = true;
   };
   const handOn = (): void => {
@@ -38,10 +37,10 @@ export function keepKeyboardPlace(): () => void {
     if (!isHeld || document.activeElement !== document.body) return;
     isHeld = false;
     heirOf(places)?.focus({ preventScroll: true });
-    places = places.filter(({ control }) => control.isConnected);
+    places = places.filter(({ control }) => control?.isConnected);
   };
   const removals = new MutationObserver(() => {
-    if (isHeld && places[0]?.control.isConnected === false) timer ??= setTimeout(handOn, PATIENCE_MS);
+    if (isHeld && places[0]?.control?.isConnected === false) timer ??= setTimeout(handOn, PATIENCE_MS);
   });
   // Who scrolls a long list, or presses on bare paper, has let go of the place.
   const letGo = (): void => void (isHeld = false);
@@ -65,6 +64,14 @@ function placeOf(control: HTMLElement): Place {
   return { control, around, ...middleOf(control) };
 }
 
+function withoutWhatLeft({ control, around, ...middle }: Place): Place {
+  return {
+    control: control?.isConnected ? control : null,
+    around: around.filter((element) => element.isConnected),
+    ...middle,
+  };
+}
+
 function middleOf(element: Element): { x: number; y: number } {
   const { left, top, width, height } = element.getBoundingClientRect();
   return { x: left + width / 2, y: top + height / 2 };
@@ -81,9 +88,11 @@ function heirOf(places: readonly Place[]): HTMLElement | undefined {
   const gone = place.around.findLast((element) => !element.isConnected) ?? place.control;
   const opener = places
     .slice(places.indexOf(place))
-    .find(({ control, around }) => control.isConnected || !(control === gone || around.includes(gone)));
-  if (opener && screen.contains(opener.control) && opener.control !== screen && isUsable(opener.control))
-    return opener.control;
+    .find(
+      ({ control, around }) =>
+        control?.isConnected || !(control === gone || around.some((element) => element === gone)),
+    )?.control;
+  if (opener && opener !== screen && screen.contains(opener) && isUsable(opener)) return opener;
   return nearestTo(place, screen) ?? screen;
 }
 

@@ -13,6 +13,10 @@ const SIGNS: Record<ServiceAbsence, IconName> = {
   unreachable: "cloud-off",
 };
 
+/** What it means for the person, and what they can do. */
+export const NOT_CONFIGURED_HELP =
+  "This copy was made without Tavro’s online services. Install a released Tavro to use them.";
+
 export interface ServiceNoticeProps {
   why: ServiceAbsence;
   /** What is so: "Sign in to send feedback." */
@@ -40,6 +44,7 @@ export function ServiceNotice(props: ServiceNoticeProps) {
     >
       {children}
       {stillWorks && ` ${stillWorks}`}
+      {why === "not-configured" && ` ${NOT_CONFIGURED_HELP}`}
     </SeverityNotice>
   );
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { classNames } from "./class-names.ts";
+import { useDrawnRows } from "./use-drawn-rows.ts";
 
 export interface TableColumn<Row> {
   key: string;
@@ -18,13 +19,16 @@ export interface TableProps<Row> {
   rows: readonly Row[];
   rowKey: (row: Row) => string;
   selectedKey?: string | undefined;
-  /** Keeps the head in view while the list scrolls. */
+  /** Keeps the head in view while the list scrolls, and draws the rows as they come into view. */
   long?: boolean | undefined;
   "data-testid"?: string | undefined;
 }
 
+const ROWS_AT_A_TIME = 100;
+
 export function Table<Row>(props: TableProps<Row>) {
   const { label, columns, rows, rowKey, selectedKey, long, "data-testid": testId } = props;
+  const [drawn, edge] = useDrawnRows(rows.length, long ? ROWS_AT_A_TIME : Infinity);
   return (
     <table
       className={classNames("hvk-table", long && "hvk-table--long")}
@@ -41,10 +45,11 @@ export function Table<Row>(props: TableProps<Row>) {
         </tr>
       </thead>
       <tbody>
-        {rows.map((row) => {
+        {rows.slice(0, drawn).map((row, index) => {
           const own = rowKey(row);
+          const isEdge = index === drawn - 1 && drawn < rows.length;
           return (
-            <tr key={own} aria-selected={selectedKey === own || undefined}>
+            <tr key={own} ref={isEdge ? edge : undefined} aria-selected={selectedKey === own || undefined}>
               {columns.map(({ key, number, cell }) => (
                 <td key={key} className={number ? "hvk-number" : undefined}>
                   {cell(row)}

@@ -13,6 +13,7 @@ import { type AcceptedCreate, readAcceptedCreate } from "../../../common/collab/
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
+import { objectUidOf } from "../../disk/object-uid.ts";
 import { readEntryFile } from "../../disk/world-file-access.ts";
 import { canonicalContentHash, COLLABORATION_CANONICAL_DOMAIN } from "../../formats/canonical-hash.ts";
 import { buildRelativePath, type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
@@ -44,7 +45,12 @@ import {
   type Refusal,
   refusal,
 } from "./acceptance-types.ts";
-import { type AcceptanceInHand, landedEntries, prepareAcceptedWritesLocked } from "./accepted-writes.ts";
+import {
+  type AcceptanceInHand,
+  type AcceptedWrites,
+  landedEntries,
+  prepareAcceptedWritesLocked,
+} from "./accepted-writes.ts";
 import { proposalReferencesIn } from "./proposed-files.ts";
 import { isCreate, labelOf } from "./write-checks.ts";
 
@@ -98,6 +104,7 @@ export async function acceptCoupledClusterTrackedLocked(
   for (const { family } of writes.intent.members.slice(bases.length)) {
     bases.push(family === "asset-manifest" ? NO_ENTITY_REVISION : ABSENT);
   }
+  await identifyNewEntries(acceptance, writes, attestation.folderToType);
   const proposal = {
     proposal_uid: changesetUid,
     proposal_attestation: served.proposalAttestation,
@@ -123,6 +130,21 @@ export async function acceptCoupledClusterTrackedLocked(
     ...(writes.files.length > 0 && { binaries: writes.files }),
     lineage: { changesetUid: saved.changesetUid, replayed: false, members: lineage },
   };
+}
+
+/** A later owner who accepts the same new entry makes the same object of it, and changes to it reach them both. */
+async function identifyNewEntries(
+  { worldRoot, worldUid, verified: { changesetUid, plan } }: AcceptanceInHand,
+  { entries }: AcceptedWrites,
+  folderToType: FolderMap,
+): Promise<void> {
+  if (!plan.members.some(isCreate)) return;
+  const occupancy = await occupancyForProof(worldRoot, folderToType);
+  for (const [index, member] of plan.members.entries()) {
+    const uid = objectUidOf(worldUid, changesetUid, member.objectUid);
+    const isFree = occupancy.holdersOf(uid).length === 0 && !occupancy.reservedBy(uid);
+    if (isCreate(member) && isFree) entries[index]!.newUid = uid;
+  }
 }
 
 async function readHistory(root: string, worldUid: string, proposalUid: string): Promise<History | Refusal> {

@@ -10,7 +10,8 @@ import {
   hostedOnOneComputer,
   hostedWorld,
 } from "../../../test/hosted-world.ts";
-import { editOf, proposalOf } from "../../../test/made-proposals.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { editOf, newEntry, proposalOf } from "../../../test/made-proposals.ts";
 
 const FILES = {
   "places/ford.md": "---\nid: ford\nname: The Ford\nsummary: Shallow.\n---\nCarts cross.\n",
@@ -109,6 +110,29 @@ test("a new entry that two owners accepted one after the other does not lock its
   expect(await bridge.submitProposal(edit)).toMatchObject({ code: "awaiting-canonical-content" });
   lift();
   expect(await bridge.submitProposal(edit)).toMatchObject({ outcome: "delivered" });
+});
+
+test("two owners who accept one new entry alike make the same object of it", async () => {
+  const { standIns, service, delivered, world, worldUid, owner, collaborator } = await hostedWorld(FILES, {
+    history: true,
+  });
+  const { id: authorAccountId } = standIns.accounts.byEmail(PEOPLE.cleo.email)!;
+  const changeSet = proposalOf([newEntry("place", "keel", { name: "Keel" })], { author: authorAccountId });
+  delivered.proposals.push({ worldUid, authorAccountId, authorRoleAtDelivery: "editor", changeSet });
+  const acceptedBy = async ({ bridge }: Computer) => {
+    await bridge.loadChangeReview();
+    const [entry] = changeSet.objects;
+    const allowed = await bridge.authorizeSingle(changeSet.changesetUid, entry!.objectUid, undefined);
+    if (!allowed.ok) throw new Error(allowed.reason);
+    expect(await bridge.saveCoupledEntries("Accept", allowed.authorization, undefined)).toMatchObject({
+      ok: true,
+    });
+    return (await bridge.loadEntry("places/keel.md"))!.frontmatter["object_uid"];
+  };
+  const first = await acceptedBy(owner);
+  service.grant(world, owner.account, "admin");
+  service.grant(world, collaborator.account, "owner");
+  expect(await acceptedBy(collaborator)).toBe(first);
 });
 
 test("collaboration comes back when a locked keyring is opened", async () => {

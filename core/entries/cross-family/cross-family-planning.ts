@@ -117,16 +117,19 @@ async function planEntries({ root, intent, typeToFolder, planned }: Planning) {
       {
         intent: intent.intent,
         subsystem: intent.subsystem,
-        mutations: entries.map(({ member: { type, id, frontmatter, body, expected, restoreBytes } }) => ({
-          type,
-          id,
-          frontmatter,
-          body,
-          expectedByteHash: expected,
-          // Whether causes are sound was judged across all families; an entry's cause may be of another one.
-          derivation: "authored",
-          ...(restoreBytes !== undefined && { restoreBytes, producedBy: "historical" }),
-        })),
+        mutations: entries.map(
+          ({ member: { type, id, frontmatter, body, expected, restoreBytes, newUid } }) => ({
+            type,
+            id,
+            frontmatter,
+            body,
+            expectedByteHash: expected,
+            // Whether causes are sound was judged across all families; an entry's cause may be of another one.
+            derivation: "authored",
+            ...(restoreBytes !== undefined && { restoreBytes, producedBy: "historical" }),
+            ...(newUid !== undefined && { newUid }),
+          }),
+        ),
       },
       typeToFolder,
     );

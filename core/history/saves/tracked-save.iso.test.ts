@@ -640,7 +640,8 @@ test.each<[string, string, (world: World) => Promise<unknown>]>([
     await damage(world);
     const before = await bytesIn(root);
     expect(await recoverTrackedWorldForLoad(root)).toEqual({
-      kind: "blocked",
+      // Only the file that was changed by hand keeps a save from being finished.
+      kind: words.startsWith("Nobody") ? "blocked" : "unusable",
       detail: expect.stringContaining(words),
     });
     expect(await world.save(await writing("mill", "More."))).toMatchObject({ ok: false });

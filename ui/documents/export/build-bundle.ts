@@ -1,4 +1,5 @@
 /** Decides what of the world travels in an export, and takes out of it whatever lies above the spoiler level. */
+import { type AssetRecord, resolveImageRefPath } from "../../../common/assets.ts";
 import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
@@ -54,6 +55,7 @@ export function* exportBundleInSteps(
   rows: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
   worldFilter: string,
+  assets: readonly AssetRecord[] = [],
 ): Generator<void, Bundle> {
   const includedEntries: LoadedEntry[] = [];
   const leftOut: LeftOutEntry[] = [];
@@ -65,7 +67,7 @@ export function* exportBundleInSteps(
   const files = hiddenFiles(rows, threshold);
   const open: BundleEntry[] = [];
   for (const row of includedEntries) {
-    open.push(withoutPictures(reduced(row, threshold), files));
+    open.push(withoutPictures(reduced(row, threshold, assets), files));
     yield;
   }
   // Ids are unique within a type only.
@@ -129,13 +131,15 @@ function whyLeftOut(
   return null;
 }
 
-function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
+function reduced(row: LoadedEntry, threshold: SpoilerThreshold, assets: readonly AssetRecord[]): BundleEntry {
   const { entry_type: _derived, ...stored } = row.entry;
   const frontmatter: FrontMatter = entryFieldsForThreshold(stored, threshold);
   if ("images" in frontmatter) {
     // From the reduced list: a caption may have held a hidden passage.
     const images = filterBySpoiler(recordsIn(listOrNone(frontmatter["images"])), threshold);
-    if (images.length > 0) frontmatter["images"] = images;
+    // What finds a picture that has moved, or came with a pack, is a register that stays at home.
+    const there = images.map((image) => ({ ...image, ...placeOf(image, assets) }));
+    if (images.length > 0) frontmatter["images"] = there;
     else delete frontmatter["images"];
   }
   const body = shownBody(row, threshold);
@@ -148,6 +152,12 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
     frontmatter: mapStringsDeep(stripAudienceMarkup(frontmatter, open), open) as FrontMatter,
     body: row.type === "narrative-planner" ? openPlanner(body, open) : open(body),
   };
+}
+
+function placeOf({ path, asset_uid }: FrontMatter, assets: readonly AssetRecord[]) {
+  return isFilledText(path) && isFilledText(asset_uid)
+    ? { path: resolveImageRefPath(assets, { path, asset_uid }) }
+    : {};
 }
 
 const withoutPictures = (entry: BundleEntry, files: ReadonlySet<string>): BundleEntry => ({

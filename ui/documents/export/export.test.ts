@@ -136,6 +136,22 @@ test("an engine gets plain words, sorted links, and no cell that a spreadsheet w
   ]);
 });
 
+test("a picture travels from where it lies now, and not if that is a hidden one", () => {
+  const picture = (uid: string) => ({ path: "images/map.png", asset_uid: uid });
+  const record = (uid: string) => ({ ...picture(uid), path: `images/_packs/${uid}.png`, sha256: "" });
+  const { entries, imagesToCopy } = buildExportBundle(
+    [
+      rowOf("odo", { images: [picture("lake"), picture("key")] }),
+      rowOf("key", { type: "asset", file_path: "images/_packs/key.png", spoiler_level: "hidden" }),
+    ],
+    "public",
+    "all",
+    ["lake", "key"].map((uid) => ({ ...record(uid), kind: "image", imported_at: "" })),
+  );
+  expect(imagesToCopy).toEqual(["images/_packs/lake.png"]);
+  expect(entries[0]!.frontmatter["images"]).toMatchObject([{ path: "images/_packs/lake.png" }]);
+});
+
 test("plain words keep speech in brackets, and number the footnotes", async () => {
   const bundle = buildExportBundle(
     [rowOf("quay", {}, "[Guard]: Halt!\n\nSo.[^see]\n\n[^see]: Ibid.\n\nEnd. <!-- SECRET")],

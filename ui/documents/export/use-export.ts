@@ -4,8 +4,10 @@ import type { WorldBriefSaveOutcome } from "../../../common/documents/export-bun
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useInSteps } from "../../store/use-in-steps.ts";
+import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { recall, remember } from "../remembered.ts";
@@ -22,10 +24,12 @@ export interface ExportFilter {
 /** Null while it is being put together. */
 export function useBundle({ threshold, worldFilter }: ExportFilter): Bundle | null {
   const entries = useWorldStore((world) => world.entries);
+  useLoaded(useAssetManifestStore);
+  const assets = useAssetManifestStore((manifest) => manifest.assets);
   return useInSteps(
     useCallback(
-      () => exportBundleInSteps(entries, threshold, worldFilter),
-      [entries, threshold, worldFilter],
+      () => exportBundleInSteps(entries, threshold, worldFilter, assets),
+      [entries, threshold, worldFilter, assets],
     ),
   );
 }

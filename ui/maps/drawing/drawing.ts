@@ -206,17 +206,25 @@ export const emptyLayer = (id: string, name: string): MapLayer => ({
   items: [],
 });
 
+/** The layers of a new map, bottom first. */
+export const LAND_LAYER = "layer-1";
+export const STAMP_LAYER = "layer-2";
+export const NAME_LAYER = "layer-3";
+
 export function newDrawing(
   { width, height }: Size = DEFAULT_SHEET,
   base: MapBase = { kind: "paper", colour: PAPER },
 ): MapDrawing {
-  const names = ["Land and water", "Hills, woods and towns", "Names and frame"];
   return {
     version: 1,
     width,
     height,
     base,
-    layers: names.map((name, place) => emptyLayer(`layer-${place + 1}`, name)),
+    layers: [
+      emptyLayer(LAND_LAYER, "Land and water"),
+      emptyLayer(STAMP_LAYER, "Hills, woods and towns"),
+      emptyLayer(NAME_LAYER, "Names and frame"),
+    ],
   };
 }
 

@@ -101,7 +101,7 @@ test("items are turned, gathered and moved; a locked layer is left alone", () =>
   draw("select", "0,0>400,200 100,100>110,130");
   const moved = items();
   expect(moved).toMatchObject([{ rotation: 90, x: 110, y: 130 }, { x: 310 }, { x: 900 }]);
-  editor.commit({ drawing: changeLayer(editor.get().drawing, "layer-1", { locked: true }) });
+  editor.commit({ drawing: changeLayer(editor.get().drawing, "layer-2", { locked: true }) });
   draw("stamp", "5,5");
   expect(editor.get().refusal).toContain("locked");
   draw("select", "900,900>950,950");
@@ -150,6 +150,28 @@ test.each([
   });
   actionOfKey(editor, { key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false })?.();
   expect(items()).toHaveLength(count);
+});
+
+test("each mark goes to the layer for its kind, until the person chooses one", () => {
+  const { editor, draw } = mapMaker();
+  const kinds = () => editor.get().drawing.layers.map(({ items }) => items.map(({ kind }) => kind).join(" "));
+  draw("label", "500,500");
+  draw("stamp", "200,200");
+  draw("line", "0,0 50,0");
+  expect(kinds()).toEqual(["path", "stamp", "label"]);
+  editor.set({ activeLayer: "layer-1" });
+  draw("stamp", "900,200");
+  expect(kinds()).toEqual(["path stamp", "stamp", "label"]);
+});
+
+test("without a mouse a pin is set in the middle of the canvas and moved to its place", () => {
+  const { editor } = mapMaker();
+  editor.set({ viewport: { x: 100, y: 0, zoom: 0.5 } });
+  for (const key of ["n", "Enter", "ArrowRight"]) {
+    const pressed = { key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false };
+    actionOfKey(editor, pressed, [600, 250])?.();
+  }
+  expect(editor.get().pins).toMatchObject([{ position: { x: 1002 / 2000, y: 500 / 1000 } }]);
 });
 
 test("a curved label takes its curve along when it is copied and deleted", () => {

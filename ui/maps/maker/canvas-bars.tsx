@@ -2,7 +2,7 @@
 import { Fragment, useEffect, useMemo } from "react";
 
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
-import { keysText } from "../../services/shortcuts-keys.ts";
+import { UndoButtons } from "../../services/undo-buttons.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -62,24 +62,7 @@ export function FileBar({ pictures, isReadOnly }: { pictures: MapPictures; isRea
     <div className={bar("file")}>
       {!isReadOnly && (
         <>
-          <IconButton
-            icon="undo-2"
-            look="quiet"
-            small
-            label="Undo"
-            shortcut={keysText("Z")}
-            disabled={!canUndo}
-            onClick={() => editor.undo()}
-          />
-          <IconButton
-            icon="redo-2"
-            look="quiet"
-            small
-            label="Redo"
-            shortcut={keysText("Shift+Z")}
-            disabled={!canRedo}
-            onClick={() => editor.redo()}
-          />
+          <UndoButtons canUndo={canUndo} canRedo={canRedo} undo={editor.undo} redo={editor.redo} />
           <span className="hvk-divider" />
           <Button look="quiet" size="small" icon="image" onClick={() => void pictures.importBackingImage()}>
             Backing picture…

@@ -1,6 +1,7 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef } from "react";
 
 import { PageFileDrop } from "../../editing/assets/page-file-drop.tsx";
+import type { Viewport } from "./map-editor.ts";
 import { useMapPictures } from "./use-map-pictures.ts";
 import { FileBar, MapToolsBar, TimeBar, ViewBar } from "./canvas-bars.tsx";
 import { MapSheet } from "./map-sheet.tsx";
@@ -20,16 +21,30 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
   const pictures = useMapPictures();
   const settled = useMapMakerStore((state) => state.settledZoom);
 
-  const fit = () => editor.set({ viewport: fitted(editor.get().drawing, roomBetweenBars(surface.current)) });
+  const fittedView = useRef<Viewport>(null);
+  const fit = useCallback(() => {
+    const viewport = fitted(editor.get().drawing, roomBetweenBars(surface.current));
+    fittedView.current = viewport;
+    editor.set({ viewport });
+  }, [editor]);
   function zoomBy(factor: number): void {
     const { clientWidth: width = 0, clientHeight: height = 0 } = surface.current ?? {};
     editor.set({ viewport: zoomedAt(editor.get().viewport, [width / 2, height / 2], factor) });
   }
 
   useLayoutEffect(() => {
-    const viewport = fitted(editor.get().drawing, roomBetweenBars(surface.current));
-    editor.set({ viewport, settledZoom: viewport.zoom });
-  }, [editor, sheetSize]);
+    fit();
+    editor.set({ settledZoom: editor.get().viewport.zoom });
+  }, [editor, fit, sheetSize]);
+
+  // Whoever has not moved the sheet keeps seeing all of it in a window of another size.
+  useEffect(() => {
+    const watching = new ResizeObserver(() => {
+      if (editor.get().viewport === fittedView.current) fit();
+    });
+    watching.observe(surface.current!);
+    return () => watching.disconnect();
+  }, [editor, fit]);
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -51,7 +66,7 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
         className="map-surface"
         role="application"
         aria-label="Map"
-        tabIndex={-1}
+        tabIndex={0}
         data-tool={isReadOnly ? "pan" : tool}
         {...input}
       >

@@ -1,7 +1,16 @@
 /** The map maker without its screen: the work, its history, and what is in hand. Gestures and panels change it. */
 import { createStore } from "zustand/vanilla";
 
-import { INK, type MapDrawing, type MapLayer, type Point, type Size } from "../drawing/drawing.ts";
+import {
+  INK,
+  LAND_LAYER,
+  NAME_LAYER,
+  STAMP_LAYER,
+  type MapDrawing,
+  type MapLayer,
+  type Point,
+  type Size,
+} from "../drawing/drawing.ts";
 import { LETTERINGS, LINE_PRESETS, type Lettering, type LinePreset } from "../drawing/new-items.ts";
 import type { ToolId } from "./tools.ts";
 
@@ -46,6 +55,7 @@ export interface MapMakerState extends MapWork {
   viewport: Viewport;
   /** The zoom at which the sheet is painted; null until there is a canvas to fit it to. */
   settledZoom: number | null;
+  /** Empty until the person chooses one: each mark then goes where a new map has room for its kind. */
   activeLayer: string;
   activePreset: LinePreset;
   stamp: { id: string; aspect: number };
@@ -194,5 +204,14 @@ export function createMapEditor(drawing: MapDrawing, pins?: unknown) {
   };
 }
 
-export const activeLayerOf = ({ drawing, activeLayer }: MapMakerState): MapLayer | undefined =>
-  drawing.layers.find(({ id }) => id === activeLayer) ?? drawing.layers[0];
+export function activeLayerOf({
+  drawing: { layers },
+  activeLayer,
+  tool,
+  activePreset,
+}: MapMakerState): MapLayer | undefined {
+  const isName = tool === "label" || (tool === "line" && activePreset.id === "frame");
+  const usual = isName ? NAME_LAYER : tool === "stamp" ? STAMP_LAYER : LAND_LAYER;
+  const tagged = (tag: string) => layers.find(({ id }) => id === tag);
+  return tagged(activeLayer) ?? tagged(usual) ?? layers[0];
+}

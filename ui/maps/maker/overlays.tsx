@@ -1,18 +1,17 @@
 /** What lies over the drawing and keeps its size on the screen: the selection, drafts, the wet stroke and the pins. */
-import { useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
 
+import type { MapPin } from "../../store/rules/map-pins.ts";
 import { guideOf, knownItems } from "../drawing/drawing-edits.ts";
 import { isClosed, PAPER, type Point } from "../drawing/drawing.ts";
 import { boxAround, cornersOf } from "../drawing/geometry.ts";
 import { sheetCorners } from "../drawing/hit-test.ts";
-import { toSheetPixels } from "../drawing/normalised-coords.ts";
 import { traceStroke } from "../files/layer-paint.ts";
 import { handlesOf } from "../gestures/handles.ts";
 import { guidePoints } from "../picture/paint-items.ts";
 import { pathData } from "../picture/path-data.ts";
-import { MapPinNode } from "../pins/pin-marker.tsx";
-import { usePinPopup } from "../pins/pin-popup.tsx";
+import { MapPins } from "../pins/map-pins.tsx";
 import { useShownPins } from "../pins/shown-pins.ts";
 import { ScreenPlane } from "./plane.tsx";
 import { useMapEditor, useMapMakerStore } from "./session-context.ts";
@@ -120,24 +119,12 @@ export function CanvasPins() {
   const sheet = useMapMakerStore(useShallow(({ drawing: { width, height } }) => ({ width, height })));
   const selected = useMapMakerStore((state) => state.selectedPin);
   const { pins } = useShownPins(useMapMakerStore((state) => state.pins));
-  const { popup, hoverOf } = usePinPopup(pins);
+  const pick = useCallback(({ id }: MapPin) => editor.selectPin(id), [editor]);
   return (
     <ScreenPlane zoom={zoom}>
-      {pins.map((pin) => {
-        const [x, y] = toSheetPixels(pin.position, sheet);
-        return (
-          <MapPinNode
-            key={pin.id}
-            pin={pin}
-            left={x * zoom}
-            top={y * zoom}
-            isSelected={pin.id === selected}
-            onClick={() => editor.selectPin(pin.id)}
-            {...hoverOf(pin)}
-          />
-        );
-      })}
-      {popup}
+      <div className="map-pins" style={{ width: sheet.width * zoom, height: sheet.height * zoom }}>
+        <MapPins pins={pins} selectedId={selected} onPick={pick} />
+      </div>
     </ScreenPlane>
   );
 }

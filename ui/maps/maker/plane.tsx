@@ -2,7 +2,14 @@
  * A plane is painted once and then only slid about, so panning paints nothing and a change in one plane leaves the
  * others alone. While the wheel turns it is stretched; when the zoom has settled it is painted sharp again.
  */
-import { createContext, useContext, useLayoutEffect, useRef, type ReactNode } from "react";
+import {
+  createContext,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  type CSSProperties,
+  type ReactNode,
+} from "react";
 
 import { useMapEditor } from "./session-context.ts";
 
@@ -43,7 +50,7 @@ export function SheetPlane({ opacity, children }: { opacity?: number; children: 
   const zoom = useContext(SettledZoom);
   return (
     <ScreenPlane zoom={zoom} opacity={opacity}>
-      <div className="hvk-map__sheet" style={{ scale: zoom }}>
+      <div className="hvk-map__sheet" style={{ scale: zoom, "--zoom": zoom } as CSSProperties}>
         {children}
       </div>
     </ScreenPlane>

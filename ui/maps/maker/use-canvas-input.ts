@@ -1,5 +1,5 @@
 /** From the pointer, the wheel and the keys to the editor's gestures. */
-import { useEffect, useRef, type PointerEvent, type RefObject } from "react";
+import { useEffect, useRef, type FocusEvent, type PointerEvent, type RefObject } from "react";
 
 import type { Point } from "../drawing/drawing.ts";
 import type { Gesture, Pointer } from "../gestures/gesture.ts";
@@ -14,9 +14,10 @@ function screenPoint(canvas: Element, { clientX, clientY }: { clientX: number; c
   return [clientX - left, clientY - top];
 }
 
-function isForOthers({ target, key, ctrlKey, metaKey, defaultPrevented }: KeyboardEvent): boolean {
-  if (defaultPrevented || document.querySelector("[role=dialog], [role=alertdialog], [role=menu]"))
-    return true;
+const isTaken = ({ defaultPrevented }: KeyboardEvent): boolean =>
+  defaultPrevented || document.querySelector("[role=dialog], [role=alertdialog], [role=menu]") !== null;
+
+function isForOthers({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   if (!(target instanceof Element)) return false;
   if (target.closest("[type=range], [type=checkbox], [type=color], select")) return !ctrlKey && !metaKey;
   if (target.closest("input, textarea, [contenteditable]")) return true;
@@ -33,10 +34,19 @@ export function useCanvasInput(surface: RefObject<HTMLElement | null>, isReadOnl
     const listening = new AbortController();
     const { signal } = listening;
     function onKey(event: KeyboardEvent): void {
+      if (isTaken(event)) return;
+      // From the text of a label back to the map, where the next letter is a tool's key again.
+      if (
+        event.key === "Escape" &&
+        event.target instanceof Element &&
+        event.target.closest(".hvk-map__side :is(input, textarea)")
+      )
+        return canvas?.focus({ preventScroll: true });
       if (isForOthers(event)) return;
       if (event.key === " ") isSpaceHeld.current = true;
       // A drag goes on from the drawing as it was at the press, and would bring back what a key took away.
-      const action = !isReadOnly && !gesture.current && actionOfKey(editor, event);
+      const middle: Point = [(canvas?.clientWidth ?? 0) / 2, (canvas?.clientHeight ?? 0) / 2];
+      const action = !isReadOnly && !gesture.current && actionOfKey(editor, event, middle);
       if (action || event.key === " ") event.preventDefault();
       if (action) action();
     }
@@ -75,6 +85,8 @@ export function useCanvasInput(surface: RefObject<HTMLElement | null>, isReadOnl
       if (event.button > 1 || gesture.current) return;
       // First, so that a field of the panel ends its change while its item is still the selected one.
       event.currentTarget.focus({ preventScroll: true });
+      // After a tool's key the browser would draw the ring for a press of the mouse too.
+      event.currentTarget.dataset["pressed"] = "";
       event.currentTarget.setPointerCapture(event.pointerId);
       const pin = (event.target as Element).closest<HTMLElement>("[data-pin]")?.dataset["pin"];
       gesture.current = press(editor, {
@@ -87,6 +99,7 @@ export function useCanvasInput(surface: RefObject<HTMLElement | null>, isReadOnl
     onMouseDown: (event: { preventDefault(): void }) => event.preventDefault(),
     onPointerMove: (event: PointerEvent) => gesture.current?.move(pointerOf(event)),
     onPointerUp: release,
+    onBlur: ({ currentTarget }: FocusEvent<HTMLElement>) => delete currentTarget.dataset["pressed"],
     onLostPointerCapture: release,
     onDoubleClick(): void {
       if ((editor.get().penDraft?.points.length ?? 0) >= 2) finishPenDraft(editor, { close: false });

@@ -77,7 +77,10 @@ function Panel() {
       ) : (
         <>
           <PanelHead title="Pins" />
-          <p className="hvk-note">Click to pin a place, then link it to its entry.</p>
+          <p className="hvk-note">
+            Click to pin a place, or press Enter and move the pin with the arrow keys. Then link it to its
+            entry.
+          </p>
           {hiddenCount > 0 && (
             <p className="hvk-note">{`The spoiler filter hides ${counted(hiddenCount, "pin")} of this map.`}</p>
           )}

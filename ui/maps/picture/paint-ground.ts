@@ -10,7 +10,8 @@ import {
 } from "../drawing/drawing.ts";
 import { element, type SvgElement } from "./svg-element.ts";
 
-const TILE = { width: 600, height: 600 };
+/** As wide as a new map's sheet, on which the stains would else repeat like a wallpaper. */
+const TILE = { width: 2000, height: 2000 };
 const STAIN = [0.62, 0.49, 0.29];
 
 export function paperDefs(paper: string): SvgElement[] {

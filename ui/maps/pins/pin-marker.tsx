@@ -1,4 +1,4 @@
-import type { ComponentProps, CSSProperties } from "react";
+import { memo, type CSSProperties } from "react";
 
 import { useEntryWords } from "../../graphs/editor/entry-words.ts";
 import { MAP_PIN_ICONS, type MapPin, type MapPinIcon } from "../../store/rules/map-pins.ts";
@@ -7,6 +7,7 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { colourOr, INK } from "../drawing/drawing.ts";
 import { pictureAddress } from "../files/world-pictures.ts";
 import { contrastColour, TEARDROP } from "../picture/paint-pins.ts";
+import type { PinHover } from "./pin-popup.tsx";
 
 const GLYPHS: Record<MapPinIcon, IconName> = {
   city: "building-2",
@@ -41,18 +42,23 @@ function PinMarker({ glyph, picture }: { glyph: IconName; picture: string | unde
   );
 }
 
-export interface MapPinNodeProps extends ComponentProps<"button"> {
+export interface MapPinNodeProps {
   pin: MapPin;
-  left: number | string;
-  top: number | string;
-  isSelected?: boolean;
+  isSelected: boolean | undefined;
+  onPick: (pin: MapPin) => void;
+  hover: PinHover;
 }
 
-export function MapPinNode({ pin, left, top, isSelected, ...rest }: MapPinNodeProps) {
+export const MapPinNode = memo(function MapPinNode({ pin, isSelected, onPick, hover }: MapPinNodeProps) {
   const label = useEntryWords().spoken(pin.label);
   const kind = humanizeLabel(pin.icon);
   const fill = colourOr(pin.color, INK);
-  const style = { left, top, "--pin": fill, "--pin-contrast": contrastColour(fill) } as CSSProperties;
+  const style = {
+    left: `${pin.position.x * 100}%`,
+    top: `${pin.position.y * 100}%`,
+    "--pin": fill,
+    "--pin-contrast": contrastColour(fill),
+  } as CSSProperties;
   return (
     <button
       type="button"
@@ -62,13 +68,14 @@ export function MapPinNode({ pin, left, top, isSelected, ...rest }: MapPinNodePr
       aria-label={label || kind}
       aria-pressed={isSelected}
       data-pin={pin.id}
-      {...rest}
+      onClick={() => onPick(pin)}
+      {...hover}
     >
       <PinMarker glyph={GLYPHS[pin.icon]} picture={pictureAddress(pin.icon_image)} />
       {label && <span className="hvk-pin__label hvk-clip">{label}</span>}
     </button>
   );
-}
+});
 
 export function PinIconPicker({
   value,

@@ -8,7 +8,9 @@ import { usePinPopup } from "./pin-popup.tsx";
 test("the card of a pin goes with the pin, and does not come back with it", () => {
   const pin: MapPin = { id: "p", label: "", icon: "custom", linked_entry: "mill", position: { x: 0, y: 0 } };
   const { result, rerender } = renderHook(usePinPopup, { initialProps: [pin] });
-  act(() => result.current.hoverOf(pin).onFocus?.({ currentTarget: document.body } as never));
+  const button = document.createElement("button");
+  button.dataset["pin"] = "p";
+  act(() => result.current.hover.onFocus({ currentTarget: button } as never));
   expect(result.current.popup).not.toBeNull();
   rerender([]);
   rerender([pin]);

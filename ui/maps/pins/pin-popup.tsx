@@ -1,5 +1,5 @@
 /** The card of the entry that a pin stands for. It stays while the pointer is on the pin or on the card. */
-import { useLayoutEffect, useRef, useState, type SyntheticEvent } from "react";
+import { useLayoutEffect, useMemo, useRef, useState, type SyntheticEvent } from "react";
 import { createPortal } from "react-dom";
 
 import { EntryPreviewCard } from "../../editing/rich-text/entry-preview-card.tsx";
@@ -8,6 +8,9 @@ import { placeBesideAnchor, visibleClientRect, type Box } from "../../widgets/ca
 import { linksOf } from "./shown-pins.ts";
 
 export const entryAddress = (id: string): string => `/entries/${encodeURIComponent(id)}`;
+
+/** What each pin tells of the pointer and the keyboard. */
+export type PinHover = ReturnType<typeof usePinPopup>["hover"];
 
 export function usePinPopup(pins: readonly MapPin[]) {
   const [open, setOpen] = useState<{ pinId: string; id: string; anchor: Box | null } | null>(null);
@@ -19,17 +22,18 @@ export function usePinPopup(pins: readonly MapPin[]) {
     stay();
     timer.current = setTimeout(() => setOpen(null), 250);
   }
-  function hoverOf(pin: MapPin) {
-    const [id] = linksOf(pin);
-    if (id === undefined) return {};
-    const show = ({ currentTarget }: SyntheticEvent) => {
+  const hover = useMemo(() => {
+    const show = ({ currentTarget }: SyntheticEvent<HTMLElement>) => {
+      const pin = pins.find(({ id }) => id === currentTarget.dataset["pin"]);
+      const [id] = pin ? linksOf(pin) : [];
+      if (!pin || id === undefined) return;
       stay();
       setOpen({ pinId: pin.id, id, anchor: visibleClientRect(currentTarget) });
     };
     return { onPointerEnter: show, onFocus: show, onPointerLeave: leave, onBlur: leave };
-  }
+  }, [pins]);
   return {
-    hoverOf,
+    hover,
     popup: open && <PinPopup id={open.id} anchor={open.anchor} onEnter={stay} onLeave={leave} />,
   };
 }

@@ -9,10 +9,10 @@ export function worldNameOf(path: string): string {
 }
 
 /** Asks which folder to open, or to make a world in. */
-export async function chooseWorld(): Promise<void> {
+export async function chooseWorld(purpose?: "new-world"): Promise<void> {
   if (!(await confirmLeave())) return;
   try {
-    await useWorldStore.getState().pickFolder();
+    await useWorldStore.getState().pickFolder(purpose);
   } catch (error) {
     await alertDialog(`Tavro could not ask you for a folder: ${messageOf(error)}`, {
       title: "No folder was chosen",

@@ -28,6 +28,7 @@ import { FrameOverlays } from "./frame-overlays.tsx";
 import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
 import { entryLinkTargets } from "../../entries/link-targets.ts";
 import { ENTRY_PAGES, visitedEntry } from "../../entries/way-back.ts";
+import { useOtherEnglishNotice } from "./english-notice.ts";
 import { useSpellCheckerWorldNames } from "./frame-words.ts";
 import { DamagedSettingsBanner } from "../damaged-settings-banner.tsx";
 import { IdentityBanners } from "../identity-banners.tsx";
@@ -51,6 +52,7 @@ export function Frame() {
   useFocusAfterLeaving();
   useEffect(keepKeyboardPlace, []);
   useSpellCheckerWorldNames();
+  useOtherEnglishNotice();
   useAccountStandingNotices();
   return (
     <WorldLinkTargets>

@@ -10,6 +10,7 @@ const anywhere: readonly [string, string][] = [
   ["New entry", keysText("N")],
   ["Save this screen", keysText("S")],
   ["Search this screen", "/"],
+  ["Find words in the text", keysText("F")],
   ["Focus mode", "F"],
   ["These shortcuts", "?"],
   ["Close what lies over the page", "Esc"],

@@ -33,7 +33,8 @@ export function EditorRows<Row extends object>(props: EditorRowsProps<Row>) {
   const { noun, rows, columns, blank, onChange, problemOf, template, footer } = props;
   const list = useRef<HTMLDivElement>(null);
   const add = (at: number) => {
-    onChange(rows.toSpliced(at, 0, blank));
+    // Each row is an object of its own: by that a month is known when it moves.
+    onChange(rows.toSpliced(at, 0, { ...blank }));
     // React draws the new row first.
     setTimeout(() => list.current?.querySelectorAll("[role=group]")[at]?.querySelector("input")?.focus());
   };

@@ -31,6 +31,23 @@ test("the leap month moves along when its month goes", () => {
   expect(withMonths(gregorian, []).form.leapRule).toEqual({ kind: "gregorian" });
 });
 
+test("leap days stay with their month while others move, and say where they went when it is removed", () => {
+  const [first, second, third, ...rest] = thirteen.months;
+  const february = { ...thirteen, leapRule: { ...thirteen.leapRule, leap_month_index: 1 } };
+  const leapMonthIn = (months: typeof thirteen.months) => {
+    const { form, notice } = withMonths(february, months);
+    const { leapRule } = form;
+    return [leapRule.kind === "every_n_years" && form.months[leapRule.leap_month_index]?.name, notice];
+  };
+  expect(leapMonthIn([second!, third!, ...rest])).toEqual(["M2", null]);
+  expect(leapMonthIn([first!, third!, second!, ...rest])).toEqual(["M2", null]);
+  expect(leapMonthIn([first!, { ...second!, name: "Thaw" }, third!, ...rest])).toEqual(["Thaw", null]);
+  expect(leapMonthIn([first!, third!, ...rest])).toEqual([
+    "M3",
+    "The leap month was removed; its leap days are now in M3.",
+  ]);
+});
+
 test("an edited calendar keeps what the form does not show, and loses an emptied description", () => {
   const loaded = { ...GREGORIAN_DEFINITION, object_uid: "u", from_the_future: 1 } as CalendarDefinition;
   const form = formOfCalendar(loaded);

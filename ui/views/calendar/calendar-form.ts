@@ -66,21 +66,27 @@ export function formOfCalendar(calendar: CalendarDefinition): CalendarForm {
   };
 }
 
-/** Sets the months; a leap month that is gone with them moves to the last one, which `notice` tells. */
+/** Sets the months. The leap days stay with their month; when it is gone they go to another one, which `notice` tells. */
 export function withMonths(
   form: CalendarForm,
   months: readonly MonthRow[],
 ): { form: CalendarForm; notice: string | null } {
   const { leapRule } = form;
-  if (leapRule.kind !== "every_n_years" || leapRule.leap_month_index < months.length) {
-    return { form: { ...form, months }, notice: null };
-  }
-  const index = Math.max(0, months.length - 1);
+  if (leapRule.kind !== "every_n_years") return { form: { ...form, months }, notice: null };
+  const { leap_month_index: before } = leapRule;
+  const leapMonth = form.months[before];
+  const place = leapMonth ? months.indexOf(leapMonth) : -1;
+  const index = place < 0 ? Math.min(before, Math.max(0, months.length - 1)) : place;
+  const next = { ...form, months, leapRule: { ...leapRule, leap_month_index: index } };
   const name = months[index]?.name.trim() || `position ${index + 1}`;
-  return {
-    form: { ...form, months, leapRule: { ...leapRule, leap_month_index: index } },
-    notice: `Leap month was at position ${leapRule.leap_month_index + 1}; clamped to position ${index + 1} (${name}) because the months list shrank.`,
-  };
+  if (index !== before && place < 0) {
+    const notice = `Leap month was at position ${before + 1}; clamped to position ${index + 1} (${name}) because the months list shrank.`;
+    return { form: next, notice };
+  }
+  // A month that was only written in is a new row in its old place.
+  const isGone = place < 0 && months.length < form.months.length;
+  const notice = isGone ? `The leap month was removed; its leap days are now in ${name}.` : null;
+  return { form: next, notice };
 }
 
 /** 0 for what is no number, as no month and no moon has that many days. */

@@ -1,14 +1,17 @@
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 
 import { useUiStore } from "../../services/frame-state.ts";
 import { findEntryById } from "../../store/entry-index.ts";
+import { useInSteps } from "../../store/use-in-steps.ts";
+import { useLastKnown } from "../../store/use-last-known.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Segments } from "../../widgets/segments.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
 import { RelationshipsFilterPanel, type WebFilter } from "./filter-panel.tsx";
-import { GRAPH_LAYERS, graphLayersOver, type GraphLayerId } from "./graph-layers.ts";
+import { GRAPH_LAYERS, graphLayersOfTypes, type GraphLayerId } from "./graph-layers.ts";
 import { LayeredRelationshipWeb, useGraphLayerContext } from "./layered-relationship-web.tsx";
 import { WebInspector } from "./web-inspector.tsx";
 import { chooseWebNodes } from "./web-nodes.ts";
@@ -54,6 +57,7 @@ function RelationshipsScreen() {
 }
 
 const NO_IDS: ReadonlySet<string> = new Set();
+const NOT_CHOSEN_YET = { nodes: [], available: 0, isEmpty: false };
 const SHOWS_ALL = {
   activeLayers: new Set(GRAPH_LAYERS.map(({ id }) => id)),
   hiddenTypes: NO_IDS,
@@ -79,30 +83,29 @@ function WebScreen({ view }: { view: WebView }) {
   const { activeLayers, hiddenTypes, category, focusId, projection } = filter;
 
   const world = useGraphLayerContext(NO_IDS);
-  const { relationshipEdges, relationshipTypes } = world;
+  const { relationshipTypes } = world;
   const layers = useMemo(() => {
     if (!category) return GRAPH_LAYERS;
     const wanted = new Set(relationshipTypes.flatMap((type) => (type.category === category ? type.id : [])));
-    return graphLayersOver(relationshipEdges.filter(({ type }) => wanted.has(type)));
-  }, [category, relationshipEdges, relationshipTypes]);
-  const { nodes, available } = useMemo(
-    () =>
-      chooseWebNodes(world, {
-        layers: layers.filter(({ id }) => activeLayers.has(id)),
-        hiddenTypes,
-        focusId,
-      }),
+    return graphLayersOfTypes(wanted);
+  }, [category, relationshipTypes]);
+  const choose = useCallback(
+    function* () {
+      const shown = layers.filter(({ id }) => activeLayers.has(id));
+      const chosen = yield* chooseWebNodes(world, { layers: shown, hiddenTypes, focusId });
+      const isEmpty =
+        chosen.available === 0 &&
+        (yield* chooseWebNodes(world, { layers: GRAPH_LAYERS, hiddenTypes: NO_IDS, focusId: null }))
+          .available === 0;
+      return { ...chosen, isEmpty };
+    },
     [world, layers, activeLayers, hiddenTypes, focusId],
   );
+  const chosen = useLastKnown(useInSteps(choose));
+  const { nodes, available, isEmpty } = chosen ?? NOT_CHOSEN_YET;
 
   const [selectedId, select] = useState<string | null>(null);
   const selected = selectedId === null ? undefined : findEntryById(world.entries, selectedId);
-  const isEmpty = useMemo(
-    () =>
-      nodes.length === 0 &&
-      chooseWebNodes(world, { layers: GRAPH_LAYERS, hiddenTypes: NO_IDS, focusId: null }).available === 0,
-    [nodes, world],
-  );
   const [, setAddress] = useSearchParams();
   const startNewEntry = useUiStore((state) => state.startNewEntry);
 
@@ -139,7 +142,12 @@ function WebScreen({ view }: { view: WebView }) {
           />
         </div>
       )}
-      {nodes.length === 0 && !isEmpty && (
+      {!chosen && (
+        <div className="canvas-empty hvk-arrive" style={{ animationDelay: "200ms" }}>
+          <Spinner>Looking for connections…</Spinner>
+        </div>
+      )}
+      {chosen && nodes.length === 0 && !isEmpty && (
         <div className="canvas-empty">
           <div className="hvk-empty">
             <h2 className="hvk-heading">No entries are connected like this</h2>

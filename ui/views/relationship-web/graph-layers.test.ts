@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
+import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { GRAPH_LAYERS, graphLayersOver } from "./graph-layers.ts";
+import { GRAPH_LAYERS, graphLayersOfTypes } from "./graph-layers.ts";
 import { chooseWebNodes } from "./web-nodes.ts";
 
 function row(type: string, id: string, fields: Record<string, unknown> = {}, body = ""): LoadedEntry {
@@ -66,13 +67,15 @@ test("each layer connects what is shown, and nothing with itself", () => {
       ["wikilink:inn->ann", "var(--canvas-link)"],
     ],
   ]);
-  const [typed] = graphLayersOver([edge("9", "bo", "cy")]);
-  expect(typed!.computeEdges(context).map(({ id }) => id)).toEqual(["typed:9"]);
+  const [typed] = graphLayersOfTypes(new Set(["allied"]));
+  expect(typed!.computeEdges(context).map(({ id }) => id)).toEqual(["typed:1"]);
 });
+
+const everything = { layers: GRAPH_LAYERS, hiddenTypes: new Set<string>(), focusId: null };
 
 test("the web shows what is connected, or what lies around one entry", () => {
   const idsFor = (part: object) =>
-    chooseWebNodes(world, { layers: GRAPH_LAYERS, hiddenTypes: new Set(), focusId: null, ...part })
+    doAtOnce(chooseWebNodes(world, { ...everything, ...part }))
       .nodes.map(({ id }) => id)
       .toSorted();
   expect(idsFor({})).toEqual(["ann", "bo", "cy", "inn"]);
@@ -84,9 +87,6 @@ test("the web shows what is connected, or what lies around one entry", () => {
 
 test("a person whose portrait has the same id is shown as the person", () => {
   const entries = [row("asset", "ann"), ...world.entries];
-  const { nodes } = chooseWebNodes(
-    { ...world, entries },
-    { layers: GRAPH_LAYERS, hiddenTypes: new Set(), focusId: null },
-  );
+  const { nodes } = doAtOnce(chooseWebNodes({ ...world, entries }, everything));
   expect(nodes.find(({ id }) => id === "ann")?.entryType).toBe("character");
 });

@@ -132,11 +132,18 @@ export function linkedIdsOf(row: LoadedEntry): ReadonlySet<string> {
 /** In the order in which they are drawn. */
 export const GRAPH_LAYERS: readonly GraphLayer[] = [typedEdges, kinship, wikiLinks];
 
-/** The same layers, with typed relationships out of this list instead of all. */
-export function graphLayersOver(relationshipEdges: readonly RelationshipEdge[]): GraphLayer[] {
+/** The same layers, with only some types of typed relationships. */
+export function graphLayersOfTypes(typeIds: ReadonlySet<string>): GraphLayer[] {
   return GRAPH_LAYERS.map((layer) =>
     layer.id === "typed-edges"
-      ? { ...layer, computeEdges: (context) => layer.computeEdges({ ...context, relationshipEdges }) }
+      ? {
+          ...layer,
+          computeEdges: ({ relationshipEdges, ...context }) =>
+            layer.computeEdges({
+              ...context,
+              relationshipEdges: relationshipEdges.filter(({ type }) => typeIds.has(type)),
+            }),
+        }
       : layer,
   );
 }

@@ -7,6 +7,8 @@ import type { WebNode } from "./web-content.ts";
 const MOST_NODES = 500;
 /** How many steps from the chosen entry others are still shown. */
 const REACH = 2;
+/** Entries whose connections are read at a time. */
+const READ_AT_ONCE = 250;
 
 export interface WebNodesWanted {
   /** Only entries that one of these connects are shown. */
@@ -22,11 +24,11 @@ export interface ChosenNodes {
   available: number;
 }
 
-/** The entries that the web shows: what is connected, the best connected first. */
-export function chooseWebNodes(
+/** The entries that the web shows: what is connected, the best connected first. In steps, for a world has many. */
+export function* chooseWebNodes(
   context: Omit<GraphLayerContext, "nodeIds">,
   { layers, hiddenTypes, focusId }: WebNodesWanted,
-): ChosenNodes {
+): Generator<void, ChosenNodes> {
   /** Links name an id only, so of two entries that share one the one that a link means stands for both. */
   const rows = new Map<string, LoadedEntry>();
   for (const row of context.entries) {
@@ -34,17 +36,27 @@ export function chooseWebNodes(
     if (row !== findEntryById(context.entries, id)) continue;
     if (id === focusId || !hiddenTypes.has(row.type)) rows.set(id, row);
   }
+  yield;
   const neighbours = new Map<string, Set<string>>();
+  const join = (one: string, other: string) => {
+    const known = neighbours.get(one);
+    if (known) known.add(other);
+    else neighbours.set(one, new Set([other]));
+  };
   const nodeIds = new Set(rows.keys());
-  for (const { source, target } of layers.flatMap((layer) => layer.computeEdges({ ...context, nodeIds }))) {
-    for (const [one, other] of [
-      [source, target],
-      [target, source],
-    ] as const) {
-      const known = neighbours.get(one);
-      if (known) known.add(other);
-      else neighbours.set(one, new Set([other]));
+  const { entries, relationshipEdges } = context;
+  for (let start = 0; start < Math.max(entries.length, relationshipEdges.length); start += READ_AT_ONCE) {
+    const part = {
+      ...context,
+      nodeIds,
+      entries: entries.slice(start, start + READ_AT_ONCE),
+      relationshipEdges: relationshipEdges.slice(start, start + READ_AT_ONCE),
+    };
+    for (const { source, target } of layers.flatMap((layer) => layer.computeEdges(part))) {
+      join(source, target);
+      join(target, source);
     }
+    yield;
   }
 
   const steps = focusId === null ? null : stepsFrom(focusId, neighbours);

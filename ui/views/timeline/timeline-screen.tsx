@@ -154,7 +154,12 @@ function NoEvents({ undated, unreadIn }: { undated: number; unreadIn: string | u
       <EmptyState
         icon="hourglass"
         title={undated > 0 ? "No event has a date yet" : "No events yet"}
-        body="An event with a start date takes its place here: a battle, a coronation, the night the bell fell silent."
+        body={
+          <>
+            An event with a start date takes its place here: a battle, a coronation, the night the bell fell
+            silent. {undated > 0 && <a href="#/browser?type=event">Show the events without one</a>}
+          </>
+        }
         action={{ label: "New event", onClick: startNewEvent }}
       />
     </div>

@@ -2,6 +2,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { addTo } from "../../../common/groups.ts";
 import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -45,9 +46,7 @@ export function factionMembers(faction: FrontMatter, characters: readonly Loaded
     members.set(characterId, { characterId, role: textOrEmpty(row["role"]), rank });
   };
   for (const row of recordsIn(faction["members"])) add(wikiLinkTarget(row["character"]), row);
-  for (const { entry } of characters) {
-    for (const row of membershipsIn(faction, entry)) add(entry.id, row);
-  }
+  for (const { characterId, row } of membershipsRecorded(faction, characters)) add(characterId, row);
   const names = new Map(characters.map(({ entry }) => [entry.id, entry.name]));
   const nameOf = ({ characterId }: FactionMember) => names.get(characterId) ?? characterId;
   return [...members.values()].toSorted(
@@ -65,6 +64,32 @@ export function membershipsIn(faction: FrontMatter, character: FrontMatter): Rec
   return recordsIn(character["faction_memberships"]).filter(
     (row) => wikiLinkTarget(row["faction"]) === faction["id"],
   );
+}
+
+interface RecordedMembership {
+  characterId: string;
+  row: Record<string, unknown>;
+}
+
+const recordedMemberships = new WeakMap<readonly LoadedEntry[], Map<string, RecordedMembership[]>>();
+
+/** The memberships in a faction that characters record. All characters are read once, not for each faction. */
+function membershipsRecorded(
+  faction: FrontMatter,
+  characters: readonly LoadedEntry[],
+): readonly RecordedMembership[] {
+  let byFaction = recordedMemberships.get(characters);
+  if (!byFaction) {
+    byFaction = new Map();
+    for (const { entry } of characters) {
+      for (const row of recordsIn(entry["faction_memberships"])) {
+        const factionId = wikiLinkTarget(row["faction"]);
+        if (factionId !== null) addTo(byFaction, factionId, { characterId: entry.id, row });
+      }
+    }
+    recordedMemberships.set(characters, byFaction);
+  }
+  return byFaction.get(textOrEmpty(faction["id"])) ?? [];
 }
 
 /** All that the faction and the character say about one membership; the faction's word holds. */
@@ -95,8 +120,7 @@ export function factionOrganisationState(
   characters: readonly LoadedEntry[],
 ): FactionOrganisationState {
   const legacyRowCount =
-    listOrNone(faction["members"]).length +
-    characters.reduce((count, { entry }) => count + membershipsIn(faction, entry).length, 0);
+    listOrNone(faction["members"]).length + membershipsRecorded(faction, characters).length;
   const hasOffices = Object.hasOwn(faction, "roles") || Object.hasOwn(faction, "tenures");
   if (legacyRowCount > 0)
     return { state: hasOffices ? "mixed" : "legacy-only", editable: false, legacyRowCount };
@@ -108,8 +132,8 @@ function memberCount(faction: FrontMatter, characters: readonly LoadedEntry[]): 
   const listed = listOrNone(faction["members"]).map(
     (row, position) => (isMapping(row) ? wikiLinkTarget(row["character"]) : null) ?? position,
   );
-  const claiming = characters.filter(({ entry }) => membershipsIn(faction, entry).length > 0);
-  return new Set([...listed, ...claiming.map(({ entry }) => entry.id)]).size;
+  const recorded = membershipsRecorded(faction, characters).map(({ characterId }) => characterId);
+  return new Set([...listed, ...recorded]).size;
 }
 
 export function factionOverview(faction: FrontMatter, characters: readonly LoadedEntry[]): FactionOverview {

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
 
 import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
+import { WindowedCards } from "../../entries/windowed-cards.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -12,7 +13,6 @@ import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { CardGrid } from "../../widgets/card-grid.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
@@ -102,11 +102,7 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
           }}
         />
       )}
-      <CardGrid>
-        {factions.map((row) => (
-          <FactionCard key={row.entry.id} row={row} />
-        ))}
-      </CardGrid>
+      <WindowedCards rows={factions} draw={(row) => <FactionCard key={row.entry.id} row={row} />} />
     </Page>
   );
 }

@@ -5,8 +5,9 @@ import type { TreeLayout, TreePosition } from "../../../common/tree-layouts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { LegendRow } from "./canvas-bar.tsx";
 import { dividerNode, entryNode } from "./entry-node.tsx";
-import { type LaidOutFamily, type PlacedFamily, UNION_NODE } from "./family-layout.ts";
+import type { LaidOutFamily, PlacedFamily } from "./family-layout.ts";
 import { junctionNode } from "./family-nodes.tsx";
+import { UNION_NODE } from "./generations.ts";
 import type { KinEdge } from "./kin.ts";
 import { COUPLE, edgeLabel, kinLook } from "./kin-words.ts";
 import { ENTRY_NODE } from "./nudge.ts";
@@ -51,9 +52,11 @@ export function familyNodes(
 
 export function familyEdges(
   family: LaidOutFamily,
+  positions: PlacedFamily["positions"],
   junctions: TreeLayout["junctions"],
   connections: TreeLayout["connections"],
 ): Edge[] {
+  const cards = [...positions.values()];
   const places = new Map(junctions.map(({ id, position }) => [id, position]));
   const fromUnions = family.unionEdges.map(({ id, source, target }): Edge => ({
     id,
@@ -68,7 +71,7 @@ export function familyEdges(
     const via = routeOf(connections, edge);
     const waypoints = via.flatMap((id) => places.get(id) ?? []).map(middleOfJunction);
     const isStep = edge.category === "parent-child" && waypoints.length === 0;
-    const data: RoutedEdgeData = { waypoints, label: edgeLabel(edge), kin: edge };
+    const data: RoutedEdgeData = { waypoints, cards, label: edgeLabel(edge), kin: edge };
     const isDirected = edge.category === "mentor-student" || edge.category === "liege-vassal";
     return {
       id: edge.id,

@@ -1,12 +1,9 @@
 /** Which characters the family tree shows, and where: generations in rows, children below the union of their parents. */
-import { Graph, layout as layOutInRows } from "@dagrejs/dagre";
-
 import type { TreePosition } from "../../../common/tree-layouts.ts";
-import { inShelves, type Block } from "./hierarchy.ts";
+import { isSiblinghood, UNION_NODE, type FamilyTies, type UnionEdge } from "./generations.ts";
 import { LAID_OUT_AS_KIN, type KinEdge } from "./kin.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 
-export const UNION_NODE = { width: 12, height: 12 };
 const DIVIDER_GAP = 96;
 const COLUMN_SPACING = ENTRY_NODE.width + 28;
 const ROW_SPACING = ENTRY_NODE.height + 20;
@@ -16,21 +13,20 @@ export interface UnionNode {
   position: TreePosition;
 }
 
-/** Between a union and one of its partners (from above) or children (below). */
-export interface UnionEdge {
-  id: string;
-  source: string;
-  target: string;
-}
-
-/** Who belongs where, before anything was moved by hand. */
-export interface LaidOutFamily {
-  positions: ReadonlyMap<string, TreePosition>;
+/** Who belongs to whom. */
+export interface Family {
+  /** What tells the places of all who have kin. */
+  ties: FamilyTies;
   unions: readonly Union[];
   unionEdges: readonly UnionEdge[];
   /** The kin edges that no union already tells of. */
   plainEdges: readonly KinEdge[];
   unconnectedIds: readonly string[];
+}
+
+/** Who belongs where, before anything was moved by hand. */
+export interface LaidOutFamily extends Family {
+  positions: ReadonlyMap<string, TreePosition>;
 }
 
 interface Union {
@@ -49,8 +45,8 @@ const isParenthood = ({ category }: KinEdge) =>
   category === "parent-child" || category === "adopted-parent-child";
 const isCouple = ({ category }: KinEdge) => category === "spouse" || category === "partner";
 
-/** The slow half: it needs to run again only when the characters or their kin change. */
-export function layOutFamily(ids: readonly string[], edges: readonly KinEdge[]): LaidOutFamily {
+/** It needs to run again only when the characters or their kin change. */
+export function familyOf(ids: readonly string[], edges: readonly KinEdge[]): Family {
   const kin = edges.filter(({ category }) => LAID_OUT_AS_KIN.has(category));
   const connected = new Set(kin.flatMap(({ source, target }) => [source, target]));
   const unions = new Map<string, Union>();
@@ -89,12 +85,12 @@ export function layOutFamily(ids: readonly string[], edges: readonly KinEdge[]):
   for (const edge of kin) if (isSiblinghood(edge) && shareAParent(edge)) told.add(edge);
 
   return {
-    positions: inGenerations(
-      ids.filter((id) => connected.has(id)),
-      [...unions.keys()],
+    ties: {
+      ids: ids.filter((id) => connected.has(id)),
+      unionIds: [...unions.keys()],
       unionEdges,
-      kin.filter((edge) => !told.has(edge)),
-    ),
+      plainKin: kin.filter((edge) => !told.has(edge)),
+    },
     unions: [...unions.values()],
     unionEdges,
     plainEdges: edges.filter((edge) => !told.has(edge)),
@@ -102,84 +98,7 @@ export function layOutFamily(ids: readonly string[], edges: readonly KinEdge[]):
   };
 }
 
-const isSiblinghood = ({ category }: KinEdge) => category === "sibling" || category === "half-sibling";
-
-/** Each family by itself, in rows of generations; families without a tie stand beside each other. */
-function inGenerations(
-  ids: readonly string[],
-  unionIds: readonly string[],
-  unionEdges: readonly UnionEdge[],
-  plainKin: readonly KinEdge[],
-): Map<string, TreePosition> {
-  const positions = new Map<string, TreePosition>();
-  const ties = [...unionEdges, ...plainKin];
-  const blocks = separateFamilies([...ids, ...unionIds], ties).map((members): Block => {
-    const graph = new Graph();
-    graph.setGraph({ rankdir: "TB", nodesep: 28, ranksep: 36 });
-    graph.setDefaultEdgeLabel(() => ({}));
-    const own = new Set(members);
-    for (const id of members)
-      graph.setNode(id, id.startsWith("union:") ? { ...UNION_NODE } : { ...ENTRY_NODE });
-    for (const { source, target } of unionEdges) if (own.has(source)) graph.setEdge(source, target);
-    for (const edge of plainKin) {
-      if (!own.has(edge.source)) continue;
-      if (isSiblinghood(edge)) {
-        // Siblings whose parents nobody named stand in one row as if below them.
-        const above = `siblings:${edge.id}`;
-        graph.setNode(above, { ...UNION_NODE });
-        graph.setEdge(above, edge.source);
-        graph.setEdge(above, edge.target);
-      } else {
-        graph.setEdge(edge.source, edge.target, { minlen: 2 });
-      }
-    }
-    layOutInRows(graph);
-    const { width = 0, height = 0 } = graph.graph() as { width?: number; height?: number };
-    return {
-      width,
-      height,
-      place: (left, top) => {
-        for (const id of members) {
-          const { x, y } = graph.node(id) as TreePosition;
-          positions.set(id, { x: left + x - ENTRY_NODE.width / 2, y: top + y - ENTRY_NODE.height / 2 });
-        }
-      },
-    };
-  });
-  inShelves(blocks).place(0, 0);
-  for (const id of unionIds) positions.delete(id);
-  return positions;
-}
-
-function separateFamilies(
-  ids: readonly string[],
-  ties: readonly { source: string; target: string }[],
-): string[][] {
-  const neighbours = new Map<string, string[]>(ids.map((id) => [id, []]));
-  for (const { source, target } of ties) {
-    neighbours.get(source)?.push(target);
-    neighbours.get(target)?.push(source);
-  }
-  const families: string[][] = [];
-  const seen = new Set<string>();
-  for (const id of ids) {
-    if (seen.has(id)) continue;
-    seen.add(id);
-    const family = [id];
-    // It grows while it is walked.
-    for (const member of family) {
-      for (const neighbour of neighbours.get(member) ?? []) {
-        if (seen.has(neighbour)) continue;
-        seen.add(neighbour);
-        family.push(neighbour);
-      }
-    }
-    families.push(family);
-  }
-  return families;
-}
-
-/** The quick half: what was moved by hand, the unions between their partners, and who has no kin below a divider. */
+/** What was moved by hand, the unions between their partners, and who has no kin below a divider. */
 export function placeFamilyTreeCharacters(
   family: LaidOutFamily,
   savedPositions: Readonly<Record<string, TreePosition>>,

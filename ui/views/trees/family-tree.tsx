@@ -6,12 +6,13 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
 import { BranchEdge, PartnerEdge } from "./branch-edge.tsx";
 import { DEFAULT_GENERATIONS, TreeCanvasBar, TreeEdgeLegend, TreeRange } from "./canvas-bar.tsx";
 import { EntryNode, UnconnectedDivider } from "./entry-node.tsx";
 import { EntryInspector } from "./entry-inspector.tsx";
 import { bendAt, familyEdges, familyLegend, familyNodes, joins } from "./family-drawing.ts";
-import { familyAround, layOutFamily, placeFamilyTreeCharacters } from "./family-layout.ts";
+import { familyAround, familyOf, placeFamilyTreeCharacters, type LaidOutFamily } from "./family-layout.ts";
 import { JunctionInspector, JunctionNode, UnionNode } from "./family-nodes.tsx";
 import { kinEdgesOf, type KinEdge } from "./kin.ts";
 import { KinList, NewKinDialog } from "./kin-list.tsx";
@@ -21,6 +22,7 @@ import { TreeCanvas, type TreeCanvasHandle, type TreeNode } from "./tree-canvas.
 import { useTreeEntries } from "./tree-entries.ts";
 import { useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
+import { useLaidOutFamily } from "./use-laid-out-family.ts";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -34,6 +36,7 @@ const nodeTypes = {
   unconnectedDivider: UnconnectedDivider,
 };
 const NO_PINS: readonly string[] = [];
+const NOT_LAID_OUT: LaidOutFamily = { ...familyOf([], []), positions: new Map() };
 const edgeTypes = { routed: RoutedEdge, branch: BranchEdge, partner: PartnerEdge };
 
 export function FamilyTreeScreen() {
@@ -52,7 +55,7 @@ export function FamilyTreeScreen() {
   const kin = useMemo(() => kinEdgesOf(entriesForThreshold(rows, threshold)), [rows, threshold]);
   // Pins mean nothing where everything is shown; a new list of them must not lay the whole tree out again.
   const pins = focusId === null ? NO_PINS : layout.pinnedCharacters;
-  const family = useMemo(() => {
+  const shownFamily = useMemo(() => {
     let shown = [...byId.keys()];
     let edges = kin;
     if (focusId !== null && byId.has(focusId)) {
@@ -61,8 +64,10 @@ export function FamilyTreeScreen() {
       shown = shown.filter((id) => around.has(id));
       edges = kin.filter(({ source, target }) => around.has(source) && around.has(target));
     }
-    return layOutFamily(shown, edges);
+    return familyOf(shown, edges);
   }, [byId, kin, focusId, generations, pins]);
+  const laidOut = useLaidOutFamily(shownFamily);
+  const family = laidOut ?? NOT_LAID_OUT;
   const placed = useMemo(
     () => placeFamilyTreeCharacters(family, layout.nodePositions),
     [family, layout.nodePositions],
@@ -73,8 +78,8 @@ export function FamilyTreeScreen() {
     [isReady, family, placed, byId, focusId, layout.junctions],
   );
   const edges = useMemo(
-    () => familyEdges(family, layout.junctions, layout.connections),
-    [family, layout.junctions, layout.connections],
+    () => familyEdges(family, placed.positions, layout.junctions, layout.connections),
+    [family, placed, layout.junctions, layout.connections],
   );
 
   /** A double click on a line bends it there. */
@@ -176,7 +181,15 @@ export function FamilyTreeScreen() {
             <TreeRange {...{ route, generations, isEverythingShown }} onGenerations={setGenerations} />
           </TreeCanvasBar>
         }
-        legend={edges.length > 0 && <TreeEdgeLegend rows={familyLegend(family)} />}
+        legend={
+          laidOut ? (
+            edges.length > 0 && <TreeEdgeLegend rows={familyLegend(family)} />
+          ) : (
+            <div className="canvas-empty hvk-arrive" style={{ animationDelay: "200ms" }}>
+              <Spinner>Finding a place for everybody…</Spinner>
+            </div>
+          )
+        }
         inspector={
           selected ? (
             <EntryInspector

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { familyAround, layOutFamily, placeFamilyTreeCharacters } from "./family-layout.ts";
+import { familyAround, familyOf, placeFamilyTreeCharacters } from "./family-layout.ts";
+import { inGenerations } from "./generations.ts";
 import { KIN_RELATION_OPTIONS, kinCategoryOf, kinEdgesOf, withoutKin } from "./kin.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 
@@ -16,8 +17,10 @@ function edgesOf(...records: string[]) {
   const rows = [...relationships].map(([id, list]) => ({ entry: { id, relationships: list } }));
   return kinEdgesOf(rows as unknown as LoadedEntry[]);
 }
-const place = (ids: string, records: string[], saved = {}) =>
-  placeFamilyTreeCharacters(layOutFamily(ids.split(" "), edgesOf(...records)), saved);
+function place(ids: string, records: string[], saved = {}) {
+  const family = familyOf(ids.split(" "), edgesOf(...records));
+  return placeFamilyTreeCharacters({ ...family, positions: inGenerations(family.ties) }, saved);
+}
 
 test("a word is read whatever its letters, and one that nobody knows is the person's own", () => {
   expect(kinCategoryOf(" CUSTOM ")).toEqual({ category: "custom", orientation: "symmetric" });
@@ -48,6 +51,18 @@ test("children stand below both parents, who share a union", () => {
   expect(unions).toHaveLength(1);
   expect(unions[0]!.position.x).toBeCloseTo((at("ann").x + at("bo").x + ENTRY_NODE.width) / 2 - 6);
   expect(divider).toBeNull();
+});
+
+test("who married into a family stands beside the partner, and a childless aunt beside her brother", () => {
+  const { positions } = place("gran pa aunt love me", [
+    "pa parent gran",
+    "aunt parent gran",
+    "me parent pa",
+    "me parent love",
+  ]);
+  const rows = ["gran", "pa", "aunt", "love", "me"].map((id) => positions.get(id)!.y);
+  expect(rows).toEqual([rows[0], rows[1], rows[1], rows[1], rows[4]]);
+  expect(new Set(rows).size).toBe(3);
 });
 
 test("who has no kin stands in four columns, whatever was saved", () => {

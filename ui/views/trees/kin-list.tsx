@@ -101,7 +101,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
       {personId !== null && (
         <>
           <SelectField
-            label={`${nameOf(personId)} is the …`}
+            label={`What is ${nameOf(personId)} to ${nameOf(id)}?`}
             value={type}
             onChange={setType}
             options={KIN_RELATION_OPTIONS}
@@ -167,7 +167,7 @@ export function NewKinDialog(props: {
       }
     >
       <SelectField
-        label={`To ${to.entry.name}, ${from.entry.name} is the …`}
+        label={`What is ${from.entry.name} to ${to.entry.name}?`}
         value={type}
         onChange={(value) => setType(value ?? "parent")}
         options={KIN_RELATION_OPTIONS}

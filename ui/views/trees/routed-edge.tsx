@@ -1,10 +1,14 @@
 import { BaseEdge, useInternalNode, type EdgeProps } from "@xyflow/react";
+import { useMemo } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
+import { wayAround } from "./way-around.ts";
 
 export interface RoutedEdgeData extends Record<string, unknown> {
   /** The junctions it passes, in order. */
   waypoints: readonly TreePosition[];
+  /** Where all cards stand: a line that nobody led goes around them. */
+  cards: readonly TreePosition[];
   label?: string | undefined;
 }
 
@@ -12,8 +16,13 @@ export interface RoutedEdgeData extends Record<string, unknown> {
 export function RoutedEdge({ id, source, target, data, markerEnd }: EdgeProps) {
   const from = useInternalNode(source);
   const to = useInternalNode(target);
+  const { waypoints: led, cards, label } = data as RoutedEdgeData;
+  const [fromPlace, toPlace] = [from?.position, to?.position];
+  const waypoints = useMemo(
+    () => (led.length > 0 || !fromPlace || !toPlace ? led : wayAround(fromPlace, toPlace, cards)),
+    [led, cards, fromPlace, toPlace],
+  );
   if (!from || !to) return null;
-  const { waypoints, label } = data as RoutedEdgeData;
   const [start, end] = [boxOf(from), boxOf(to)];
   const points = [
     edgeTowards(start, waypoints[0] ?? middleOf(end)),

@@ -3,7 +3,9 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { emptyTreeLayout, type TreeLayout, type TreePosition } from "../../../common/tree-layouts.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
+import { useEditHistory } from "../../services/edit-history.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
+import { useUndoKeys } from "../../services/undo-keys.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
@@ -28,27 +30,40 @@ interface Shown {
   layout: TreeLayout;
 }
 
+/** What lies where. The rest of a layout are choices, which their own buttons take back. */
+const ARRANGED = ["nodePositions", "rolePositions", "junctions", "connections"] as const;
+
+function arrangementOf(shown: Shown | null) {
+  const { nodePositions, rolePositions, junctions, connections } = shown?.layout ?? NOTHING;
+  return { of: shown?.of, nodePositions, rolePositions, junctions, connections };
+}
+
 /** What the person arranged in one view, kept in step with its file. */
 export function useTreeLayout(treeType: TreeType, focusId: string): ShownTreeLayout {
   const key = `${treeType}:${focusId}`;
   const [shown, setShown] = useState<Shown | null>(null);
+  /** Also between two drawings, when more than one card is moved. */
+  const latest = useRef(shown);
+  const show = useCallback((next: Shown) => setShown((latest.current = next)), []);
   /** How many changes of the view have no answer yet; an earlier answer does not know of the later ones. */
   const pending = useRef(new Map<string, number>());
 
   useEffect(() => {
     let isCurrent = true;
-    const take = (layout: TreeLayout) => isCurrent && setShown({ of: key, layout });
+    const take = (layout: TreeLayout) => isCurrent && show({ of: key, layout });
     loadLayout(treeType, focusId).then(take, (error: unknown) => {
       console.warn("[devadidov] the tree's layout could not be read:", error);
       take(emptyTreeLayout());
     });
     return () => void (isCurrent = false);
-  }, [key, treeType, focusId]);
+  }, [key, treeType, focusId, show]);
 
-  const change = useCallback<ShownTreeLayout["change"]>(
+  const apply = useCallback<ShownTreeLayout["change"]>(
     (next, save) => {
-      const update = (edit: (layout: TreeLayout) => TreeLayout) =>
-        setShown((now) => (now?.of === key ? { of: key, layout: edit(now.layout) } : now));
+      const update = (edit: (layout: TreeLayout) => TreeLayout) => {
+        const now = latest.current;
+        if (now?.of === key) show({ of: key, layout: edit(now.layout) });
+      };
       const count = (by: number) => {
         const left = (pending.current.get(key) ?? 0) + by;
         pending.current.set(key, left);
@@ -67,7 +82,28 @@ export function useTreeLayout(treeType: TreeType, focusId: string): ShownTreeLay
         },
       );
     },
-    [key, treeType, focusId],
+    [key, treeType, focusId, show],
+  );
+
+  const { record, ...history } = useEditHistory(arrangementOf(shown), ({ of: _view, ...arranged }) =>
+    apply(
+      () => arranged,
+      async (core, ...tree) => {
+        const layout = { ...(latest.current?.layout ?? NOTHING), ...arranged };
+        await core.treeLayoutSave(...tree, layout);
+        return layout;
+      },
+    ),
+  );
+  useUndoKeys(history);
+  const change = useCallback<ShownTreeLayout["change"]>(
+    (next, save) => {
+      const before = arrangementOf(latest.current);
+      apply(next, save);
+      const after = arrangementOf(latest.current);
+      if (ARRANGED.some((part) => before[part] !== after[part])) record(before, after);
+    },
+    [apply, record],
   );
 
   const moveNode = useCallback(
