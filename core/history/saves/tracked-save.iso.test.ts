@@ -672,7 +672,7 @@ test("a revision state that is damaged or not the journal's is made anew once it
     await world.save(await world.writing("mill", randomUUID()));
     await writeFile(file, damage(await readFile(file, "utf8")));
     expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ ok: false });
-    expect(await recoverTrackedWorldForLoad(world.root)).toMatchObject({ kind: "blocked" });
+    expect(await recoverTrackedWorldForLoad(world.root)).toMatchObject({ kind: "unusable" });
     expect(await setInterruptedSavesAside(world.root, () => world.root)).toMatchObject({ ok: true });
     expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
   }

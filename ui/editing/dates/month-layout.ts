@@ -12,7 +12,7 @@ export interface MonthLayout {
   days: number;
 }
 
-const FEWEST_COLUMNS = 4;
+const FEWEST_COLUMNS = 2;
 const MOST_COLUMNS = 12;
 
 /** A month as rows of days: one week a row, where a week makes a sensible row. */

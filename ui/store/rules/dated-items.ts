@@ -3,7 +3,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { calendarDayNumber, resolveDateValue } from "./calendar.ts";
+import { calendarDateOfDay, calendarDayNumber, resolveDateValue } from "./calendar.ts";
 import type { CalendarDate } from "./calendar.ts";
 import { expandRecurrence } from "./recurrence.ts";
 import type { RecurrenceRule } from "./recurrence.ts";
@@ -12,7 +12,7 @@ export interface DatedItem {
   /** Empty when the entry has no id. */
   entry_id: string;
   entry_type: string;
-  /** The front-matter field the date came from. */
+  /** The front-matter field the date came from; empty for a day between the first and the last. */
   field: string;
   title: string;
   date: CalendarDate;
@@ -81,6 +81,49 @@ export function collectDatedItems(
         a.day - b.day || compare(a.item.entry_id, b.item.entry_id) || compare(a.item.field, b.item.field),
     )
     .map(({ item }) => item);
+}
+
+/**
+ * The days from `from` to `to` on which events go on, beside those that `collectDatedItems` lists. Both ends of the event
+ * must be known to the day.
+ */
+export function collectDaysUnderWay(
+  entries: Iterable<{ type: string; entry: FrontMatter }>,
+  from: CalendarDate,
+  to: CalendarDate,
+  calendar: CalendarDefinition,
+): DatedItem[] {
+  const firstDay = calendarDayNumber(from, calendar);
+  const lastDay = calendarDayNumber(to, calendar);
+  const items: DatedItem[] = [];
+  for (const { type, entry } of entries) {
+    if (type !== "event") continue;
+    const start = resolveDateValue(entry["date_start"], calendar);
+    const end = resolveDateValue(entry["date_end"], calendar);
+    if (start.state !== "resolved" || start.precision !== "day") continue;
+    if (end.state !== "resolved" || end.precision !== "day") continue;
+    const length = end.minDays - start.minDays;
+    if (length <= 0) continue;
+
+    let starts = [start.date];
+    const recurrence = (entry["recurrence"] ?? null) as RecurrenceRule | null;
+    if (recurrence !== null) {
+      // One that comes again before its end names the end of the whole row, not of each time.
+      if (expandRecurrence(start.date, recurrence, start.date, end.date, calendar).length > 1) continue;
+      const earliest = calendarDateOfDay(firstDay - length, calendar);
+      starts = expandRecurrence(start.date, recurrence, earliest, to, calendar);
+    }
+    const id = typeof entry["id"] === "string" ? entry["id"] : "";
+    for (const date of starts) {
+      const begin = calendarDayNumber(date, calendar);
+      for (let day = Math.max(begin + 1, firstDay); day <= Math.min(begin + length, lastDay); day += 1) {
+        if (day === end.minDays) continue;
+        const field = day === begin + length ? "date_end" : "";
+        items.push(datedItem(type, entry, id, field, calendarDateOfDay(day, calendar)));
+      }
+    }
+  }
+  return items;
 }
 
 function datedItem(

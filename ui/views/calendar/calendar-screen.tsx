@@ -213,7 +213,11 @@ function ItemNote({ item }: { item: DatedItem }) {
   return type ? `${type.name}, ${field.toLowerCase()}` : field;
 }
 
-const FIELD_WORDS: Readonly<Record<string, string>> = { date_start: "Begins", date_end: "Ends" };
+const FIELD_WORDS: Readonly<Record<string, string>> = {
+  date_start: "Begins",
+  date_end: "Ends",
+  "": "Goes on",
+};
 
 function useEventType({ entry_type, event_type_id }: DatedItem) {
   const types = useEventTypesStore((state) => state.types);

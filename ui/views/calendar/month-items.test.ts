@@ -7,7 +7,7 @@ import { calendarMonthTitle, monthItems, nearestDates } from "./month-items.ts";
 const event = (id: string, fields: object) =>
   ({ type: "event", entry: { id, name: id, entry_type: "event", ...fields } }) as unknown as LoadedEntry;
 const entries = [
-  event("siege", { date_start: "12 BC, March 3", date_end: "12 BC, May 1" }),
+  event("siege", { date_start: "12 BC, March 3", date_end: "12 BC, May" }),
   event("market", { date_start: "20 BC, March 1", recurrence: { frequency: "annually" } }),
   event("odd", { date_start: "the third age" }),
 ];
@@ -25,4 +25,37 @@ test("a month shows its dates by day, repeated ones too, and counts what it cann
     before: { year: -20, monthIndex: 2, day: 1 },
     after: { year: -12, monthIndex: 4, day: 1 },
   });
+});
+
+test("an event stands on each of its days, every time it comes again", () => {
+  const fair = event("fair", {
+    date_start: "12 AD, March 29",
+    date_end: "12 AD, April 2",
+    recurrence: { frequency: "annually" },
+  });
+  const days = (year: number, monthIndex: number, entry = fair) =>
+    [...monthItems([entry], { year, monthIndex }, GREGORIAN_DEFINITION).byDay].map(([day, items]) => [
+      day,
+      ...items.map(({ field }) => field),
+    ]);
+  for (const year of [12, 13]) {
+    expect(days(year, 2)).toEqual([
+      [29, "date_start"],
+      [30, ""],
+      [31, ""],
+    ]);
+    expect(days(year, 3).toSorted()).toEqual([
+      [1, ""],
+      [2, "date_end"],
+    ]);
+  }
+  expect(days(11, 2)).toEqual([]);
+
+  // Its end is that of the last market, so the days between two markets stay free.
+  const markets = event("markets", {
+    ...fair.entry,
+    date_end: "12 AD, April 30",
+    recurrence: { frequency: "weekly" },
+  });
+  expect(days(12, 2, markets)).toEqual([[29, "date_start"]]);
 });

@@ -8,7 +8,12 @@ import {
   resolveDateValue,
   type CalendarDate,
 } from "../../store/rules/calendar.ts";
-import { collectDatedItems, dateFieldsOf, type DatedItem } from "../../store/rules/dated-items.ts";
+import {
+  collectDatedItems,
+  collectDaysUnderWay,
+  dateFieldsOf,
+  type DatedItem,
+} from "../../store/rules/dated-items.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { ShownMonth } from "../../editing/dates/month-chooser.tsx";
 
@@ -34,7 +39,9 @@ export function monthItems(
   const last = { year, monthIndex, day: daysInMonth(year, monthIndex, calendar) };
   let unreadable = 0;
   const byDay = new Map<number, DatedItem[]>();
-  for (const item of collectDatedItems(entries, first, last, calendar, () => (unreadable += 1))) {
+  const dated = collectDatedItems(entries, first, last, calendar, () => (unreadable += 1));
+  // What only goes on comes after what is new that day.
+  for (const item of [...dated, ...collectDaysUnderWay(entries, first, last, calendar)]) {
     const { day } = item.date;
     byDay.set(day, [...(byDay.get(day) ?? []), item]);
   }
