@@ -2,6 +2,7 @@
 import { messageOf } from "../../common/unknown-values.ts";
 import { assetCount } from "./asset-changes.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { SaveRefusal } from "../store/world-state.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { alertDialog, confirmDialog } from "../services/dialogs.tsx";
 
@@ -61,7 +62,12 @@ async function move(rows: readonly LoadedEntry[], failure: string, intent?: stri
     await useWorldStore.getState().trashEntries(rows, intent);
     return true;
   } catch (error) {
-    await alertDialog(`${failure}: ${messageOf(error)}`, { title: "Still here" });
+    const message = `${failure}: ${messageOf(error)}`;
+    const title = "Still here";
+    const { status } = error as Partial<SaveRefusal>;
+    if (status !== "lineage-refused") await alertDialog(message, { title });
+    else if (await confirmDialog(message, { title, okLabel: "Read the world again", cancelLabel: "Close" }))
+      await useWorldStore.getState().reload();
     return false;
   }
 }

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
+import { TOO_LONG } from "../../../common/markdown-text.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
@@ -252,4 +253,14 @@ test("a file whose head cannot be understood is shown as it is written, until it
   fireEvent.click(screen.getByRole("button", { name: "Read it again" }));
   await waitFor(() => expect(screen.queryByTestId("entry-unreadable")).toBeNull());
   screen.getByText("The town.");
+});
+
+test("a file that was too large to read is not offered as an empty page to write on", async () => {
+  await read({ entries: [entry("place", "town", {}, "")] });
+  screen.getByRole("button", { name: "Start writing" });
+  cleanup();
+  const [town] = useWorldStore.getState().entries;
+  render(<EntryReadView entry={{ ...town!, parseErrors: [TOO_LONG] }} actions={null} />);
+  screen.getByText("This file is too large for Tavro.");
+  expect(screen.queryByRole("button", { name: "Start writing" })).toBeNull();
 });

@@ -89,7 +89,8 @@ function ReadPage({ entry: row, actions, figure, panels, fileOffers }: EntryRead
   const gallery = useRef<HTMLDivElement>(null);
   const { viewer, enlarge } = usePictureViewer(article);
   const { longTexts, tables, facts } = fields;
-  const isBlank = text.trim() === "" && longTexts.length === 0 && tables.length === 0;
+  const isUnreadable = row.parseErrors.length > 0;
+  const isBlank = !isUnreadable && text.trim() === "" && longTexts.length === 0 && tables.length === 0;
 
   return (
     <Page data-testid="entry-read">
@@ -129,7 +130,7 @@ function ReadPage({ entry: row, actions, figure, panels, fileOffers }: EntryRead
           )}
           {row.type === "asset" && <AssetFile entry={row} />}
           <div ref={body}>
-            {row.parseErrors.length > 0 ? (
+            {isUnreadable ? (
               <UnreadableFile entry={row} />
             ) : (
               <EntryBody

@@ -96,7 +96,7 @@ function NoticeList({ onDone }: { onDone: () => void }) {
   const [now] = useState(() => Date.now());
   const list = useRef<HTMLDivElement>(null);
   // The arrows act at once, and a second press of Enter does not clear everything.
-  useEffect(() => list.current?.focus(), []);
+  useEffect(() => list.current?.focus({ preventScroll: true }), []);
   const { markRead, clear } = useNotificationStore.getState();
   const open = (event: NotificationEvent) => {
     markRead(event.id);

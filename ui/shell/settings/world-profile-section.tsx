@@ -1,15 +1,18 @@
 import { useState } from "react";
 import { dequal } from "dequal";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldProfileStore, type WorldProfile } from "../../store/world-profile-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { WorldProfileFields } from "../worlds/new-world-profile-fields.tsx";
 
-type Outcome = "saved" | "refused";
+/** Otherwise the refusal, or nothing when the form shows a newer version instead. */
+type Outcome = "saved" | { refusal: string | null };
 
 /** What kind of world the open one is. */
 export function WorldProfileSection() {
@@ -42,10 +45,27 @@ export function WorldProfileSection() {
           Saved. World Builder will use these from its next question.
         </SeverityNotice>
       )}
-      {outcome === "refused" && (
-        <SeverityNotice severity="danger" live data-testid="world-profile-refused">
-          Your changes were not saved: the file had been changed meanwhile, or could not be written. This is
-          what it holds now.
+      {typeof outcome === "object" && (
+        <SeverityNotice
+          severity="danger"
+          live
+          data-testid="world-profile-refused"
+          actions={
+            outcome.refusal !== null && (
+              <Button
+                size="small"
+                onClick={() => {
+                  setOutcome(undefined);
+                  void useWorldStore.getState().reload();
+                }}
+              >
+                Read the world again
+              </Button>
+            )
+          }
+        >
+          Your changes were not saved.{" "}
+          {outcome.refusal ?? "The file had been changed meanwhile. This is what it holds now."}
         </SeverityNotice>
       )}
     </section>
@@ -73,8 +93,10 @@ export function WorldProfileEditor({ saved, onOutcome }: WorldProfileEditorProps
       return true;
     } catch (error) {
       console.warn("[devadidov] the world's type and genre were not saved:", error);
+      const { token } = useWorldProfileStore.getState();
       await refresh();
-      onOutcome("refused");
+      const isNewer = !dequal(useWorldProfileStore.getState().token, token);
+      onOutcome({ refusal: isNewer ? null : messageOf(error) });
       return false;
     } finally {
       setSaving(false);

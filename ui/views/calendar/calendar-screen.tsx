@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useMemo, useState, type CSSProperties } from "react";
 
 import { entryRoute } from "../../store/entry-route.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
@@ -130,7 +130,12 @@ function MonthGrid({ month, math, byDay, selectedDay, onSelect }: MonthGridProps
   return (
     <div
       className="hvk-month"
-      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+      style={
+        {
+          gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
+          "--month-rows": (lead + days + tail) / columns,
+        } as CSSProperties
+      }
       role="group"
       aria-label="Days"
       onKeyDown={(event) => moveBetweenDays(event, columns)}

@@ -33,23 +33,17 @@ test("an event stands on each of its days, every time it comes again", () => {
     date_end: "12 AD, April 2",
     recurrence: { frequency: "annually" },
   });
-  const days = (year: number, monthIndex: number, entry = fair) =>
-    [...monthItems([entry], { year, monthIndex }, GREGORIAN_DEFINITION).byDay].map(([day, items]) => [
-      day,
-      ...items.map(({ field }) => field),
-    ]);
+  const days = (year: number, monthIndex: number, entry = fair) => {
+    const { byDay } = monthItems([entry], { year, monthIndex }, GREGORIAN_DEFINITION);
+    return Object.fromEntries(
+      [...byDay].map(([day, items]) => [day, items.map(({ field }) => field).join()]),
+    );
+  };
   for (const year of [12, 13]) {
-    expect(days(year, 2)).toEqual([
-      [29, "date_start"],
-      [30, ""],
-      [31, ""],
-    ]);
-    expect(days(year, 3).toSorted()).toEqual([
-      [1, ""],
-      [2, "date_end"],
-    ]);
+    expect(days(year, 2)).toEqual({ 29: "date_start", 30: "", 31: "" });
+    expect(days(year, 3)).toEqual({ 1: "", 2: "date_end" });
   }
-  expect(days(11, 2)).toEqual([]);
+  expect(days(11, 2)).toEqual({});
 
   // Its end is that of the last market, so the days between two markets stay free.
   const markets = event("markets", {
@@ -57,5 +51,5 @@ test("an event stands on each of its days, every time it comes again", () => {
     date_end: "12 AD, April 30",
     recurrence: { frequency: "weekly" },
   });
-  expect(days(12, 2, markets)).toEqual([[29, "date_start"]]);
+  expect(days(12, 2, markets)).toEqual({ 29: "date_start" });
 });
