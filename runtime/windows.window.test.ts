@@ -94,6 +94,7 @@ async function killPage(): Promise<void> {
   for (const id of await readdir("/proc")) {
     const line = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
     if (line.includes("--type=renderer") && line.includes(desktop.folder))
-      process.kill(Number(id), "SIGSEGV");
+      // In the browser's sandbox, no other signal of ours reaches it.
+      process.kill(Number(id), "SIGKILL");
   }
 }

@@ -171,6 +171,7 @@ let looks = 0;
 export async function findStrangers(browser: Browser): Promise<void> {
   const screen = await ownScreen();
   if (!screen) return;
+  await screen.parkPointer();
   for (const page of pagesOf(browser)) {
     if (!page.url().startsWith("http://tavro.localhost/")) strangers.push(`a page at ${page.url()}`);
     // Each in a colour of its own, for one may stand beside another.

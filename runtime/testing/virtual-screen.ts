@@ -34,6 +34,8 @@ export interface VirtualScreen {
   untilFocused(title: string): Promise<void>;
   /** Resolves when the focused window has found its place and size, as it does once it is painted. */
   untilPainted(): Promise<void>;
+  /** Moves the pointer to where no window is: there it hides nothing, and meets nothing that the driver's is to press. */
+  parkPointer(): Promise<unknown>;
   /** How many dots of this colour, such as `0xff00ff`, can be seen. */
   count(colour: number): Promise<number>;
 }
@@ -67,13 +69,14 @@ async function start(): Promise<VirtualScreen> {
   numbers.destroy();
   server.unref();
   const run = async (program: string, ...args: string[]) => (await promisify(execFile)(program, args)).stdout;
-  // Where no window is, or the real pointer would meet what the driver's is to press.
-  await run("xdotool", "mousemove", `${WIDTH - 1}`, `${HEIGHT - 1}`);
+  const parkPointer = () => run("xdotool", "mousemove", `${WIDTH - 1}`, `${HEIGHT - 1}`);
+  await parkPointer();
   spawn("openbox", { stdio: "ignore" }).unref();
   // It names its display before it makes this file, and answers programs after.
   const dots = await open(join(folder, "Xvfb_screen0"));
   await rm(folder, { recursive: true });
   return {
+    parkPointer,
     press: (...keys) => run("xdotool", "key", "--delay", "60", ...keys),
     rightClick: async (title, { x, y }) => {
       const [id = ""] = (await run("xdotool", "search", "--name", `^${title}$`)).split("\n");
