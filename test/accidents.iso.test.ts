@@ -2,7 +2,7 @@
  * What git, a backup, a program that syncs folders or a person with a file manager makes of a world with a history. Whatever
  * it is, the person learns of it as the world opens, and is one answer away from a saved text at the most.
  */
-import { appendFile, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, chmod, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -152,6 +152,14 @@ test.each<[accident: string, happens: (world: string) => Promise<unknown>, answe
   [
     "the record of its history is empty",
     inHistory((folder) => writeFile(join(folder, "lineage-activation.json"), "")),
+    ["history"],
+  ],
+  [
+    "a backup brought it back read-only",
+    inHistory(async (folder) => {
+      for (const name of await readdir(folder)) await chmod(join(folder, name), 0o444 | 0o111);
+      await chmod(folder, 0o555);
+    }),
     ["history"],
   ],
   ["the journal is gone", inHistory((folder) => rm(join(folder, "change-journal.log"))), ["history"]],

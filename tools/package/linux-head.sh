@@ -14,7 +14,9 @@ say() {
 
 cache="${XDG_CACHE_HOME:-${HOME:-/nowhere}/.cache}/tavro"
 # Where nothing can be kept, Tavro still comes up, to say what it cannot write.
-mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || cache=$(mktemp -d)
+passing=
+mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || passing=$(mktemp -d)
+cache="${passing:-$cache}"
 cache=$(readlink -f "$cache")
 app="$cache/version-@ID@"
 
@@ -33,4 +35,9 @@ fi
 for other in "$cache"/version-*; do
   [ "$other" = "$app" ] || readlink /proc/[0-9]*/exe 2>/dev/null | grep -qxF "$other/node" || rm -rf "$other"
 done
+if [ -n "$passing" ]; then
+  trap 'rm -rf "$passing"' EXIT
+  "$app/node" "$app/core/main.js" "$@"
+  exit
+fi
 exec "$app/node" "$app/core/main.js" "$@"

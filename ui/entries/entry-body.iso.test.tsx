@@ -54,6 +54,14 @@ test("links lead to entries, tell when one is missing, and give nothing hidden a
   expect(document.body.innerHTML).not.toMatch(/stranger|Marl|It was/);
 });
 
+test("a text that would hold up the window is shown in portions", async () => {
+  await show(`Begin. ${"word ".repeat(500_000)}The end.`);
+  expect(screen.queryByText(/The end\./)).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: /Show more/ }));
+  expect(screen.getByText(/The end\./).textContent).toMatch(/^Begin\./);
+  expect(screen.queryByRole("button", { name: /Show more/ })).toBeNull();
+});
+
 test("a website opens outside the window, after a question; other addresses do not open", async () => {
   await show("[site](https://a.example/x) and [file](file:///etc/passwd) and [script](javascript:alert)");
   core.answer("openWebLink", () => () => Promise.resolve({ ok: true }));

@@ -1,4 +1,4 @@
-import { Fragment, useMemo, type MouseEvent, type ReactNode } from "react";
+import { Fragment, useMemo, useState, type MouseEvent, type ReactNode } from "react";
 
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
@@ -28,6 +28,7 @@ import {
 } from "./entry-body-links.ts";
 import { drawList } from "./entry-body-list.tsx";
 import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
+import { Button } from "../widgets/button.tsx";
 import { classNames } from "../widgets/class-names.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 
@@ -63,8 +64,26 @@ function useReader(): Reader {
   }, [entries, threshold]);
 }
 
+/** In letters: more than the longest novel. A text may come from anybody, and a larger one would hold up the window. */
+const LONGEST_AT_ONCE = 2_500_000;
+
 /** An entry's text as a page. What the reader chose not to see is not in it. */
-export function EntryBody({ text, lead, onEnlargePicture, className }: EntryBodyProps) {
+export function EntryBody({ text, ...rest }: EntryBodyProps) {
+  const [portions, setPortions] = useState(1);
+  const shown = portions * LONGEST_AT_ONCE;
+  return (
+    <>
+      <Page {...rest} text={text.length > shown ? text.slice(0, shown) : text} />
+      {text.length > shown && (
+        <Button size="small" onClick={() => setPortions(portions + 1)}>
+          This text is very long. Show more
+        </Button>
+      )}
+    </>
+  );
+}
+
+function Page({ text, lead, onEnlargePicture, className }: EntryBodyProps) {
   const reader = useReader();
   const parts = useMemo(() => readParts(text, reader), [text, reader]);
   return (

@@ -7,7 +7,7 @@
  */
 import { randomUUID } from "node:crypto";
 import type { Dirent } from "node:fs";
-import { access, constants, mkdir, readdir } from "node:fs/promises";
+import { access, chmod, constants, mkdir, readdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { isNothingThere } from "../../base/file-presence.ts";
@@ -54,6 +54,7 @@ export async function mendHistoryFoldersLocked(root: string): Promise<MendedHist
 
   const histories = new Map<string, string[]>();
   for (const entry of await listed(home)) {
+    if (entry.isDirectory()) await letOwnerWrite(join(home, entry.name), 0o700);
     const evidence = (await listed(join(home, entry.name))).filter(({ name }) => isEvidence(name));
     if (evidence.length === 0) continue;
     if (entry.isSymbolicLink()) {
@@ -62,6 +63,7 @@ export async function mendHistoryFoldersLocked(root: string): Promise<MendedHist
     }
     const usable: string[] = [];
     for (const file of evidence) {
+      if (file.isFile()) await letOwnerWrite(join(home, entry.name, file.name), 0o600);
       if (file.isFile() && (await isOurs(join(home, entry.name, file.name)))) usable.push(file.name);
       else await setAside(entry.name, file.name);
     }
@@ -83,6 +85,19 @@ export async function mendHistoryFoldersLocked(root: string): Promise<MendedHist
 }
 
 const isEvidence = (name: string) => (LINEAGE_EVIDENCE_FILES as readonly string[]).includes(name);
+
+/** What comes back from a disc or a backup can be read-only. It stays so when it is somebody else's. */
+async function letOwnerWrite(path: string, rights: number): Promise<void> {
+  const { mode } = await stat(path);
+  if ((mode & rights) !== rights) await chmod(path, mode | rights).catch(() => undefined);
+}
+
+export async function isHistoryReadOnly(root: string, worldUid: string): Promise<boolean> {
+  const folder = recordFolderOf(root, worldUid);
+  const places = [folder, ...LINEAGE_EVIDENCE_FILES.map((name) => join(folder, name))];
+  const modes = await Promise.all(places.map((path) => stat(path).catch(() => null)));
+  return modes.some((found) => found !== null && (found.mode & 0o200) === 0);
+}
 
 /** False for what another user of this computer brought back from a backup. */
 function isOurs(file: string): Promise<boolean> {

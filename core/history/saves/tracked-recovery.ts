@@ -15,7 +15,7 @@ import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { recoverWorldBeforeLoad } from "../../world/recovery-before-load.ts";
 import { restoreManifest } from "../../world/world-manifest.ts";
-import { mendHistoryFoldersLocked } from "../activation/mend-history-folders.ts";
+import { isHistoryReadOnly, mendHistoryFoldersLocked } from "../activation/mend-history-folders.ts";
 import type { JournalOperationRecord } from "../change-set-contract.ts";
 import {
   abandonChangeSet,
@@ -88,6 +88,7 @@ async function findOpenSet(
   if (worldUid !== historyUid) {
     return { status: "collaboration-ineligible", detail: "its identity file is another world's" };
   }
+  if (await isHistoryReadOnly(root, worldUid)) return unhealthy("its files are read-only");
   try {
     const journal = await readJournal(root, worldUid);
     if (!isTrustedJournal(journal)) return unhealthy("the change journal is not healthy");
