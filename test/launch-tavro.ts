@@ -172,7 +172,7 @@ export async function findStrangers(browser: Browser): Promise<void> {
   const screen = await ownScreen();
   if (!screen) return;
   await screen.parkPointer();
-  for (const page of pagesOf(browser)) {
+  for (const page of pagesOf(browser).filter((one) => !isSpelling(one))) {
     if (!page.url().startsWith("http://tavro.localhost/")) strangers.push(`a page at ${page.url()}`);
     // Each in a colour of its own, for one may stand beside another.
     const colour = 0xff0000 + (looks++ % 256);
