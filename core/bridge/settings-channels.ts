@@ -27,18 +27,18 @@ export interface SettingsChannelServices {
 
 export function registerSettingsChannels(registry: BridgeRegistry, services: SettingsChannelServices): void {
   const { settings, dialogs, addRecentFolder } = services;
-  const members = settingsCalls;
+  const calls = settingsCalls;
   const nextPresetFolder = presetFolders();
 
-  registry.handle(members.getSettings, () => settings.current());
+  registry.handle(calls.getSettings, () => settings.current());
 
-  registry.handle(members.setTutorialCompleted, async (next) => {
+  registry.handle(calls.setTutorialCompleted, async (next) => {
     const tutorialCompleted = Boolean(next);
     await settings.change({ tutorialCompleted });
     return tutorialCompleted;
   });
 
-  registry.handleFrom(members.chooseDoverodizFolder, async (sender, purpose) => {
+  registry.handleFrom(calls.chooseDoverodizFolder, async (sender, purpose) => {
     const preset = nextPresetFolder();
     if (preset !== undefined) return supplyPath(preset);
     const [folder] = await dialogs.showOpen(
@@ -52,7 +52,7 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     return supplyPath(folder ?? null);
   });
 
-  registry.handle(members.setDoverodizFolder, async (folder) => {
+  registry.handle(calls.setDoverodizFolder, async (folder) => {
     if (!isFilledText(folder)) throw new Error("No world was opened: its folder was not named.");
     if (!wasSupplied(folder)) throw new Error("No world was opened: choose its folder again.");
     // The lease moves first, so nothing of the world before can still be read while the settings are written.
@@ -67,12 +67,12 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     return folder;
   });
 
-  registry.handle(members.closeDoverodizFolder, async () => {
+  registry.handle(calls.closeDoverodizFolder, async () => {
     await closeActiveWorldInMain(settings);
     return null;
   });
 
-  registry.handle(members.updateAccessibility, async (next) => {
+  registry.handle(calls.updateAccessibility, async (next) => {
     const sent = sectionAsSent<AccessibilitySettings>(next);
     const { theme: previousTheme, spellLanguage: previousLanguage } = settings.current().accessibility;
     const { theme, spellLanguage } = sent;
@@ -85,19 +85,19 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     return accessibility;
   });
 
-  registry.handle(members.updateCustomThemes, async (next) => {
+  registry.handle(calls.updateCustomThemes, async (next) => {
     // What is no list would read as an empty one, and every theme the person made would be gone.
     if (!Array.isArray(next)) throw new Error("The themes were not saved: the list of them was missing.");
     return settings.persistCustomThemes(next);
   });
 
-  for (const [member, section] of [
-    [members.updateView, "view"],
-    [members.updateGit, "git"],
-    [members.updateNaming, "naming"],
-    [members.updateCurrency, "currency"],
+  for (const [call, section] of [
+    [calls.updateView, "view"],
+    [calls.updateGit, "git"],
+    [calls.updateNaming, "naming"],
+    [calls.updateCurrency, "currency"],
   ] as const) {
-    registry.handle(member, async (next) => {
+    registry.handle(call, async (next) => {
       const stored = sectionAsSent<AppSettings[typeof section]>(next);
       await settings.change({ [section]: stored });
       return stored;
