@@ -6,6 +6,7 @@ import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { accountStandIn } from "../../test/services/account.ts";
 import { communityStandIn } from "../../test/services/community.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
+import { supportOperations } from "../../test/services/owner-community.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { useAccountStore } from "../account/account-store.ts";
@@ -43,6 +44,8 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   server.fault({ kind: "drop", on: "POST", times: 1 });
   await press("Send to Fernhollow");
   await screen.findByText(/Nothing you wrote has been lost/);
+  // Whatever arrives although its answer is lost was sent, and is not sent again.
+  server.fault({ kind: "lose-answer", on: "POST", times: 1 });
   await press("Send to Fernhollow");
   await screen.findByRole("heading", { name: "Lost map" });
 
@@ -54,13 +57,41 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   await screen.findByText("About my bill");
   await type("Your reply", "Half a thought");
   await act(() => useCommunitySupportStore.getState().reply());
+  const send = await screen.findByRole("button", { name: "Send the reply" });
+  expect(send).toHaveProperty("disabled", true);
   letThrough();
-  await screen.findByRole("button", { name: "Send the reply" });
+  await expect.poll(() => send).toHaveProperty("disabled", false);
   expect(state.threads.map(({ messages }) => messages.map(({ body }) => body))).toEqual([
     ["About my bill"],
     ["Where is it?", "Found it"],
   ]);
   expect((await field("Your reply")).value).toBe("Half a thought");
+
+  // An answer that came while the list was on screen is read, and is not called new later.
+  const billing = state.threads[0]!;
+  supportOperations(state)["support-reply"]({ ref: billing.ref, body: "Paid twice?" });
+  await press(/^Billing/);
+  await screen.findByText("Paid twice?");
+  await expect.poll(() => billing.unread).toBe(false);
+
+  // A refusal that arrives elsewhere waits in the conversation that it is about.
+  const account = standIns.accounts.byEmail(PEOPLE.ada.email)!;
+  const answerAbsent = server.fault({ kind: "stall", on: "POST" });
+  await press("Send the reply");
+  await press(/^Lost map/);
+  account.standing = "suspended";
+  answerAbsent();
+  await screen.findByText("Not sent");
+  await field("Your reply");
+  expect(screen.queryByText(/^This account is not active/)).toBeNull();
+  await press(/^Billing/);
+  await screen.findByText(/^This account is not active/);
+  account.standing = "active";
+  server.fault({ kind: "lose-answer", on: "POST", times: 1 });
+  await press("Send the reply");
+  await expect.poll(async () => (await field("Your reply")).value).toBe("");
+  expect(billing.messages).toHaveLength(3);
+  await type("Your reply", "Half a thought");
 
   // The answer about Ada's reports arrives after Bram has signed in.
   const answerLate = server.fault({ kind: "stall-after", bytes: 0, on: "GET /community/feedback", times: 1 });

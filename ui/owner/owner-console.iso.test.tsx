@@ -96,6 +96,25 @@ test("a reply that was not sent is there again once the owner has signed in anew
   expect(drafts()).toEqual({ "FH-1": "Half a thought" });
 });
 
+test("a reply that failed says so in its own conversation", async () => {
+  await using standIns = await startStandIns();
+  const { server } = await standIns.use(ownerStandIn);
+  await standIns.use(communityStandIn);
+  await using tavro = await openConsole(standIns, "/owner");
+  for (const subject of ["Billing", "Lost map"]) await tavro.bridge.communitySupportOpen(subject, "Help");
+  await tavro.go("/owner/community/support");
+  await press(/^Billing/);
+  type(await screen.findByLabelText("Your reply"), "Paid twice?");
+  server.fault({ kind: "drop", times: 1 });
+  const { reply } = useOwnerSupportStore.getState();
+  await act(() => Promise.all([reply(), press(/^Lost map/)]));
+  await screen.findByRole("heading", { name: "Lost map" });
+  await screen.findByLabelText("Your reply");
+  expect(screen.queryByText(/^Tavro could not connect/)).toBeNull();
+  await press(/^Billing/);
+  await screen.findByText(/^Tavro could not connect/);
+});
+
 test("a new announcement does not replace an old one of the same short name", async () => {
   await using standIns = await startStandIns();
   await standIns.use(ownerStandIn);

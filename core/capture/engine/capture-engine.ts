@@ -42,7 +42,8 @@ const DEFAULT_SOURCE_PARAMS: CaptureSourceParams = {
   hangoverMs: 700,
   maxQueuedMs: 30_000,
 };
-const DEFAULT_STOP_CONFIRM_MS = 3000;
+/** A campaign is recorded by the page, which may be busy and hands over its last words late. The call's bridge never is. */
+const STOP_CONFIRM_MS = { campaign: 30_000, "vodeziz-eviz": 3000 };
 
 const SOURCE_LOST = "The voice call stopped delivering audio. What was transcribed so far is kept.";
 const DISK_LOST =
@@ -70,7 +71,7 @@ interface CaptureRun {
   consent: ConsentEnforcement;
   removers: (() => void)[];
   /** Set while a stop waits for the source. */
-  sourceStopped?: () => void;
+  sourceStopped?: (outcome: "confirmed" | "unconfirmed") => void;
   finished: boolean;
 }
 
@@ -335,7 +336,7 @@ export class SessionCaptureService {
     if (!run) return;
     if (state === "failed") this.fail(run, SOURCE_LOST, "source");
     else if (state === "stopped") {
-      if (run.sourceStopped) run.sourceStopped();
+      if (run.sourceStopped) run.sourceStopped("confirmed");
       // Nobody asked for it: the call is over.
       else void this.stop();
     } else if (this.state === "awaiting-consent") {
@@ -349,29 +350,36 @@ export class SessionCaptureService {
    * allowed until it has stopped, or should have.
    */
   private async stopSource(run: CaptureRun): Promise<void> {
+    const askedAtMs = run.elapsed();
     let timer: NodeJS.Timeout | undefined;
-    const stopped = new Promise<void>((resolve) => {
+    const stopped = new Promise<"confirmed" | "unconfirmed">((resolve) => {
       run.sourceStopped = resolve;
-      timer = setTimeout(resolve, DEFAULT_STOP_CONFIRM_MS).unref();
-    }).then(() => {
+      timer = setTimeout(resolve, STOP_CONFIRM_MS[run.context.product], "unconfirmed").unref();
+    }).then((outcome) => {
       delete run.sourceStopped;
-      if (!run.finished) run.consent.sync();
+      if (run.finished) return;
+      run.consent.sync();
+      if (outcome === "unconfirmed") this.markLostSource(run, askedAtMs);
     });
-    await this.deps.source.stop(run.captureId).catch(() => run.sourceStopped?.());
+    await this.deps.source.stop(run.captureId).catch(() => run.sourceStopped?.("unconfirmed"));
     await stopped;
     clearTimeout(timer);
   }
 
+  /** Nobody knows how much went with the source, so the moment itself is marked. */
+  private markLostSource({ transcript, consent }: CaptureRun, endedAtMs: number): void {
+    const startedAtMs = Math.max(transcript.lastSegmentEndMs, consent.lastHeardMs);
+    transcript.addGap({ startedAtMs, endedAtMs }, "bridge-error");
+  }
+
   private fail(run: CaptureRun, error: string, lost: "source" | "disk"): void {
     if (run.finished) return;
-    const { queue, transcript, consent } = run;
+    const { queue, transcript } = run;
     this.error = error;
     const chunks = queue.abort();
     if (lost === "source") {
       for (const chunk of chunks) transcript.addGap(chunk, "bridge-error", chunk.userId);
-      // Nobody knows how much went with the source, so the moment itself is marked.
-      const startedAtMs = Math.max(transcript.lastSegmentEndMs, consent.lastHeardMs);
-      transcript.addGap({ startedAtMs, endedAtMs: run.elapsed() }, "bridge-error");
+      this.markLostSource(run, run.elapsed());
     }
     this.deps.source.stop(run.captureId).catch(() => undefined);
     void this.finish(run, "failed");

@@ -18,7 +18,6 @@ import type {
 } from "../engine/audio-source.ts";
 import { captureListeners } from "../listeners.ts";
 
-const STOP_WAIT_MS = 1500;
 /** How far a chunk may run past the longest length, and its samples stray from its times. */
 const CHUNK_SLACK_MS = 250;
 
@@ -51,6 +50,16 @@ function parseLocalChunk(raw: unknown, maxChunkMs: number): CaptureAudioChunk | 
   return { ...chunk, userId: stream, localMicrophone: stream === LOCAL_MICROPHONE_STREAM };
 }
 
+/** What of the chunk was said before that moment, if anything. */
+function cutAfter(chunk: CaptureAudioChunk, endMs: number): CaptureAudioChunk | null {
+  if (chunk.endedAtMs <= endMs) return chunk;
+  const samples = chunk.samples.subarray(
+    0,
+    Math.max(0, Math.round((endMs - chunk.startedAtMs) * (CAPTURE_SAMPLE_RATE / 1000))),
+  );
+  return samples.length > 0 ? { ...chunk, samples, endedAtMs: endMs } : null;
+}
+
 export class LocalCaptureSource implements CaptureAudioSource {
   private readonly command: (command: RecorderCommand) => boolean;
   private readonly chunks = captureListeners<[CaptureAudioChunk]>();
@@ -59,7 +68,10 @@ export class LocalCaptureSource implements CaptureAudioSource {
   private readonly allowed = new Set<string>();
   private captureId: string | null = null;
   private maxChunkMs = MAX_CHUNK_MS;
-  private stopWait: NodeJS.Timeout | undefined;
+  /** The recorder's clock runs from here: its start, or the order to start as long as it has not answered. */
+  private activeSince = 0;
+  /** On the recorder's clock. */
+  private stoppedAtMs = Infinity;
 
   readonly onChunk = this.chunks.add;
   readonly onGap = this.gaps.add;
@@ -79,6 +91,7 @@ export class LocalCaptureSource implements CaptureAudioSource {
     this.forget();
     this.captureId = captureId;
     this.maxChunkMs = maxChunkMs;
+    this.activeSince = performance.now();
     if (!this.command({ kind: "start", captureId, maxChunkMs, hangoverMs }))
       queueMicrotask(() => this.recorderState(captureId, "failed"));
   }
@@ -91,8 +104,8 @@ export class LocalCaptureSource implements CaptureAudioSource {
   }
 
   async stop(captureId: string): Promise<void> {
-    if (captureId !== this.captureId || this.stopWait) return;
-    this.stopWait = setTimeout(() => this.recorderState(captureId, "stopped"), STOP_WAIT_MS).unref();
+    if (captureId !== this.captureId) return;
+    this.stoppedAtMs = Math.min(this.stoppedAtMs, performance.now() - this.activeSince);
     this.command({ kind: "stop", captureId });
   }
 
@@ -100,8 +113,10 @@ export class LocalCaptureSource implements CaptureAudioSource {
   deliver(raw: unknown): boolean {
     const chunk = parseLocalChunk(raw, this.maxChunkMs);
     if (chunk?.captureId !== this.captureId || !this.allowed.has(chunk.userId)) return false;
-    this.chunks.tell(chunk);
-    return true;
+    // A busy page hears of the stop late, and may hand over what was said since.
+    const heardInTime = cutAfter(chunk, this.stoppedAtMs);
+    if (heardInTime) this.chunks.tell(heardInTime);
+    return heardInTime !== null;
   }
 
   recorderGap(raw: unknown): void {
@@ -115,7 +130,8 @@ export class LocalCaptureSource implements CaptureAudioSource {
     const current = this.captureId;
     const state = oneOf("active", "stopped", "failed")(word);
     if (current === null || captureId !== current || !state) return;
-    if (state !== "active") this.forget();
+    if (state === "active") this.activeSince = performance.now();
+    else this.forget();
     this.states.tell(current, state);
   }
 
@@ -125,9 +141,8 @@ export class LocalCaptureSource implements CaptureAudioSource {
   }
 
   private forget(): void {
-    clearTimeout(this.stopWait);
-    this.stopWait = undefined;
     this.allowed.clear();
     this.captureId = null;
+    this.stoppedAtMs = Infinity;
   }
 }

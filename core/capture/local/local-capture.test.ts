@@ -1,6 +1,7 @@
 /** The real core, with the test in the place of the window's recorder and speech worker. */
 import { appendFile, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 import { expect, onTestFinished, test } from "vitest";
 
@@ -41,15 +42,16 @@ async function table() {
 async function record(bridge: Devadidov) {
   const jobs: CaptureChunkMessage[] = [];
   /** The words since the last pause. A stream that is switched off loses them. */
-  const recorder = { handOver: () => {} };
+  const recorder = { handOver: () => {}, frozenMs: 0 };
   bridge.onSessionCaptureChunk((job) => jobs.push(job));
-  bridge.onLocalCaptureCommand((command) => {
-    if (command.kind === "stream") {
-      if (!command.on) recorder.handOver = () => {};
-      return;
-    }
-    if (command.kind === "stop") recorder.handOver();
-    bridge.localCaptureState(command.captureId, command.kind === "start" ? "active" : "stopped");
+  bridge.onLocalCaptureCommand(({ kind, captureId, ...command }) => {
+    if (kind === "start") bridge.localCaptureState(captureId, "active");
+    else if (kind === "stop") {
+      setTimeout(() => {
+        recorder.handOver();
+        bridge.localCaptureState(captureId, "stopped");
+      }, recorder.frozenMs);
+    } else if ("on" in command && !command.on) recorder.handOver = () => {};
   });
   await Promise.all([
     bridge.dictationInstall(),
@@ -154,12 +156,19 @@ test("stopping the call's sound discards what is in hand of it, even with anothe
 
 test("what was said right up to the stop is written, and nothing after it", async () => {
   const { bridge } = await table();
-  const { captureId, recorder, say, answer } = await record(bridge);
-  recorder.handOver = () => say(MICROPHONE);
+  const { captureId, jobs, recorder, say, answer } = await record(bridge);
+  await wait(300);
+  // The page froze at the press on Stop, and goes on long after it, with all that its microphone heard meanwhile.
+  recorder.handOver = () => {
+    say(MICROPHONE, { startedAtMs: 0, endedAtMs: 1000 });
+    say(MICROPHONE, { startedAtMs: 60_000, endedAtMs: 61_000 });
+  };
+  recorder.frozenMs = 3200;
   const stopped = bridge.sessionCaptureStop();
   await answer(0, "Good night, all.");
   say(MICROPHONE);
   expect(await stopped).toMatchObject({ state: "complete", segmentCount: 1, gapCount: 0 });
+  expect(jobs[0]?.samples.length).toBeLessThan(16_000);
   expect(await bridge.sessionCaptureOpen(captureId)).toMatchObject({
     transcript: { segments: [{ text: "Good night, all." }], gaps: [] },
   });

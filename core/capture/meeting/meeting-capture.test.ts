@@ -275,6 +275,20 @@ test("what a member said up to their removal stays, and what they said after it 
   expect([segments.length, gaps.map(({ reason }) => reason)]).toEqual([1, ["participant-removed"]]);
 });
 
+test("a source that never says that it has stopped may have kept the last words, and leaves a gap", async () => {
+  const scene = await meeting();
+  scene.source.stop = async () => undefined;
+  await scene.engine.start();
+  await pass(500);
+  scene.cut(HOST);
+  await pass(4000);
+  const { gaps, status } = await scene.finish();
+  expect([gaps, status]).toMatchObject([
+    [{ startedAtMs: 500, endedAtMs: 4500, reason: "bridge-error" }],
+    "complete",
+  ]);
+});
+
 test("when two members change Discord users, each is heard only after their own agreement, and as themselves", async () => {
   const scene = await meeting();
   await scene.engine.start();

@@ -1,7 +1,11 @@
 /** The conversation on screen, and all that was typed and not sent. One write runs at a time. */
 import { create } from "zustand";
 
-import type { SupportMessage, SupportWriteOutcome } from "../../../common/community/support.ts";
+import type {
+  SupportMessage,
+  SupportThread,
+  SupportWriteOutcome,
+} from "../../../common/community/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { useSupportThreadsStore } from "./readings.ts";
@@ -22,12 +26,16 @@ type Pane =
 type Flash =
   | { kind: "idle" }
   /** The conversation that is written to; undefined is the new one. */
-  | { kind: "sending"; to: string | undefined }
-  | { kind: "refused"; refusal: string };
+  | { kind: "sending"; to: string | undefined };
+
+/** Stands for the new conversation, which has no reference yet. */
+export const NEW_CONVERSATION = "";
 
 interface SupportState {
   open: Pane;
   flash: Flash;
+  /** Why the last write did not go through, by reference: whoever has gone elsewhere finds it when they come back. */
+  refusals: Readonly<Record<string, string>>;
   newDraft: { subject: string; body: string };
   /** By reference, so that no text can reach another conversation than the one it was typed in. */
   replyDrafts: Readonly<Record<string, string>>;
@@ -43,11 +51,22 @@ interface SupportState {
 
 const BLANK = { subject: "", body: "" };
 
+/** The answer may be lost after the text has arrived. Whoever is told that it was not sent would send it twice. */
+async function unlessItArrived(
+  outcome: SupportWriteOutcome,
+  findSent: () => Promise<string | undefined>,
+): Promise<SupportWriteOutcome> {
+  if (outcome.kind === "ok" || outcome.refusal !== "unreachable") return outcome;
+  const ref = await findSent();
+  return ref === undefined ? outcome : { kind: "ok", ref };
+}
+
 export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   const threads = useSupportThreadsStore.getState;
-  /** Only a write's own outcome ends `sending`, or a second one could start beside it. */
-  const show = (open: Pane) =>
-    set({ open, ...(get().flash.kind === "refused" && { flash: { kind: "idle" } }) });
+  function noteRefusal(to = NEW_CONVERSATION, refusal?: string): void {
+    const { [to]: _earlier, ...others } = get().refusals;
+    set({ refusals: refusal === undefined ? others : { ...others, [to]: refusal } });
+  }
 
   /** Answers the conversation's reference when the write went through. */
   async function write(
@@ -55,10 +74,16 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     onceSent?: () => void,
   ): Promise<string | null> {
     if (get().flash.kind === "sending") return null;
-    set({ flash: { kind: "sending", to: get().open.ref } });
+    const to = get().open.ref;
+    set({ flash: { kind: "sending", to } });
+    noteRefusal(to);
     const answer = await askForAccount(send, REFUSED_UNREACHABLE);
-    if (answer) set({ flash: answer.kind === "ok" ? { kind: "idle" } : answer });
-    if (answer?.kind !== "ok") return null;
+    if (!answer) return null;
+    set({ flash: { kind: "idle" } });
+    if (answer.kind !== "ok") {
+      noteRefusal(to, answer.refusal);
+      return null;
+    }
     onceSent?.();
     void threads().reload();
     return answer.ref;
@@ -69,7 +94,10 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     if (!answer || get().open.ref !== ref) return;
     if (answer.kind !== "ok") return set({ open: { kind: "failed", ref, word: answer.kind } });
     set({ open: { kind: "ready", ref, messages: answer.messages } });
-    if (!threads().value?.some((thread) => thread.ref === ref && thread.unread)) return;
+    const row = () => threads().value?.find((thread) => thread.ref === ref);
+    // The list may be older than a reply that was just read, which would be called new for ever after.
+    if (row()?.messageCount !== answer.messages.length) await threads().reload();
+    if (!row()?.unread) return;
     const marked = await askForAccount(() => bridge().communitySupportAct(ref, "read"), REFUSED_UNREACHABLE);
     if (marked?.kind === "ok") await threads().reload();
   }
@@ -77,27 +105,35 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   return {
     open: { kind: "none" },
     flash: { kind: "idle" },
+    refusals: {},
     newDraft: BLANK,
     replyDrafts: {},
 
     editNew: (change) => set({ newDraft: { ...get().newDraft, ...change } }),
     editReply: (ref, text) => set({ replyDrafts: { ...get().replyDrafts, [ref]: text } }),
-    startNew: () => show({ kind: "new" }),
+    startNew: () => set({ open: { kind: "new" } }),
 
     clear() {
-      set({ newDraft: BLANK });
-      show({ kind: "none" });
+      set({ newDraft: BLANK, open: { kind: "none" } });
+      noteRefusal();
     },
 
     select(ref) {
-      show({ kind: "loading", ref });
+      set({ open: { kind: "loading", ref } });
       return read(ref);
     },
 
     async openThread() {
       const { subject, body } = get().newDraft;
+      const known = threads().value;
+      const findSent = async () => {
+        const now = await bridge().communitySupportThreads();
+        const isNew = ({ ref, subject: given }: SupportThread) =>
+          given === subject.trim() && known?.every((thread) => thread.ref !== ref);
+        return now.kind === "ok" ? now.threads.find(isNew)?.ref : undefined;
+      };
       const ref = await write(
-        () => bridge().communitySupportOpen(subject, body),
+        async () => unlessItArrived(await bridge().communitySupportOpen(subject, body), findSent),
         () => set({ newDraft: BLANK }),
       );
       if (ref && get().open.kind === "new") await get().select(ref);
@@ -106,9 +142,17 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     async reply() {
       const { open, replyDrafts, editReply } = get();
       if (open.kind !== "ready") return;
-      const { ref } = open;
+      const { ref, messages } = open;
+      const text = replyDrafts[ref];
+      const findSent = async () => {
+        const now = await bridge().communitySupportThread(ref);
+        const later = now.kind === "ok" ? now.messages.slice(messages.length) : [];
+        return later.some(({ author, body }) => author === "customer" && body === text?.trim())
+          ? ref
+          : undefined;
+      };
       const wasSent = await write(
-        () => bridge().communitySupportAct(ref, "reply", replyDrafts[ref]),
+        async () => unlessItArrived(await bridge().communitySupportAct(ref, "reply", text), findSent),
         () => editReply(ref, ""),
       );
       // Whoever has gone on to another conversation is not pulled back.
@@ -138,5 +182,6 @@ keepTypedTextWithAccount({
       ...typed,
       open: { kind: typed.newDraft === BLANK ? "none" : "new" },
       flash: { kind: "idle" },
+      refusals: {},
     }),
 });

@@ -21,7 +21,7 @@ import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { useReading, useSupportThreadsStore } from "../model/readings.ts";
 import { supportRefusalMessage } from "../model/refusal-texts.ts";
 import { useIsSignedIn } from "../model/session-reset.ts";
-import { useCommunitySupportStore } from "../model/support-store.ts";
+import { NEW_CONVERSATION, useCommunitySupportStore } from "../model/support-store.ts";
 import { dateAndTime } from "../../widgets/written-dates.ts";
 import { Absence, Messages, overLimit, PanelHead, Refusal } from "./parts.tsx";
 
@@ -38,7 +38,7 @@ export function SupportStatusBadge({ status }: { status: SupportStatus }) {
 
 export function SupportPanel() {
   const threads = useReading(useSupportThreadsStore);
-  const { open, select, startNew } = useCommunitySupportStore();
+  const { open, refusals, replyDrafts, select, startNew } = useCommunitySupportStore();
   const isSignedIn = useIsSignedIn();
   const openThread = threads.value?.find(({ ref }) => ref === open.ref);
   // The conversation that was left open may have been answered since.
@@ -66,6 +66,7 @@ export function SupportPanel() {
               key={thread.ref}
               thread={thread}
               isCurrent={thread === openThread}
+              hasRefusedReply={thread.ref in refusals && Boolean(replyDrafts[thread.ref])}
               onOpen={() => void select(thread.ref)}
             />
           ))}
@@ -91,7 +92,7 @@ export function SupportPanel() {
             <ServiceNotice why="unreachable" onRetry={() => select(open.ref)}>
               {open.word === "not-found"
                 ? supportRefusalMessage(open.word)
-                : "Tavro could not read this conversation just now."}
+                : `Tavro could not read this conversation just now.${replyDrafts[open.ref] ? " Your unsent reply to it is kept." : ""}`}
             </ServiceNotice>
           )}
           {open.kind === "ready" && (
@@ -106,10 +107,12 @@ export function SupportPanel() {
 function SupportThreadRow({
   thread,
   isCurrent,
+  hasRefusedReply,
   onOpen,
 }: {
   thread: SupportThread;
   isCurrent: boolean;
+  hasRefusedReply: boolean;
   onOpen: () => void;
 }) {
   return (
@@ -124,6 +127,7 @@ function SupportThreadRow({
         <SupportStatusBadge status={thread.status} />
       </span>
       {thread.unread && <span className="community-mark">New reply</span>}
+      {hasRefusedReply && <span className="community-mark">Not sent</span>}
       <span className="hvk-note">
         {thread.ref} · {dateAndTime(thread.updatedAt)}
       </span>
@@ -135,6 +139,7 @@ function NewConversationForm() {
   const {
     newDraft: { subject, body },
     flash,
+    refusals: { [NEW_CONVERSATION]: refusal },
     editNew,
     openThread,
     clear,
@@ -167,12 +172,12 @@ function NewConversationForm() {
         error={overLimit(codePoints(body.trim()), SUPPORT_BODY_MAX)}
         onChange={(typed) => editNew({ body: typed })}
       />
-      {flash.kind === "refused" && <Refusal>{supportRefusalMessage(flash.refusal)}</Refusal>}
+      {refusal !== undefined && <Refusal>{supportRefusalMessage(refusal)}</Refusal>}
       <div className="hvk-actions">
         <Button
           look="primary"
-          disabled={!isSupportSubject(subject) || !isSupportBody(body)}
-          busy={isSending}
+          disabled={isSending || !isSupportSubject(subject) || !isSupportBody(body)}
+          busy={isBeingSent}
           busyLabel="Sending…"
           onClick={() => void openThread()}
         >
@@ -195,7 +200,8 @@ function Conversation({
   messages: SupportMessage[];
   thread: SupportThread | undefined;
 }) {
-  const { replyDrafts, flash, editReply, reply, close } = useCommunitySupportStore();
+  const { replyDrafts, flash, refusals, editReply, reply, close } = useCommunitySupportStore();
+  const refusal = refusals[reference];
   const draft = replyDrafts[reference] ?? "";
   const isSending = flash.kind === "sending";
   const isBeingSent = isSending && flash.to === reference;
@@ -222,12 +228,12 @@ function Conversation({
         error={overLimit(codePoints(draft.trim()), SUPPORT_BODY_MAX)}
         onChange={(typed) => editReply(reference, typed)}
       />
-      {flash.kind === "refused" && <Refusal>{supportRefusalMessage(flash.refusal)}</Refusal>}
+      {refusal !== undefined && <Refusal>{supportRefusalMessage(refusal)}</Refusal>}
       <div className="hvk-actions">
         <Button
           look="primary"
-          disabled={!isSupportBody(draft)}
-          busy={isSending}
+          disabled={isSending || !isSupportBody(draft)}
+          busy={isBeingSent}
           busyLabel="Sending…"
           onClick={() => void reply()}
         >

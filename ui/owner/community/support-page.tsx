@@ -79,8 +79,8 @@ export function OwnerCommunitySupport() {
 }
 
 function Conversation({ reference, messages }: { reference: string; messages: SupportMessage[] }) {
-  const { inbox, drafts, saving, replyingTo, actFailure, editDraft, reply, setStatus } =
-    useOwnerSupportStore();
+  const { inbox, drafts, saving, replyingTo, failures, editDraft, reply, setStatus } = useOwnerSupportStore();
+  const failure = failures[reference];
   const thread = inbox?.find(({ ref }) => ref === reference);
   const draft = drafts[reference] ?? "";
   return (
@@ -107,12 +107,12 @@ function Conversation({ reference, messages }: { reference: string; messages: Su
         error={overLimit(codePoints(draft.trim()), SUPPORT_BODY_MAX)}
         onChange={(typed) => editDraft(reference, typed)}
       />
-      {actFailure && <OwnerFailureNotice failure={actFailure} />}
+      {failure && <OwnerFailureNotice failure={failure} />}
       <div className="hvk-actions">
         <Button
           look="primary"
-          disabled={!isSupportBody(draft) || saving === "status"}
-          busy={saving === "reply"}
+          disabled={!isSupportBody(draft) || saving !== null}
+          busy={replyingTo === reference}
           busyLabel="Sending…"
           onClick={() => void reply()}
         >

@@ -22,7 +22,8 @@ interface OwnerSupportState {
   saving: "reply" | "status" | null;
   /** The conversation whose reply is on its way. */
   replyingTo: string | null;
-  actFailure: OwnerFailure | null;
+  /** What became of the last write to a conversation, by reference, when it failed. */
+  failures: Readonly<Record<string, OwnerFailure>>;
   /** By reference, so that no text can reach another customer than the one it was written for. */
   drafts: Readonly<Record<string, string>>;
   editDraft: (ref: string, text: string) => void;
@@ -50,14 +51,15 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
   ): Promise<void> {
     if (get().saving) return;
     const isReply = request.op === "support-reply";
-    set({
-      saving: isReply ? "reply" : "status",
-      replyingTo: isReply ? request.ref : null,
-      actFailure: null,
-    });
+    const { [request.ref]: _earlier, ...failures } = get().failures;
+    set({ saving: isReply ? "reply" : "status", replyingTo: isReply ? request.ref : null, failures });
     const answer = await run(request);
     if (!answer) return;
-    set({ saving: null, replyingTo: null, actFailure: answer.ok ? null : answer });
+    set({
+      saving: null,
+      replyingTo: null,
+      failures: answer.ok ? failures : { ...failures, [request.ref]: answer },
+    });
     if (answer.ok && isReply) get().editDraft(request.ref, "");
     // Also after a failure: when only the answer was lost, the reply is there.
     await Promise.all([get().load(), isReply && get().open.ref === request.ref && read(request.ref)]);
@@ -69,7 +71,7 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
     open: { kind: "none" },
     saving: null,
     replyingTo: null,
-    actFailure: null,
+    failures: {},
     drafts: {},
 
     editDraft: (ref, text) => set({ drafts: { ...get().drafts, [ref]: text } }),
@@ -80,7 +82,7 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
     },
 
     select(ref) {
-      set({ open: { kind: "loading", ref }, actFailure: null });
+      set({ open: { kind: "loading", ref } });
       return read(ref);
     },
 

@@ -6,6 +6,7 @@ import { sameEnumValue } from "../../../store/rules/pick-lists.ts";
 import { useLoaded } from "../../../store/world-data.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
 import { Select } from "../../../widgets/select.tsx";
+import { useUnofferedValues } from "./unoffered-values.ts";
 
 export interface EnumFieldProps extends FieldWords {
   value: string;
@@ -34,30 +35,27 @@ export function usePickList(source: string | undefined): PickListSource {
   };
 }
 
-/** What the drop-down's choice for a value outside the list stands for. Choosing it changes nothing. */
-const OUTSIDE = "\u0000outside";
-
 export function EnumField(props: EnumFieldProps) {
   const { value, onChange, source, allowOther, ...words } = props;
   const id = useId();
   const { list, problem } = usePickList(source);
   const values = list?.values.map((item) => item.value) ?? [];
-  const listed = values.find((item) => sameEnumValue(item, value));
-  const isOutside = value !== "" && listed === undefined;
+  const listedAs = (wanted: string) => values.find((item) => sameEnumValue(item, wanted));
+  const outside = useUnofferedValues(value, (held) => listedAs(held) !== undefined);
   const allWords = { ...words, warning: words.warning ?? problem };
   return (
     <Field {...allWords} htmlFor={id}>
       <div className="editing-choice-or-text">
         <Select
           {...fieldAttributes(id, allWords)}
-          value={isOutside ? OUTSIDE : (listed ?? "")}
+          value={listedAs(value) ?? value}
           onChange={(chosen) => {
-            if (chosen !== OUTSIDE) onChange(chosen === "" ? undefined : chosen);
+            if (chosen !== value) onChange(chosen === "" ? undefined : chosen);
           }}
           options={[
             { value: "", label: "Not set" },
             ...new Set(values),
-            ...(isOutside ? [{ value: OUTSIDE, label: `${value} (not in the list)` }] : []),
+            ...outside.map((held) => ({ value: held, label: `${held} (not in the list)` })),
           ]}
         />
         {allowOther && (
@@ -65,7 +63,7 @@ export function EnumField(props: EnumFieldProps) {
             // Another value, chosen in the list for instance, begins the input anew.
             key={value}
             label={words.label}
-            initial={isOutside ? value : ""}
+            initial={outside.includes(value) ? value : ""}
             onCommit={onChange}
           />
         )}
