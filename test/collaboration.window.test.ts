@@ -178,6 +178,10 @@ test("two people share a world, from the first invitation until it is closed", a
   await tab(bram, "Members");
   await press(bram, "Become the owner…");
   await confirm(bram, "Become the owner");
+  // His copy is the canon now, and never got what she accepted into hers.
+  await tab(bram, "Change Inbox");
+  await sees(bram, "Accepted before");
+  await tab(bram, "Members");
   await press(bram, "Remove Ada Fenwick, admin");
   await confirm(bram, "Remove");
   await sees(bram, "Ada Fenwick has been removed.");

@@ -175,6 +175,8 @@ export interface ReconciliationVerdict {
   offerable: string[];
   addedFields?: string[];
   notice?: string;
+  /** In another copy of the world, by an owner before this one or on another computer. */
+  ruledElsewhere?: "taken" | "refused";
 }
 
 // ---- Answers -----------------------------------------------------------------------------------------------

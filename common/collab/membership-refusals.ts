@@ -1,4 +1,4 @@
-/** The codes with which the service refuses, and what each means to the person who acted. */
+/** The codes with which the service or Tavro itself refuses, and what each means to the person who acted. */
 
 type Words = readonly [why: string, whatNow?: string];
 
@@ -68,6 +68,10 @@ export const MEMBERSHIP_REFUSALS = {
   "ownership-offer-pending": [
     "This world has been offered to somebody already.",
     "Take that offer back before you make another.",
+  ],
+  "decisions-owed": [
+    "Some of your decisions have not reached their authors yet, and only you can send them.",
+    "Check your connection, then offer the world again.",
   ],
   "no-ownership-offer": ["No offer of this world is waiting.", RELOAD],
 } as const satisfies Record<string, Words>;

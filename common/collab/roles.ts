@@ -16,3 +16,6 @@ export function isWorldRole(value: unknown): value is WorldRole {
 }
 
 export const worldRole = oneOf(...WORLD_ROLES);
+
+/** Nobody is told that a world has changed hands, so a refusal is often how somebody hears of it. */
+export const ANOTHER_OWNER = "this world has another owner now, and only they decide what enters it.";

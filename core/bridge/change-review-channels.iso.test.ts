@@ -227,7 +227,7 @@ describe.each([
   });
 
   test("a new entry lands with the files that were taken, under an identity of the owner's", async () => {
-    const { owner, entry, load, deliver, accept, told, records } = await inbox({ history });
+    const { owner, entry, load, deliver, accept, told, records, service } = await inbox({ history });
     const map = proposedFile("Old map.png", "map");
     const again = proposedFile("copy.png", "map");
     const unwanted = proposedFile("crest.svg", "<svg></svg>");
@@ -281,8 +281,10 @@ describe.each([
       reconciliationNotices: [],
     });
 
-    // Even with the memory of the decision gone, the entry is not created twice.
+    // With the memory of the decision gone, the service remembers it. Without both, the entry is still not created twice.
     await rm(join(records, "collab-dispositions.json"));
+    expect(await load()).toMatchObject({ reconciliation: [{ verdict: { state: "settled" } }] });
+    service.server.fault({ kind: "drop", on: /^GET .*verdict/ });
     await load();
     expect(await accept(set, tower, fields)).toMatchObject(
       history

@@ -9,6 +9,7 @@ import {
 import { rejectObjectForCurrentWorld } from "../collab/acceptance/change-refusal.ts";
 import { prepareAndSaveCoupled } from "../collab/acceptance/coupled-save.ts";
 import { currentHostedProposalSource } from "../collab/proposals/proposal-retrieval.ts";
+import { currentVerdictSource } from "../collab/review/earlier-rulings.ts";
 import { previewProposalBinary } from "../collab/review/file-preview.ts";
 import { activeWorldUid, currentProposalBinarySource } from "../collab/review/hosted-files.ts";
 import { reviewCacheDirIn } from "../collab/review/review-file-cache.ts";
@@ -29,7 +30,7 @@ export function registerChangeReviewChannels(
   session: LiveSessionAuthority,
   dataFolder: string,
 ): void {
-  const desk: ReviewDesk = { session, lastLoad: 0 };
+  const desk: ReviewDesk = { session, verdicts: currentVerdictSource(session), lastLoad: 0 };
   const cacheDir = reviewCacheDirIn(dataFolder);
   // Configuration alone decides these: with a service no example is ever shown, signed in or not.
   const proposals = currentHostedProposalSource(session, cacheDir);

@@ -26,7 +26,7 @@ export type CollaborationView =
 
 const IDLE_SENTENCES: Record<IdleCause, string> = {
   "not-configured": "The Vodeziz’ Eviz is not set up in this copy of Tavro.",
-  "signed-out": "Sign in to host this world or to join someone else’s.",
+  "signed-out": "Sign in to see what was sent to you, and to host or join a world.",
   "no-world": "This world has no identity yet, so it cannot have been hosted.",
   "not-a-member": "This world is not hosted, or your account is not one of its members.",
 };

@@ -29,7 +29,8 @@ export type VodezizEvizRole =
   | "unknown"
   | "loading";
 
-const NOT_KNOWN = "Where changes are proposed, reviewed and accepted. Your own copy stays the canon.";
+const NOT_KNOWN =
+  "Where changes are proposed, reviewed and accepted. Nothing enters a world until its owner accepts it.";
 
 const ROLE_TEXTS: Record<VodezizEvizRole, string> = {
   owner:

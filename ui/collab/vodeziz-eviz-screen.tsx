@@ -97,7 +97,10 @@ function useFreshStatus(world: string | null, tab: VodezizEvizTab): void {
     // Somebody may have said in a chat that the role is another now.
     const moments = ["online", "focus"];
     for (const moment of moments) window.addEventListener(moment, refresh);
+    // Nobody is told of a new role, and this screen may stay open all evening.
+    const minutes = setInterval(() => document.hidden || refresh(), 60_000);
     return () => {
+      clearInterval(minutes);
       for (const moment of moments) window.removeEventListener(moment, refresh);
     };
   }, [world, tab, account]);

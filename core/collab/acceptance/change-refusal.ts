@@ -2,6 +2,7 @@
 // follows from it is refused with it, in one write.
 
 import type { RejectionAnswer } from "../../../common/collab/change-review.ts";
+import { ANOTHER_OWNER } from "../../../common/collab/roles.ts";
 import { isFilledText, isMapping, isTextList } from "../../../common/unknown-values.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 import { recordClusterRejection, type RefusedMember } from "../review/disposition-store.ts";
@@ -22,6 +23,7 @@ import {
   isSameWorld,
   type WorldBinding,
 } from "../review/world-binding.ts";
+import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
 import { type Refusal, refusal } from "./acceptance-types.ts";
 import { newDecisionNote } from "./decision-notes.ts";
 import { reportRefusal } from "./decision-settling.ts";
@@ -109,6 +111,11 @@ async function recordAndReport(
   members: RefusedMember[],
 ): Promise<RejectionAnswer> {
   const { root } = binding;
+  const isExample = proposal.source === "local-demonstration";
+  // Told once the world is back, it would contradict what its owner has decided meanwhile. Without a network it counts.
+  const now = isExample ? null : await desk.session.readMembershipNow();
+  if (now?.outcome === "member" && now.role !== ACCEPTING_ROLE)
+    return refusal("not-owner", `${ANOTHER_OWNER} Nothing was recorded.`);
   const load = await loadManifest(root);
   const standing = stillStands(desk, binding, proposal);
   if (!standing.ok) return refusal(standing.kind, standing.reason);
@@ -124,7 +131,7 @@ async function recordAndReport(
   const provenance = { author, intent, proposedAt, proposalAttestation };
   const decision = { changesetUid: proposal.changesetUid, provenance, members };
   // Nobody waits to hear of an example.
-  const note = proposal.source === "local-demonstration" ? null : newDecisionNote(root, worldUid);
+  const note = isExample ? null : newDecisionNote(root, worldUid);
   try {
     await note?.write({ kind: "refusal", ...decision });
     const beforeCommit = () => stillStands(desk, binding, proposal);

@@ -104,7 +104,8 @@ export async function acceptCoupledClusterTrackedLocked(
   for (const { family } of writes.intent.members.slice(bases.length)) {
     bases.push(family === "asset-manifest" ? NO_ENTITY_REVISION : ABSENT);
   }
-  await identifyNewEntries(acceptance, writes, attestation.folderToType);
+  const duplicate = await identifyNewEntries(acceptance, writes, attestation.folderToType);
+  if (duplicate) return duplicate;
   const proposal = {
     proposal_uid: changesetUid,
     proposal_attestation: served.proposalAttestation,
@@ -132,19 +133,28 @@ export async function acceptCoupledClusterTrackedLocked(
   };
 }
 
-/** A later owner who accepts the same new entry makes the same object of it, and changes to it reach them both. */
+/**
+ * A later owner who accepts the same new entry makes the same object of it, and changes to it reach them both. Where it
+ * is in the world already, under whatever name, a second one would be a duplicate.
+ */
 async function identifyNewEntries(
   { worldRoot, worldUid, verified: { changesetUid, plan } }: AcceptanceInHand,
   { entries }: AcceptedWrites,
   folderToType: FolderMap,
-): Promise<void> {
-  if (!plan.members.some(isCreate)) return;
+): Promise<Refusal | null> {
+  if (!plan.members.some(isCreate)) return null;
   const occupancy = await occupancyForProof(worldRoot, folderToType);
   for (const [index, member] of plan.members.entries()) {
+    if (!isCreate(member)) continue;
     const uid = objectUidOf(worldUid, changesetUid, member.objectUid);
-    const isFree = occupancy.holdersOf(uid).length === 0 && !occupancy.reservedBy(uid);
-    if (isCreate(member) && isFree) entries[index]!.newUid = uid;
+    const [holder] = occupancy.holdersOf(uid);
+    if (holder) {
+      const why = `this new entry is in your world already, as ${holder.relativePath}`;
+      return nothingWritten("target-exists", why);
+    }
+    if (!occupancy.reservedBy(uid)) entries[index]!.newUid = uid;
   }
+  return null;
 }
 
 async function readHistory(root: string, worldUid: string, proposalUid: string): Promise<History | Refusal> {

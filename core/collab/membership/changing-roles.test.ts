@@ -53,15 +53,19 @@ test("a decision is told before the world is handed over, and else stays owed un
   await refuseFord();
   const roster = await owner.bridge.membershipOverview();
   const ref = roster.outcome === "ok" ? roster.members.find(({ isYou }) => !isYou)!.ref : "";
-  expect(await owner.bridge.offerOwnership(ref)).toMatchObject({ outcome: "unreachable" });
+  expect(await owner.bridge.offerOwnership(ref)).toMatchObject({ code: "decisions-owed" });
   lift();
   expect(await owner.bridge.offerOwnership(ref)).toMatchObject({ outcome: "ok" });
   expect(delivered.verdicts).toHaveLength(1);
 
   const refuseMill = await listChangeOf("mill");
+  const reconnect = service.server.fault({ kind: "drop", on: /^POST .*verdict/ });
+  await refuseMill();
+  const refuseTooLate = await listChangeOf("ford");
   service.grant(world, bram, "owner");
   service.grant(world, owner.account, "admin");
-  await refuseMill();
+  reconnect();
+  expect(await refuseTooLate()).toMatchObject({ status: "not-owner" });
   await owner.restart();
   await expect.poll(() => owner.core.output()).toContain("1 not attempted");
   expect(await owner.bridge.unreportedDecisions()).toEqual({ outcome: "none" });
@@ -112,27 +116,54 @@ test("a new entry that two owners accepted one after the other does not lock its
   expect(await bridge.submitProposal(edit)).toMatchObject({ outcome: "delivered" });
 });
 
-test("two owners who accept one new entry alike make the same object of it", async () => {
+test("a later owner sees what was decided before, and makes no second object of an entry", async () => {
   const { standIns, service, delivered, world, worldUid, owner, collaborator } = await hostedWorld(FILES, {
     history: true,
   });
   const { id: authorAccountId } = standIns.accounts.byEmail(PEOPLE.cleo.email)!;
-  const changeSet = proposalOf([newEntry("place", "keel", { name: "Keel" })], { author: authorAccountId });
-  delivered.proposals.push({ worldUid, authorAccountId, authorRoleAtDelivery: "editor", changeSet });
-  const acceptedBy = async ({ bridge }: Computer) => {
-    await bridge.loadChangeReview();
-    const [entry] = changeSet.objects;
-    const allowed = await bridge.authorizeSingle(changeSet.changesetUid, entry!.objectUid, undefined);
+  const ford = (await owner.bridge.loadEntry("places/ford.md"))!;
+  const [keel, refused, open] = [
+    newEntry("place", "keel", { name: "Keel" }),
+    editOf(ford, { summary: "Deep." }),
+    editOf(ford, { summary: "Dry." }),
+  ].map((object) => {
+    const changeSet = proposalOf([object], { author: authorAccountId });
+    delivered.proposals.push({ worldUid, authorAccountId, authorRoleAtDelivery: "editor", changeSet });
+    return [changeSet.changesetUid, object.objectUid] as const;
+  });
+  const listedBy = async ({ bridge }: Computer) => {
+    const review = await bridge.loadChangeReview();
+    const verdicts = review.ok ? review.reconciliation.map(({ verdict }) => verdict) : [];
+    return [keel, refused, open].map((change) => {
+      const verdict = verdicts.find(({ changesetUid }) => changesetUid === change?.[0]);
+      return [verdict?.withheld ? "settled" : "open", verdict?.ruledElsewhere];
+    });
+  };
+  const acceptKeel = async ({ bridge }: Computer) => {
+    const allowed = await bridge.authorizeSingle(...keel!, undefined);
     if (!allowed.ok) throw new Error(allowed.reason);
     expect(await bridge.saveCoupledEntries("Accept", allowed.authorization, undefined)).toMatchObject({
       ok: true,
     });
     return (await bridge.loadEntry("places/keel.md"))!.frontmatter["object_uid"];
   };
-  const first = await acceptedBy(owner);
+  await listedBy(owner);
+  const first = await acceptKeel(owner);
+  await owner.bridge.rejectReviewedObject(...refused!);
   service.grant(world, owner.account, "admin");
   service.grant(world, collaborator.account, "owner");
-  expect(await acceptedBy(collaborator)).toBe(first);
+  await collaborator.bridge.collaborationStatus();
+
+  const others = [
+    ["settled", "refused"],
+    ["open", undefined],
+  ];
+  // It is not in this copy, which is the one that counts now.
+  expect(await listedBy(collaborator)).toEqual([["open", "taken"], ...others]);
+  expect(await acceptKeel(collaborator)).toBe(first);
+  // As in a copy that came without the records of its decisions.
+  await rm(`${collaborator.home.world}/.halvek/${worldUid}/collab-dispositions.json`);
+  expect(await listedBy(collaborator)).toEqual([["settled", "taken"], ...others]);
 });
 
 test("collaboration comes back when a locked keyring is opened", async () => {

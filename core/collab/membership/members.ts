@@ -14,7 +14,8 @@ export const ROLE_NOT_GRANTABLE = {
 } as const;
 
 const DECISIONS_OWED = {
-  outcome: "unreachable",
+  outcome: "refused",
+  code: "decisions-owed",
   reason: "decisions of this owner have not reached the Vodeziz’ Eviz yet",
 } as const;
 

@@ -42,7 +42,7 @@ import {
 } from "./scope-receipts.ts";
 
 export const OFFLINE_QUEUED_REASON =
-  "Tavro is offline. This proposal is saved on this computer and will be sent when you reconnect. The Vodeziz’ Eviz checks your membership then.";
+  "Tavro is offline, or your sign-in has ended. This proposal is saved on this computer and will be sent when you are back. The Vodeziz’ Eviz checks your membership then.";
 
 type Inactive = Extract<EnsuredActivation, { outcome: "inactive" }>;
 
@@ -123,7 +123,11 @@ async function keepWhileOffline(
   item: OutboxItem,
   sources: OutboxSources,
 ): Promise<ProposalSubmissionOutcome> {
-  const offline = { ...item, lastFailure: "written while Tavro was offline", queuedOffline: true } as const;
+  const offline = {
+    ...item,
+    lastFailure: "written while Tavro was offline or signed out",
+    queuedOffline: true,
+  } as const;
   return (await keep(offline, sources))
     ? { outcome: "queued", changesetUid: item.changesetUid, reason: OFFLINE_QUEUED_REASON, isOffline: true }
     : unreachable("Tavro is offline and could not save this proposal to send later");

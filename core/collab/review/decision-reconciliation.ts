@@ -10,6 +10,7 @@ import {
 } from "../../../common/collab/change-review.ts";
 import type { UnresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import { dispositionKey, generationKey } from "./disposition-format.ts";
+import type { EarlierRuling, EarlierRulings } from "./earlier-rulings.ts";
 
 export type ReconciliationGate =
   | { state: "ready" }
@@ -58,6 +59,7 @@ export function reconcileServedListing(
   served: readonly ServedEntryFacts[],
   file: DispositionFile | null,
   gate: ReconciliationGate,
+  elsewhere: EarlierRulings = new Map(),
 ): ReconciledListing {
   const verdicts = new Map<string, ReconciliationVerdict>();
   if (gate.state !== "ready") return { gate, verdicts, notices: [gate.detail] };
@@ -71,10 +73,27 @@ export function reconcileServedListing(
     const record =
       records.get(generationKey(now.changesetUid, now.objectUid, now.proposalAttestation)) ??
       records.get(pair);
-    verdicts.set(pair, reconcileObject(now, record, { otherGenerations: decidedPairs.has(pair) }));
+    const verdict = reconcileObject(now, record, { otherGenerations: decidedPairs.has(pair) });
+    const earlier = record ? undefined : elsewhere.get(pair);
+    verdicts.set(pair, earlier ? ruledElsewhere(verdict, earlier) : verdict);
   }
   const notices = new Set([...verdicts.values()].flatMap(({ notice }) => notice ?? []));
   return { gate, verdicts, notices: [...notices] };
+}
+
+/** What was taken elsewhere and is missing here stays on offer: otherwise it would be lost to this copy. */
+function ruledElsewhere(
+  verdict: ReconciliationVerdict,
+  { wasTaken, closed }: EarlierRuling,
+): ReconciliationVerdict {
+  const offerable = closed === "all" ? [] : verdict.offerable.filter((field) => !closed.includes(field));
+  const isSettled = closed === "all" || (verdict.offerable.length > 0 && offerable.length === 0);
+  return {
+    ...verdict,
+    offerable,
+    ...(isSettled && { state: "settled", withheld: true }),
+    ...((isSettled || wasTaken) && { ruledElsewhere: wasTaken ? "taken" : "refused" }),
+  };
 }
 
 export function reconcileObject(

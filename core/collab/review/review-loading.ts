@@ -13,6 +13,7 @@ import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { isHostedProposalsUnavailable } from "../proposals/proposal-source.ts";
 import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
 import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
+import { readEarlierRulings } from "./earlier-rulings.ts";
 import { snapshotsOf } from "./owner-snapshots.ts";
 import { attested } from "./proposal-attestation.ts";
 import { retainServedProposals, type ReviewDesk, servedReconciliation } from "./served-proposals.ts";
@@ -140,18 +141,18 @@ async function listOnce(
   if (!agreement.ok) throw new DeliveryConflictError(agreement.changesetUid, agreement.reason);
 
   const reading = await readDurableHistory(desk.session, root);
+  const { file } = reading.history;
+  const elsewhere =
+    desk.verdicts && (await readEarlierRulings(deliveries, { entries, file, source: desk.verdicts }));
   if (!isCurrent() || !bindingsMatch(binding, currentWorldBinding())) return null;
   const proposals = { deliveries, source: nameOf(source) };
   return {
     ...reading,
     binding,
-    sets: retainServedProposals(
-      desk,
-      proposals,
-      snapshotsOf(entries, delivered, schemas),
-      binding,
-      reading.history,
-    ),
+    sets: retainServedProposals(desk, proposals, snapshotsOf(entries, delivered, schemas), binding, {
+      ...reading.history,
+      ...(elsewhere && { elsewhere }),
+    }),
   };
 }
 

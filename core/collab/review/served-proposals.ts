@@ -18,6 +18,7 @@ import {
   type ReconciliationGate,
   type ServedEntryFacts,
 } from "./decision-reconciliation.ts";
+import type { EarlierRulings, VerdictSource } from "./earlier-rulings.ts";
 import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 import { type Coupling, deriveCoupling } from "./proposal-coupling.ts";
@@ -41,6 +42,7 @@ export interface DurableHistory {
   /** Null when nothing was ever decided. A file that cannot be read closes the gate instead. */
   file: DispositionFile | null;
   gate: ReconciliationGate;
+  elsewhere?: EarlierRulings;
 }
 
 export interface ServedProposal {
@@ -77,6 +79,8 @@ export const OTHER_WORLD =
 /** What the inbox remembers between the calls of the page, and who asks. */
 export interface ReviewDesk {
   readonly session: LiveSessionAuthority;
+  /** Tells what was decided in other copies of the world. */
+  readonly verdicts?: VerdictSource | undefined;
   /** Moves with every load that begins. */
   lastLoad: number;
   listing?: {
@@ -131,7 +135,7 @@ export function retainServedProposals(
   desk.listing = {
     world: observed,
     proposals,
-    reconciliation: reconcileServedListing(entries, history.file, history.gate),
+    reconciliation: reconcileServedListing(entries, history.file, history.gate, history.elsewhere),
   };
   return inbox.filter((set) => proposals.has(set.changeset_uid));
 }

@@ -1,4 +1,5 @@
 /** The two checks that keep a world in its owner's hands. */
+import { ANOTHER_OWNER } from "../../../common/collab/roles.ts";
 import {
   COLLABORATOR_MAY_NOT_ACTIVATE,
   collaboratorCopyRefusal,
@@ -64,10 +65,7 @@ export async function checkOwnerAcceptance(
     );
   }
   if (now.role !== ACCEPTING_ROLE) {
-    return refuse(
-      "not-owner",
-      "only the world’s owner can accept a proposal into the world, and the Vodeziz’ Eviz says this account is not its owner.",
-    );
+    return refuse("not-owner", ANOTHER_OWNER);
   }
   return { ok: true, worldUid, accountId: now.accountId };
 }

@@ -35,7 +35,10 @@ export async function readGranularVerdictsForCurrentWorld(
       return { outcome: "not-collaborating", reason: LOCAL_REASONS[because] };
     }
     const scope = ensured.activation;
-    const accessToken = () => tokenOfAccount(scope.accountId, sources);
+    const token = await tokenOfAccount(scope.accountId, sources);
+    // Without a network there is no token either.
+    if (token === null && (await sources.localAccountId())) return unreachable(NOT_ASKED);
+    const accessToken = async () => token;
     const read = await readHostedGranularVerdicts(scope.worldUid, changesetUid, { endpoint, accessToken });
     if (read.outcome === "decided") {
       const bindings = createBindingsPathIn(sources.dataFolder());

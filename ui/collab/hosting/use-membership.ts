@@ -52,6 +52,13 @@ export function useMembership(): Membership {
     return lastRead.current;
   }, []);
   useEffect(() => void reload(), [reload, account]);
+  const isCutOff = read?.outcome === "unreachable";
+  useEffect(() => {
+    if (!isCutOff) return;
+    const comeBack = () => void reload();
+    window.addEventListener("online", comeBack);
+    return () => window.removeEventListener("online", comeBack);
+  }, [reload, isCutOff]);
 
   async function run(action: MemberAction): Promise<boolean> {
     const { path } = useWorldStore.getState();

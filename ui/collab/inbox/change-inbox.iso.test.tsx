@@ -4,8 +4,9 @@ import { expect, onTestFinished, test } from "vitest";
 
 import type { ParsedEntry } from "../../../common/entries.ts";
 import type { ProposedObject } from "../../../common/collab/proposals.ts";
+import type { WorldRole } from "../../../common/collab/roles.ts";
 import { giveIdentities } from "../../../test/hosted-world.ts";
-import { editOf, newEntry, proposalOf, withFields } from "../../../test/made-proposals.ts";
+import { editOf, newEntry, proposalOf, proposedFile, withFields } from "../../../test/made-proposals.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { proposalsStandIn } from "../../../test/services/collaboration-proposals.ts";
 import { collaborationStandIn } from "../../../test/services/collaboration.ts";
@@ -118,6 +119,52 @@ test("a decision that the core turned away can be made again, and an outage neve
   tavro.service.server.fault({ kind: "drop" });
   await press("Check again");
   expect((await screen.findByTestId("change-inbox-state")).dataset["kind"]).toBe("unavailable");
+});
+
+test("whoever decides after the world has changed hands is told so, and nothing is written", async () => {
+  await using tavro = await inboxWith(({ ford }) => ({ Flood: [editOf(ford, { summary: "Deep." })] }));
+  const { accounts, worlds, grant } = tavro.service;
+  const [world] = [...worlds.values()];
+  const becomes = (role: WorldRole) => grant(world!, accounts.byEmail(PEOPLE.ada.email)!, role);
+  for (const button of ["Keep mine", "Accept"]) {
+    const control = await screen.findByRole("button", { name: button });
+    await waitFor(() => expect(control.matches(":disabled, [aria-disabled=true]")).toBe(false));
+    becomes("admin");
+    fireEvent.click(control);
+    await screen.findByText(/^This world has another owner now/);
+    await screen.findByText(/You are here as admin\. Proposals go to the world’s owner/);
+    await screen.findByText("Nothing to review.");
+    becomes("owner");
+    await press("Check again");
+    await screen.findByText(/You are here as owner\. Nothing enters your world until you accept it/);
+    await screen.findByRole("region", { name: "The ford" });
+  }
+  expect([tavro.delivered.verdicts, shownSummary("ford")]).toEqual([[], "Old."]);
+});
+
+test("a picture that could not be fetched is shown once it can be", async () => {
+  await using tavro = await inboxWith(({ ford }) => ({ Flood: [editOf(ford, { summary: "Deep." })] }));
+  const { delivered, service } = tavro;
+  const { declared, bytes, reference } = proposedFile("bell.png", "bell");
+  const { worldUid, authorAccountId, changeSet } = delivered.proposals[0]!;
+  const objects = [newEntry("place", "weir", { name: "The weir", crest: reference })];
+  const withPicture = proposalOf(objects, {
+    author: changeSet.author,
+    intent: "Build",
+    binaries: [declared],
+  });
+  const { changesetUid } = withPicture;
+  const { binaryId } = declared;
+  delivered.files.push({ worldUid, accountId: authorAccountId, changesetUid, binaryId, bytes });
+  delivered.proposals.push({ ...delivered.proposals[0]!, changeSet: withPicture });
+  const lift = service.server.fault({ kind: "drop", on: /^GET .*binary/ });
+  await press("Check again");
+  await press(/^Build/);
+  const picture = () => screen.queryByRole("img", { name: "bell.png" });
+  await screen.findByText(/does not hold a verified copy/);
+  lift();
+  await press("Check again");
+  await waitFor(() => expect(picture()).not.toBeNull());
 });
 
 test("what the spoiler filter hides is neither shown nor accepted unseen", async () => {

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { useNavigate } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
+import { ACCOUNT_ROUTES } from "../../account/account-routes.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -33,9 +34,6 @@ export function ChangeInbox() {
       <div className="hvk-inbox__head">
         <Banner model={model} />
         {model.view.state === "demonstration" && <VodezizEvizLegend />}
-        {!model.isOwner && (
-          <SeverityNotice severity="info">Only the world’s owner decides on these changes.</SeverityNotice>
-        )}
         {inbox.loadFailure && hasList && (
           <SeverityNotice severity="danger" live data-testid="change-inbox-load-failure">
             The list below was not renewed. {asSentence(inbox.loadFailure.error)}
@@ -134,7 +132,11 @@ function UnreportedDecisions({ model: { inbox, reader } }: { model: ChangeInboxM
   );
 }
 
-function InPlaceOfRows({ model: { listState: state, inbox, allRows } }: { model: ChangeInboxModel }) {
+function InPlaceOfRows({
+  model: { view, listState: state, inbox, allRows, isOwner },
+}: {
+  model: ChangeInboxModel;
+}) {
   const navigate = useNavigate();
   const place = (kind: string, content: ReactNode) => (
     <div className="hvk-inbox__state" data-testid="change-inbox-state" data-kind={kind}>
@@ -151,7 +153,11 @@ function InPlaceOfRows({ model: { listState: state, inbox, allRows } }: { model:
   if (!("headline" in state))
     return place("loading", <Spinner>Comparing the changes with your world…</Spinner>);
   const isAllDecided =
-    state.kind === "empty" && allRows.length > 0 && inbox.listing?.proposalSource === "vodeziz-eviz";
+    state.kind === "empty" &&
+    isOwner &&
+    allRows.length > 0 &&
+    inbox.listing?.proposalSource === "vodeziz-eviz";
+  const isSignedOut = view.state === "idle" && view.because === "signed-out";
   // The banner above has said why nothing is hosted.
   const detail = state.kind === "idle" ? undefined : state.detail;
   const body = isAllDecided ? "You have decided everything that was sent to you." : detail;
@@ -163,7 +169,9 @@ function InPlaceOfRows({ model: { listState: state, inbox, allRows } }: { model:
       body={body}
       action={
         state.kind === "idle"
-          ? { label: "Host or join", onClick: () => void navigate(tabRoute("room")) }
+          ? isSignedOut
+            ? { label: "Sign in", onClick: () => void navigate(ACCOUNT_ROUTES.home) }
+            : { label: "Host or join", onClick: () => void navigate(tabRoute("room")) }
           : undefined
       }
     />,

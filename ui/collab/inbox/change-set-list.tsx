@@ -66,6 +66,9 @@ function ChangeSetItem({ row, model }: { row: SetRow; model: ChangeInboxModel })
         <span className="hvk-note">{row.decisionLine ?? facts.filter(Boolean).join(" · ")}</span>
         {row.hasConflict && <Chip tone="warn">{row.hasParked ? "Parked" : "Conflict"}</Chip>}
         {row.hasHeld && !row.hasConflict && <Chip tone="info">Held</Chip>}
+        {row.ruledElsewhere && (
+          <Chip tone="info">{row.ruledElsewhere === "taken" ? "Accepted before" : "Turned down before"}</Chip>
+        )}
       </button>
     </li>
   );

@@ -106,8 +106,10 @@ export function EntryChange(props: EntryChangeProps) {
       {change.changeKind === "new" && !isRuled && (
         <NewEntryNote typeName={shown.typeName} bringsFiles={referencedBinaryIds(change.fields).size > 0} />
       )}
-      {!decision && isInPlace(change) && (
+      {!decision && isInPlace(change) ? (
         <p className="hvk-note">Your entry says all of this already, so there is nothing to decide.</p>
+      ) : (
+        entry.ruledElsewhere && <p className="hvk-note">{earlierRulingText(entry)}</p>
       )}
       {followers.length > 0 && (
         <p className="hvk-note">
@@ -139,6 +141,14 @@ export function EntryChange(props: EntryChangeProps) {
       <EntryResult entry={entry} shown={shown} />
     </section>
   );
+}
+
+function earlierRulingText({ ruledElsewhere, isRuled, offerable }: EntryRow): string {
+  if (ruledElsewhere === "refused") return "This was turned down before.";
+  if (isRuled) return "This was accepted before, and your world has it.";
+  return offerable.length > 0
+    ? "This was accepted before, but it is not in this copy of the world. Accept it again to bring it in."
+    : "This was accepted before, but this copy of the world says something else.";
 }
 
 function ChangeKindBadge({ entry: { change, isRuled } }: { entry: EntryRow }) {
@@ -235,7 +245,14 @@ function EntryResult({ entry: { result, change }, shown }: { entry: EntryRow; sh
         ? "Created in your world."
         : `Written into your world: ${inWords(result.appliedFields.map(labelOf))}.`;
   const severity = (
-    { applied: "ok", kept: "info", stale: "warn", unresolved: "danger", failed: "danger" } as const
+    {
+      applied: "ok",
+      kept: "info",
+      stale: "warn",
+      "not-owner": "warn",
+      unresolved: "danger",
+      failed: "danger",
+    } as const
   )[result.status];
   return (
     <SeverityNotice severity={severity} variant="plain" live data-testid="change-result">

@@ -5,8 +5,11 @@ import { isFilledText } from "../../../common/unknown-values.ts";
 
 export type EntrySaveOutcome =
   | { readonly status: "applied"; readonly appliedFields: readonly string[] }
-  /** `kept` wrote nothing either, but that was the owner's wish. */
-  | { readonly status: "stale" | "failed" | "unresolved" | "kept"; readonly message: string };
+  /** `kept` wrote nothing either, but that was the owner's wish. After `not-owner` it is another's to decide. */
+  | {
+      readonly status: "stale" | "failed" | "unresolved" | "kept" | "not-owner";
+      readonly message: string;
+    };
 
 export type CoupledSaveOutcome =
   | {

@@ -16,6 +16,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { markOpenWorld } from "../../store/open-world.ts";
 import { asSentence } from "../as-sentence.ts";
+import { refreshCollaborationStatus } from "../collaboration-store.ts";
 import {
   decisionNotRecordedWarning,
   type EntrySaveOutcome,
@@ -61,8 +62,8 @@ async function accept(set: ReviewableChangeSet, entry: ObjectChange, choice: Cho
   const members = "takesTheirs" in choice ? [entry] : writtenTogether(set, entry);
   const key = keyOf(set, entry);
   const nothing = { landed: [], wasTurnedAway: false };
-  const turnAway = (message: string) => {
-    for (const member of members) showResult(set, member, { status: "failed", message });
+  const turnAway = (message: string, status: "failed" | "not-owner" = "failed") => {
+    for (const member of members) showResult(set, member, { status, message });
     setInbox({ notice: { text: asSentence(message), isProblem: true } });
     return { landed: [], wasTurnedAway: true };
   };
@@ -79,6 +80,7 @@ async function accept(set: ReviewableChangeSet, entry: ObjectChange, choice: Cho
     const refreshProblem = answer.ok ? await showLandedEntries(answer, world, intent) : null;
     if (isSuperseded()) return nothing;
     if (!answer.ok && answer.status === "unauthorized-cluster") return turnAway(answer.error);
+    if (!answer.ok && answer.status === "not-owner") return turnAway(answer.error, "not-owner");
 
     const offerOf = (member: ObjectChange) =>
       "takesTheirs" in choice ? fieldsOfTheirs(member) : member.offeredFields;
@@ -161,14 +163,19 @@ export async function keepMine(set: ReviewableChangeSet, entry: ObjectChange): P
     decide(key, (decision) => withKeptMine(decision, member.offeredFields));
     showResult(set, member, { status: "kept", message });
   }
-  const problem = await recordBeforeNextLoad(
+  const answer = await recordBeforeNextLoad(
     bridge().rejectReviewedObject(set.changeset_uid, (members[0] ?? entry).objectUid),
-  ).then((answer) => (answer.ok ? null : answer.error), messageOf);
+  ).catch((error: unknown) => ({ ok: false, status: "failed", error: messageOf(error) }) as const);
   if (inbox().generation !== generation) return;
-  if (problem === null) return readUnreported();
+  if (answer.ok) return readUnreported();
+  const status = answer.status === "not-owner" ? "not-owner" : "failed";
   for (const member of members) {
     decide(keyOf(set, member), () => before.get(keyOf(set, member)));
-    showResult(set, member, { status: "failed", message: problem });
+    showResult(set, member, { status, message: answer.error });
+  }
+  if (status === "not-owner") {
+    setInbox({ notice: { text: asSentence(answer.error), isProblem: true } });
+    void refreshCollaborationStatus();
   }
   // As with an acceptance, the listing itself may be what the core turned away.
   await loadInbox({ keepsResults: true });
@@ -255,8 +262,9 @@ export async function acceptTickedSets(
   for (const { set, change } of work) {
     if (signal.aborted || inbox().generation !== generation) break;
     onProgress(acceptances.length, work.length);
-    attempted += writtenTogether(set, change).length;
     acceptances.push(await accept(set, change, {}));
+    if (inbox().results.get(keyOf(set, change))?.status === "not-owner") break;
+    attempted += writtenTogether(set, change).length;
   }
   if (inbox().generation !== generation) return;
   const accepted = acceptances.flatMap(({ landed }) => landed).length;

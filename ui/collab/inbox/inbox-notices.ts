@@ -1,12 +1,25 @@
 /** What stands above the inbox, or in place of its list. An outage and an empty inbox never look alike. */
 import { isFilledText, isMapping, isOneOf } from "../../../common/unknown-values.ts";
-import type { CollaborationView } from "../collaboration-view.ts";
+import type { CollaborationView, IdleCause } from "../collaboration-view.ts";
 
 export interface InboxBanner {
   readonly label: string;
   readonly tone: "hosted" | "idle" | "problem";
   readonly detail: string;
   readonly technical?: string;
+}
+
+const NOTHING_HOSTED = { label: "Nothing hosted", headline: "Nothing is hosted right now." };
+const IDLE_WORDS: Record<IdleCause, typeof NOTHING_HOSTED> = {
+  "not-configured": NOTHING_HOSTED,
+  "no-world": NOTHING_HOSTED,
+  "signed-out": { label: "Not signed in", headline: "You are not signed in." },
+  "not-a-member": { label: "No room", headline: "You are not in a room for this world." },
+};
+
+/** Only somebody who is known to be no owner is kept from deciding here. The core asks again before it acts. */
+export function decidesHere(view: CollaborationView): boolean {
+  return view.state !== "active" || view.role === "owner" || view.role === "";
 }
 
 export function collaborationBanner(view: CollaborationView): InboxBanner | null {
@@ -16,11 +29,13 @@ export function collaborationBanner(view: CollaborationView): InboxBanner | null
       return null;
     case "active": {
       const role = view.role && ` You are here as ${view.role}.`;
-      const detail = `These are real changes, proposed by real collaborators.${role} Nothing enters your world until you accept it.`;
+      const detail = decidesHere(view)
+        ? `These are real changes, proposed by real collaborators.${role} Nothing enters your world until you accept it.`
+        : `${role.trim()} Proposals go to the world’s owner, who alone decides what enters it.`;
       return { label: "Vodeziz’ Eviz · live", tone: "hosted", detail };
     }
     case "idle":
-      return { label: "Nothing hosted", tone: "idle", detail: view.detail };
+      return { label: IDLE_WORDS[view.because].label, tone: "idle", detail: view.detail };
     case "unavailable":
       return {
         label: "Vodeziz’ Eviz unreachable",
@@ -74,13 +89,12 @@ export function inboxListState(facts: {
     };
   }
   if (view.state === "idle")
-    return { kind: "idle", headline: "Nothing is hosted right now.", detail: view.detail };
+    return { kind: "idle", headline: IDLE_WORDS[view.because].headline, detail: view.detail };
   if (view.state === "unknown") return { kind: "loading" };
-  const isOwner = view.state === "active" && (view.role === "owner" || view.role === "");
   const detail =
     view.state === "demonstration"
       ? "Every example change has been decided."
-      : isOwner
+      : decidesHere(view)
         ? "Tavro asked the Vodeziz’ Eviz and nobody has sent you anything to review."
         : "Proposals go to the world’s owner.";
   return { kind: "empty", headline: "Nothing to review.", detail };

@@ -3,6 +3,7 @@ import {
   isInPlace,
   type ObjectChange,
   pairKey,
+  type ReconciliationVerdict,
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
@@ -23,6 +24,8 @@ export interface EntryRow {
   /** An earlier decision stands in the way of any further write. */
   readonly isWithheld: boolean;
   readonly isParked: boolean;
+  /** As long as nothing is decided here. */
+  readonly ruledElsewhere: ReconciliationVerdict["ruledElsewhere"];
 }
 
 export interface SetRow {
@@ -34,6 +37,8 @@ export interface SetRow {
   readonly hasConflict: boolean;
   readonly hasHeld: boolean;
   readonly hasParked: boolean;
+  /** Only where it holds for every entry. */
+  readonly ruledElsewhere: EntryRow["ruledElsewhere"];
   readonly decisionLine: string | null;
 }
 
@@ -54,6 +59,9 @@ export function setRowsOf(facts: InboxFacts): SetRow[] {
       hasConflict: open.some(({ change }) => change.disposition === "conflicted"),
       hasHeld: open.some(({ change }) => isHeldInPart(change)),
       hasParked: open.some(({ isParked }) => isParked),
+      ruledElsewhere: entries.every((entry) => entry.ruledElsewhere === entries[0]?.ruledElsewhere)
+        ? entries[0]?.ruledElsewhere
+        : undefined,
       decisionLine: changeDecisionLine(verdict, { isHosted }),
     };
   });
@@ -91,6 +99,7 @@ function entryRowOf(
     offerable: isRuled ? [] : undecidedFields(decision, verdict?.offerable ?? change.offeredFields),
     isWithheld: verdict?.withheld === true,
     isParked: !isRuled && parked.has(key),
+    ruledElsewhere: decision ? undefined : verdict?.ruledElsewhere,
   };
 }
 

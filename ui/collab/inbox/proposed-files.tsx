@@ -8,6 +8,7 @@ import { Icon } from "../../widgets/icon.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { asSentence } from "../as-sentence.ts";
+import { useInboxStore } from "./inbox-store.ts";
 
 export interface ProposedFilesProps {
   changesetUid: string;
@@ -53,11 +54,15 @@ function ProposedFile({ changesetUid, file }: { changesetUid: string; file: Prop
 
 function usePreview(changesetUid: string, binaryId: string): ProposalFilePreview | null {
   const [preview, setPreview] = useState<ProposalFilePreview | null>(null);
+  // Every listing tries again to fetch what is missing.
+  const generation = useInboxStore((inbox) => inbox.generation);
+  const isShown = preview?.ok === true;
   useEffect(() => {
+    if (isShown) return;
     void bridge()
       .proposalBinaryPreview(changesetUid, binaryId)
       .then(setPreview, (error: unknown) => setPreview({ ok: false, reason: messageOf(error) }));
-  }, [changesetUid, binaryId]);
+  }, [changesetUid, binaryId, generation, isShown]);
   return preview;
 }
 

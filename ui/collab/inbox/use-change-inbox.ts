@@ -1,11 +1,17 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 
+import { ANOTHER_OWNER } from "../../../common/collab/roles.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { asLongRun } from "../../services/long-runs.ts";
-import { refreshCollaborationStatus, useCollaborationView } from "../collaboration-store.ts";
-import type { CollaborationView } from "../collaboration-view.ts";
+import { asSentence } from "../as-sentence.ts";
+import {
+  refreshCollaborationStatus,
+  useCollaborationStore,
+  useCollaborationView,
+} from "../collaboration-store.ts";
+import type { CollaborationView, StatusRead } from "../collaboration-view.ts";
 import { acceptTickedSets, type BulkProgress, keepMineForTickedSets } from "./inbox-actions.ts";
-import { inboxListState } from "./inbox-notices.ts";
+import { decidesHere, inboxListState } from "./inbox-notices.ts";
 import { type InboxFilter, rowsMatching, rowsUnder, setRowsOf } from "./inbox-rows.ts";
 import { forgetInbox, type InboxState, loadInbox, useInboxStore } from "./inbox-store.ts";
 import { useChangeReader } from "./shown-changes.ts";
@@ -28,6 +34,7 @@ export function useChangeInbox() {
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
   const bulk = useRef<AbortController | null>(null);
   useListingOfThisAccount();
+  useListingOfThisRole();
   // A decision asks the service who owns the world now. What it heard belongs on the screen too.
   useEffect(() => {
     if (inbox.busyKey === null) void refreshCollaborationStatus();
@@ -43,7 +50,7 @@ export function useChangeInbox() {
   const ticked = rows.filter(({ set, isDecided }) => !isDecided && tickedUids.includes(set.changeset_uid));
   const isLoading = inbox.isLoading || listing === null;
   const isNarrowed = filter !== "all" || search.trim() !== "";
-  const isOwner = view.state !== "active" || view.role === "owner";
+  const isOwner = decidesHere(view);
 
   function inBulk<Result>(work: (watch: BulkProgress) => Promise<Result>): Promise<Result> {
     const { signal } = (bulk.current = new AbortController());
@@ -103,4 +110,35 @@ function useListingOfThisAccount(): void {
       forgetInbox();
     };
   }, [account]);
+}
+
+/** The service lists an owner everybody's proposals, and others only their own. */
+function useListingOfThisRole(): void {
+  useEffect(() => {
+    let held = standing(useCollaborationStore.getState().status);
+    return useCollaborationStore.subscribe(({ status }) => {
+      const now = standing(status);
+      if (now === null || now === held) return;
+      // Whoever has the world back has no other owner any more.
+      if (held !== null) void loadInbox({ keepsResults: now !== "owner" });
+      if (held === "owner" && now !== NO_MEMBER) tellOfAnotherOwner();
+      held = now;
+    });
+  }, []);
+}
+
+const NO_MEMBER = "no member";
+
+/** Otherwise the list would empty itself without a word. A refusal may have said it already, and more. */
+function tellOfAnotherOwner(): void {
+  const text = asSentence(ANOTHER_OWNER);
+  useInboxStore.setState(({ notice }) =>
+    notice?.text.startsWith(text) ? {} : { notice: { text, isProblem: true } },
+  );
+}
+
+/** Null when nobody could say. */
+function standing(status: StatusRead | null): string | null {
+  if (status?.state === "active") return status.role;
+  return status?.state === "refused" ? NO_MEMBER : null;
 }

@@ -13,7 +13,7 @@ export interface SubmitNotice {
 const REFUSALS = new Map([
   ["not-a-member", "You are no longer a member of this world."],
   ["membership-revoked", "You are no longer a member of this world."],
-  ["role-may-not-propose", "Your role in this world does not allow proposing changes."],
+  ["role-may-not-propose", "Your role in this world did not allow proposing changes."],
   ["world-closed", "The owner has stopped sharing this world."],
   ["too-large", "It is larger than one proposal may be."],
 ]);

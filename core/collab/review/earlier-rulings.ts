@@ -1,0 +1,96 @@
+// What was decided about these changes in another copy of the world: by an owner before this one, or on another computer.
+// This copy keeps no record of it. What was accepted there may be missing here, and can then still be taken.
+
+import { type DispositionFile, pairKey } from "../../../common/collab/change-review.ts";
+import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
+import type { VerdictReadOutcome } from "../../../common/collab/verdicts.ts";
+import type { ParsedEntry } from "../../../common/entries.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
+import { readAuthActivation } from "../../account/access-token.ts";
+import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
+import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
+import { readHostedGranularVerdicts, tookAnything } from "../verdicts/verdict-read-back.ts";
+import { identityOfEntry } from "./owner-snapshots.ts";
+import type { AttestedProposal } from "./proposal-attestation.ts";
+
+export interface EarlierRuling {
+  wasTaken: boolean;
+  /** What is not to be offered again. */
+  closed: "all" | readonly string[];
+}
+
+/** By pair key. */
+export type EarlierRulings = ReadonlyMap<string, EarlierRuling>;
+
+export type VerdictSource = (changesetUid: string) => Promise<VerdictReadOutcome>;
+
+/** The inbox does not wait longer. What nobody could tell by then is listed as undecided. */
+const PATIENCE_MS = 4000;
+const REQUESTS_AT_ONCE = 6;
+
+/** Undefined where no service is configured. Only the owner is told what others decided. */
+export function currentVerdictSource(session: LiveSessionAuthority): VerdictSource | undefined {
+  const endpoint = resolveVodezizEvizEndpoint();
+  if (!endpoint.ok) return undefined;
+  const accessToken = async () => (await readAuthActivation())?.accessToken ?? null;
+  return async (changesetUid) => {
+    const activation = session.currentActivation();
+    return activation?.role === ACCEPTING_ROLE
+      ? readHostedGranularVerdicts(activation.worldUid, changesetUid, { endpoint, accessToken })
+      : { outcome: "unreachable", reason: "this account is not known to own the world now" };
+  };
+}
+
+export async function readEarlierRulings(
+  deliveries: readonly AttestedProposal[],
+  {
+    entries,
+    file,
+    source,
+  }: { entries: readonly ParsedEntry[]; file: DispositionFile | null; source: VerdictSource },
+): Promise<EarlierRulings> {
+  const decidedHere = new Set(
+    Object.values(file?.objects ?? {}).map((record) => pairKey(record.changesetUid, record.objectUid)),
+  );
+  const unknown = deliveries.filter(({ set }) =>
+    set.objects.some(({ objectUid }) => !decidedHere.has(pairKey(set.changesetUid, objectUid))),
+  );
+  const verdicts = await verdictsOn(unknown, source);
+  const inWorld = new Set(entries.map(identityOfEntry));
+  return new Map(
+    [...verdicts].map(([key, verdict]) => {
+      const { wholeRejected, rejectedFields, acceptedCreate } = verdict;
+      const isOver = wholeRejected || (acceptedCreate && inWorld.has(acceptedCreate.canonicalObjectUid));
+      return [key, { wasTaken: tookAnything(verdict), closed: isOver ? "all" : rejectedFields }];
+    }),
+  );
+}
+
+/** By pair key; of several on one entry, the last. */
+async function verdictsOn(
+  deliveries: readonly AttestedProposal[],
+  source: VerdictSource,
+): Promise<ReadonlyMap<string, ObjectVerdict>> {
+  const found = new Map<string, ObjectVerdict>();
+  const waiting = [...deliveries];
+  let isOver = false;
+  const askOneByOne = async () => {
+    for (let next = waiting.shift(); next && !isOver; next = waiting.shift()) {
+      const { set, identityAttestation } = next;
+      const read = await source(set.changesetUid);
+      if (isOver) return;
+      if (read.outcome === "unreachable") isOver = true;
+      if (read.outcome !== "decided") continue;
+      const rows = read.verdicts.filter((row) => row.proposalAttestation === identityAttestation);
+      for (const { objects } of rows.toSorted((a, b) => byCodeUnits(a.recordedAt, b.recordedAt)))
+        for (const verdict of objects) found.set(pairKey(set.changesetUid, verdict.objectUid), verdict);
+    }
+  };
+  let timer: NodeJS.Timeout | undefined;
+  const patience = new Promise((done) => (timer = setTimeout(done, PATIENCE_MS)));
+  await Promise.race([Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, askOneByOne)), patience]);
+  clearTimeout(timer);
+  isOver = true;
+  return found;
+}
