@@ -136,7 +136,6 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         await page.keyboard.type("The river goes under it.");
         await page.keyboard.press("Enter");
         await press("Insert image");
-        await press("+ Upload new image");
         await chooseIn(page, home, "Bridge.png");
         await page.locator("[data-wiki-link]").waitFor();
         await page.keyboard.press("Control+s");

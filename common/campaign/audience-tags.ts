@@ -74,6 +74,8 @@ export function textForAudience(
   roster: Roster,
   threshold: SpoilerThreshold,
 ): { text: string; hidBytes: boolean } {
+  // Nearly every text of a world is like this, and stays the same string.
+  if (!text.includes("\r") && !LOOKS_LIKE_A_TAG.test(text)) return { text, hidBytes: false };
   return withoutPassages(text, (line) => {
     if (!LOOKS_LIKE_A_TAG.test(line)) return [line];
     const tag = readTag(line);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { fakeSchema } from "../store/testing/fake-bridge.ts";
-import { entryPicture } from "./entry-picture.ts";
+import { drawnMapAddress, entryPicture } from "./entry-picture.ts";
 
 const row = (type: string, fields: object) =>
   ({ type, entry: { id: "x", name: "X", ...fields } }) as unknown as LoadedEntry;
@@ -33,4 +33,13 @@ test.each<[string, LoadedEntry, string | null, string]>([
 ])("%s", (_, entry, src, alt) => {
   expect(entryPicture(entry, schema, rows, "/world", assets)).toMatchObject({ src, alt });
   expect(entryPicture(entry, schema, rows, null, assets).src).toBeNull();
+});
+
+test("a map shows its drawing, but for whoever may not see the picture under it", () => {
+  const drawn = { drawing: "images/maps/coast.map.svg", updated: "today" };
+  const map = row("map", { ...drawn, images });
+  expect(drawnMapAddress(map, map)).toBe("/halvek-asset/world/images/maps/coast.map.png?save=today");
+  expect(drawnMapAddress(map, row("map", { ...drawn, images: [] }))).toBeNull();
+  expect(drawnMapAddress(row("map", drawn), row("map", drawn))).not.toBeNull();
+  expect(drawnMapAddress(row("map", {}), row("map", {}))).toBeNull();
 });

@@ -1,7 +1,8 @@
-import { worldAssetUrlFor } from "../../common/asset-url.ts";
+import { worldAssetAddressFor, worldAssetUrlFor } from "../../common/asset-url.ts";
 import { resolveImageRefPath, type AssetRecord } from "../../common/assets.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { isFilledText, isMapping } from "../../common/unknown-values.ts";
+import { isMapRenderPath, mapRenderPathFor } from "../../common/maps/map-paths.ts";
+import { isFilledText, isMapping, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
@@ -43,6 +44,18 @@ export function entryPicture(
   const reference = { path: image["path"], ...(isFilledText(uid) && { asset_uid: uid }) };
   const path = resolveImageRefPath(assets ?? [], reference);
   return pictureAt(path, isFilledText(image["caption"]) ? image["caption"] : row.entry.name);
+}
+
+/**
+ * The picture that a save makes of a map's drawing; null for whoever may not see the picture under it. `shown` is the row
+ * with what the reader may see.
+ */
+export function drawnMapAddress(row: LoadedEntry, shown: LoadedEntry): string | null {
+  const [under, shownUnder] = [row, shown].map(({ entry }) => recordsIn(entry["images"])[0]?.["path"]);
+  const render = mapRenderPathFor(textOrEmpty(shown.entry["drawing"]));
+  if (row.type !== "map" || render === null || !isMapRenderPath(render) || under !== shownUnder) return null;
+  // Each save replaces the file, and the browser would go on showing the one it knows.
+  return `${worldAssetAddressFor(render)}?save=${encodeURIComponent(textOrEmpty(row.entry["updated"]))}`;
 }
 
 /** The file of an asset entry; null while it has none. */

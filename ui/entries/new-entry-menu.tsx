@@ -2,9 +2,8 @@ import { useState } from "react";
 
 import { useUiStore } from "../services/frame-state.ts";
 import { useSchemasStore } from "../store/schemas-store.ts";
-import { Button } from "../widgets/button.tsx";
+import { Button, type ButtonLook } from "../widgets/button.tsx";
 import { entryTypeIcon } from "../widgets/entry-types.ts";
-import { IconButton } from "../widgets/icon-button.tsx";
 import { Menu, type MenuLine } from "../widgets/menu.tsx";
 
 export interface NewEntryMenuProps {
@@ -12,14 +11,11 @@ export interface NewEntryMenuProps {
   beforeOpen?: (() => void | boolean | Promise<void | boolean>) | undefined;
   /** For buttons at the foot of the window. */
   openUp?: boolean | undefined;
-  /** Only the plus sign. */
-  compact?: boolean | undefined;
-  /** The one main action of its screen. */
-  primary?: boolean | undefined;
+  look?: ButtonLook | undefined;
 }
 
 /** The button that starts a new entry: it asks for the type, and the frame then asks for the rest. */
-export function NewEntryMenu({ beforeOpen, openUp, compact, primary }: NewEntryMenuProps) {
+export function NewEntryMenu({ beforeOpen, openUp, look }: NewEntryMenuProps) {
   const schemas = useSchemasStore((state) => state.schemas);
   const startNewEntry = useUiStore((state) => state.startNewEntry);
   const [isOpen, setOpen] = useState(false);
@@ -40,10 +36,8 @@ export function NewEntryMenu({ beforeOpen, openUp, compact, primary }: NewEntryM
       "data-testid": `new-entry-option-${schema.id}`,
       "data-schema-custom": schema.custom,
     }));
-  const trigger = compact ? (
-    <IconButton icon="plus" label="New entry" data-testid="new-entry-button" />
-  ) : (
-    <Button look={primary ? "primary" : "plain"} icon="plus" data-testid="new-entry-button">
+  const trigger = (
+    <Button look={look} icon="plus" data-testid="new-entry-button">
       New entry
     </Button>
   );

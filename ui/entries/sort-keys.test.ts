@@ -7,13 +7,20 @@ import { DEFAULT_SORT_KEY, fieldSortOptions, sortRows, usableSortKey } from "./s
 const place = fakeSchema("place", {
   fields: [
     { id: "depth", name: "Depth", type: "number" },
+    { id: "size", name: "Size", type: "choice", options: ["small", "large"] },
     { id: "notes", name: "Notes", type: "long_text" },
   ],
 });
 const schemas = [fakeSchema("character"), place];
 const rows = [
-  { type: "place", entry: { id: "a", name: "Gate 10", updated: "2026-01-02T00:00:00Z", depth: 9 } },
-  { type: "place", entry: { id: "b", name: "gate 9", updated: "2026-01-03T00:00:00Z", depth: 10 } },
+  {
+    type: "place",
+    entry: { id: "a", name: "Gate 10", updated: "2026-01-02T00:00:00Z", depth: 9, size: "large" },
+  },
+  {
+    type: "place",
+    entry: { id: "b", name: "gate 9", updated: "2026-01-03T00:00:00Z", depth: 10, size: "small" },
+  },
   { type: "character", entry: { id: "c", name: "Élan" } },
 ].map((row) => ({ ...row, body: "" })) as unknown as LoadedEntry[];
 
@@ -23,6 +30,7 @@ test.each([
   ["name-backwards", "abc"],
   ["type", "cba"],
   ["field:place:depth", "abc"],
+  ["field:place:size", "bac"],
 ])("sorts by %s, with what has no value last", (key, expected) => {
   const sorted = sortRows(rows, key, { schemas, calendar: undefined });
   expect(sorted.map((row) => row.entry.id).join("")).toBe(expected);

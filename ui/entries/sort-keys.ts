@@ -1,11 +1,12 @@
 /** The orders of the library. Filters, addresses and saved files carry an order as its text. */
+import { GREGORIAN_DEFINITION } from "../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { isLinkField, type Schema, type SchemaFieldDef } from "../../common/schemas.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { resolveDateValue } from "../store/rules/calendar.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { isYes } from "../store/rules/stored-shapes.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
-import { holdsList, isValueField } from "./field-values.ts";
+import { holdsList, isValueField, placeInOrder } from "./field-values.ts";
 
 type SortKey =
   | { kind: "updated" | "name" | "name-backwards" | "type" }
@@ -92,14 +93,16 @@ export function sortRows(
     case "field": {
       const schema = schemas.find(({ id }) => id === key.type);
       const field = sortedField(key, schema);
-      const isCalendarDate = field?.type === "date" && field.calendar_aware !== false;
+      const reading = { calendar: calendar ?? GREGORIAN_DEFINITION, nameOf: (id: string) => id };
       return sortBy(
         rows,
         (row) => {
           const value = entryForThreshold(row, threshold).entry[key.field];
-          return isCalendarDate && calendar ? dayOf(value, calendar) : plainValue(value);
+          // Whoever asks for an order by a yes wants to see who has it.
+          if (field?.type === "boolean") return isYes(value) ? 0 : undefined;
+          return field && isValueField(field) ? placeInOrder(field, value, reading) : undefined;
         },
-        compareValues,
+        comparePlaces,
       );
     }
     default:
@@ -135,18 +138,9 @@ export function editedAt({ entry }: LoadedEntry): string | undefined {
   return typeof updated === "string" && updated !== "" ? updated : undefined;
 }
 
-function dayOf(value: unknown, calendar: CalendarDefinition): number | undefined {
-  const date = resolveDateValue(value, calendar);
-  return date.state === "resolved" ? date.minDays : undefined;
-}
-
-function plainValue(value: unknown): string | number | undefined {
-  if (typeof value === "boolean") return value ? "yes" : undefined;
-  return (typeof value === "string" && value !== "") || typeof value === "number" ? value : undefined;
-}
-
-function compareValues(one: string | number, other: string | number): number {
-  return typeof one === "number" && typeof other === "number"
-    ? one - other
-    : byText.compare(String(one), String(other));
+/** Numbers before what should have been one. */
+export function comparePlaces(one: string | number, other: string | number): number {
+  if (typeof one === "number" && typeof other === "number") return one - other;
+  if (typeof one === "string" && typeof other === "string") return byText.compare(one, other);
+  return typeof one === "number" ? -1 : 1;
 }

@@ -5,7 +5,7 @@ import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { useWorldStore } from "../store/world-store.ts";
-import { entryPicture } from "./entry-picture.ts";
+import { drawnMapAddress, entryPicture } from "./entry-picture.ts";
 
 /** The address of the picture on an entry's card; null without one that the reader may see. */
 export function useEntryPicture(row: LoadedEntry): string | null {
@@ -15,15 +15,12 @@ export function useEntryPicture(row: LoadedEntry): string | null {
     known.length === 0 && (status === "idle" || status === "loading") ? null : known,
   );
   const threshold = useSpoilerThreshold();
-  return useWorldStore(({ entries, path }) =>
-    isEntryHidden(row, threshold)
-      ? null
-      : entryPicture(
-          withVisiblePictures(row, threshold, entries),
-          schema,
-          visibleEntries(entries, threshold),
-          path,
-          assets,
-        ).src,
-  );
+  return useWorldStore(({ entries, path }) => {
+    if (isEntryHidden(row, threshold)) return null;
+    const shown = withVisiblePictures(row, threshold, entries);
+    return (
+      drawnMapAddress(row, shown) ??
+      entryPicture(shown, schema, visibleEntries(entries, threshold), path, assets).src
+    );
+  });
 }

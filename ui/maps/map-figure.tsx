@@ -18,6 +18,10 @@ import { MapPins } from "./pins/map-pins.tsx";
 import { entryAddress } from "./pins/pin-popup.tsx";
 import { linksOf, useShownPins } from "./pins/shown-pins.ts";
 
+/** At most, and nearly always. */
+const FIGURE_WIDTH = 1000;
+const NO_SHEET = { width: 0, height: 0 };
+
 export function MapFigure({ row }: { row: LoadedEntry }) {
   const navigate = useNavigate();
   const threshold = useSpoilerThreshold();
@@ -39,14 +43,18 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
       .then((found) => isCurrent && setOpened(found));
     return () => void (isCurrent = false);
   }, [entry]);
-  const picture = useMemo(() => {
-    if (!opened || "problem" in opened) return null;
+  const [picture, sheet] = useMemo(() => {
+    if (!opened || "problem" in opened) return [null, NO_SHEET];
+    const { width, height } = opened.drawing;
     const context = {
       imageHref: pictureAddress(backingPath),
       stampImageHref: pictureAddress,
       paintHref: (_layer: string, file: string) => rewrittenPictureAddress(file),
     };
-    return paintMapDrawing(opened.drawing, context).map(shown);
+    return [
+      paintMapDrawing(opened.drawing, context).map(shown),
+      { width: FIGURE_WIDTH, height: (FIGURE_WIDTH * height) / width },
+    ];
   }, [opened, backingPath]);
 
   if (!opened) return null;
@@ -76,7 +84,7 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
         <svg viewBox={`0 0 ${drawing.width} ${drawing.height}`} role="img" aria-label={entry.name}>
           {picture}
         </svg>
-        <MapPins pins={pins} onPick={goToEntry} />
+        <MapPins pins={pins} sheet={sheet} onPick={goToEntry} />
       </figure>
     </>
   );

@@ -25,7 +25,7 @@ test("a question asked while another is open waits for its turn, and both caller
   expect(screen.queryByText("Delete it?")).toBeNull();
   await press("Move");
   await expect(first).resolves.toBe(true);
-  await press("Cancel");
+  await press("Not now");
   await expect(second).resolves.toBe(false);
   expect(useDialogsStore.getState().active).toBeNull();
 });

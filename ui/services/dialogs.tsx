@@ -145,7 +145,7 @@ function AlertQuestion({ message, options, resolve }: DialogRequest & { kind: "a
 }
 
 function ConfirmQuestion({ message, options, resolve }: DialogRequest & { kind: "confirm" }) {
-  const { title, okLabel = "Continue", cancelLabel = "Cancel", danger = false } = options;
+  const { title, okLabel = "Continue", cancelLabel = "Not now", danger = false } = options;
   const { defaultFocus = danger ? "cancel" : "ok" } = options;
   return (
     <AppDialog
@@ -180,7 +180,7 @@ function ConfirmQuestion({ message, options, resolve }: DialogRequest & { kind: 
 }
 
 function PromptQuestion({ options, resolve }: DialogRequest & { kind: "prompt" }) {
-  const { title = "Tavro", message, okLabel = "Continue", cancelLabel = "Cancel", validate } = options;
+  const { title = "Tavro", message, okLabel = "Continue", cancelLabel = "Not now", validate } = options;
   const [text, setText] = useState(options.initialText ?? "");
   // Nobody is told off before they have tried to go on.
   const [tried, setTried] = useState(false);

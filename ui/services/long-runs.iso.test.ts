@@ -1,8 +1,11 @@
 // @vitest-environment happy-dom
+import { fireEvent, render, screen } from "@testing-library/react";
+import { createElement } from "react";
 import { expect, test, vi } from "vitest";
 
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import { asLongRun, tellWhatWasCutShort } from "./long-runs.ts";
+import { DialogHost } from "./dialogs.tsx";
+import { asLongRun, mayEndLongRuns, tellWhatWasCutShort } from "./long-runs.ts";
 import { useNotificationStore } from "./notifications.ts";
 
 const IMPORT = { name: "The import", remedy: "Import it again." };
@@ -31,4 +34,15 @@ test("work that the page did not live to finish is told by the next one, and fin
   expect(useNotificationStore.getState().events).toMatchObject([
     { kind: "problem", message: "The import was cut short: 2,200 of 3,000 done. Import it again." },
   ]);
+});
+
+test("whoever leaves the world that work goes into is asked first", async () => {
+  expect(await mayEndLongRuns()).toBe(true);
+  render(createElement(DialogHost));
+  await asLongRun(IMPORT, async () => {
+    const answer = mayEndLongRuns();
+    await screen.findByText(/The import is not finished/);
+    fireEvent.click(screen.getByText("Stay until it is done"));
+    expect(await answer).toBe(false);
+  });
 });

@@ -4,6 +4,7 @@
  */
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
 import { holdForLongRuns } from "./close-guard.ts";
+import { confirmDialog } from "./dialogs.tsx";
 import { useNotificationStore } from "./notifications.ts";
 
 export interface LongRun {
@@ -13,8 +14,10 @@ export interface LongRun {
   remedy: string;
 }
 
+type UnderWay = LongRun & { reached: string };
+
 const STORAGE_KEY = "halvek-long-runs";
-const running = new Set<LongRun & { reached: string }>();
+const running = new Set<UnderWay>();
 
 /** How far the work is: so many of a total, or a share from 0 to 1. */
 export type Reach = (done: number, total?: number) => void;
@@ -41,6 +44,19 @@ export async function asLongRun<Result>(
   }
 }
 
+const isUnfinished = ({ name, reached, remedy }: UnderWay) => `${name} is not finished${reached}. ${remedy}`;
+
+/** Before the world closes that they work in: true when none is under way, or the person lets them end. */
+export async function mayEndLongRuns(): Promise<boolean> {
+  if (running.size === 0) return true;
+  return confirmDialog([...running].map(isUnfinished).join("\n\n"), {
+    title: "Leave this world now?",
+    okLabel: "Leave it",
+    cancelLabel: "Stay until it is done",
+    danger: true,
+  });
+}
+
 function report(): void {
   const runs = [...running];
   const cutShort = runs.map((run) => `${run.name} was cut short${run.reached}. ${run.remedy}`);
@@ -48,7 +64,7 @@ function report(): void {
   // While the window closes, the page outlives the core by a moment, in which all that is left of a run fails and counts
   // as done. So only what the core has heard is noted.
   bridgeIfPresent()
-    ?.setLongRuns(runs.map((run) => `${run.name} is not finished${run.reached}. ${run.remedy}`))
+    ?.setLongRuns(runs.map(isUnfinished))
     .then(() => {
       if (cutShort.length === 0) localStorage.removeItem(STORAGE_KEY);
       else localStorage.setItem(STORAGE_KEY, cutShort.join("\n"));

@@ -6,6 +6,7 @@ import { isAccountAddress } from "../account/account-routes.ts";
 import { useAccountBoot } from "../account/use-account-boot.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { CoveredMicrophone } from "../capture/capture-indicator.tsx";
+import { followOutsideChanges } from "../store/outside-changes.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { runAgreementGate } from "./agreement.ts";
@@ -92,6 +93,7 @@ const COVER_AFTER_MS = 400;
 
 function WorldWindow({ router }: { router: AppRouter }) {
   useAccountBoot(router);
+  useEffect(followOutsideChanges, []);
   const status = useWorldStore((world) => world.status);
   const path = useWorldStore((world) => world.path);
   // The world whose screens are there. They stay while it is read again, for they may hold unsaved work.

@@ -135,3 +135,16 @@ test("how a culture's names are built follows it to its new file name at once", 
   );
   expect(Object.keys(patterns().patterns)).toEqual(["marsh"]);
 });
+
+test("files that cannot be read are told of as the world opens, and the notice leads to the first", async () => {
+  const damaged = '---\nname: "Ann\n---\n';
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": damaged, "characters/bo.md": damaged },
+  });
+  fireEvent.click(await screen.findByTestId("notification-bell"));
+  fireEvent.click(
+    await within(await screen.findByRole("menu", { name: "Notices" })).findByText(/^2 entries of this world/),
+  );
+  await screen.findByTestId("entry-unreadable");
+  expect(tavro.address()).toContain("/entries/ann");
+});

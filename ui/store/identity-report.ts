@@ -5,7 +5,7 @@
 import { create } from "zustand";
 
 import type { IdentityAsk, IdentityResolutionReport, ReidentifyRequest } from "../../common/identity.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
@@ -36,6 +36,18 @@ let reloadWorld: () => Promise<void> = () => Promise.resolve();
 /** Says how the open world is read again; the world store itself makes use of this one. */
 export function setWorldReload(reload: () => Promise<void>): void {
   reloadWorld = reload;
+}
+
+/**
+ * In a world that keeps a history, one copied file holds up every save until the copy has an identity of its own. Then the
+ * save goes through; where only the person can tell the copy, the question is on screen now.
+ */
+export async function savePastCopies<Answer>(save: () => Promise<Answer>): Promise<Answer> {
+  const answer = await save();
+  if (!isMapping(answer) || answer["status"] !== "lineage-refused") return answer;
+  await reloadWorld();
+  const { report } = useIdentityReportStore.getState();
+  return report?.asks.length === 0 ? save() : answer;
 }
 
 /** In place of a question's key, while they are answered together. */

@@ -2,7 +2,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { chooseTypeIcons } from "../widgets/entry-types.ts";
+import { takeOverTypes } from "../widgets/entry-types.ts";
 import { createWorldData } from "./world-data.ts";
 
 export interface SchemasData {
@@ -45,7 +45,7 @@ export const useSchemasStore = createWorldData<SchemasData, SchemasActions>({
 });
 
 // Before any screen hears of new types, so that it draws them with their own icons.
-useSchemasStore.subscribe(({ schemas }) => chooseTypeIcons(schemas));
+useSchemasStore.subscribe(({ schemas }) => takeOverTypes(schemas));
 
 const byName = new Intl.Collator();
 

@@ -6,6 +6,7 @@ import { bridge, savingBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
+import { savePastCopies } from "./identity-report.ts";
 import { useSettingsStore } from "./settings-store.ts";
 
 /** Settles with all commits so far. */
@@ -45,7 +46,7 @@ export async function saveInWorld<Answer>(
   save: (core: WorldSaves) => Promise<Answer>,
 ): Promise<Answer> {
   const world = currentDraftWorld();
-  const answer = await save(savingBridge());
+  const answer = await savePastCopies(() => save(savingBridge()));
   const isRefused = isMapping(answer) && answer["ok"] === false;
   if (!isRefused) commitSavedFiles(paths, message, { world });
   return answer;

@@ -6,6 +6,7 @@ import type { ParsedEntry } from "../../common/entries.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
@@ -20,7 +21,8 @@ import { useSchemasStore } from "./schemas-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
 import { useWorldManifestStore } from "./world-identity-store.ts";
 import { WORLD_README } from "./world-readme.ts";
-import { currentReferenceData, prepareRows, worldStateOf } from "./world-report.ts";
+import { refreshWorldData } from "./world-data.ts";
+import { currentReferenceData, deriveWorldState, prepareRows, worldStateOf } from "./world-report.ts";
 import { resetWorldStores } from "./world-reset.ts";
 import type { StoreAccess } from "./world-saves.ts";
 import type { WorldState } from "./world-state.ts";
@@ -90,6 +92,7 @@ export async function openWorld(
 
     void useGitStore.getState().load();
     set({ ...opened, status: "ready", path, errorMessage: undefined, firstEntries: [] });
+    tellOfUnreadable(rows);
     void prepareFindings({ get, set });
     void lookForDamagedSettings({ get, set });
   } catch (error) {
@@ -101,6 +104,44 @@ export async function openWorld(
       unreadableTypes.length > 0 ? unreadableTypesProblem(unreadableTypes, error) : messageOf(error);
     set({ status: "error", errorMessage, unreadableTypes });
   }
+}
+
+/** A save that lands while the world is read may be newer than what was read, so it is read once more. */
+const MOST_READINGS = 5;
+
+/**
+ * What other programs have changed in the open world. Unlike an opening it keeps nobody from writing and saving, and
+ * where it fails, all stays as it is shown: a save over such a change is refused.
+ */
+export async function takeInChanges(store: StoreAccess): Promise<void> {
+  try {
+    await readChanges(store);
+  } catch (error) {
+    console.warn("[devadidov] what other programs changed was not read:", error);
+  }
+}
+
+async function readChanges({ get, set }: StoreAccess): Promise<void> {
+  const { path, status, loadGeneration } = get();
+  const isSuperseded = (): boolean => get().loadGeneration !== loadGeneration;
+  if (path === null || status !== "ready") return;
+  const recovery = await bridge().recoverInterruptedSaves(path);
+  const lease = "lease" in recovery && recovery.lease;
+  if (!lease || isSuperseded()) return;
+  if (!(await resolveIdentities(path, isSuperseded, () => get().path === path))) return;
+  const referencesRead = refreshWorldData();
+  for (let readings = 0; readings < MOST_READINGS; readings++) {
+    const { entries } = get();
+    const snapshot = await bridge().loadWorldSnapshot(lease);
+    if (!snapshot.ok || isSuperseded()) return;
+    if (get().entries !== entries) continue;
+    const rows = rowsOf(snapshot.entries, entries);
+    if (rows.length !== entries.length || rows.some((row, index) => row !== entries[index]))
+      set(deriveWorldState(rows));
+    tellOfUnreadable(rows);
+    break;
+  }
+  await referencesRead;
 }
 
 /** Most worlds are there sooner. */
@@ -187,6 +228,22 @@ async function prepareFindings({ get, set }: StoreAccess): Promise<void> {
     report.warningsByEntryId.get("");
     return set({ report });
   }
+}
+
+/** Nobody would find them among a thousand cards. Their names stay out of it, for the reader may not want to see them. */
+function tellOfUnreadable(rows: readonly LoadedEntry[]): void {
+  const [first, ...others] = rows.filter(({ parseErrors }) => parseErrors.length > 0);
+  if (!first) return;
+  const [what, where] =
+    others.length === 0
+      ? ["One entry", "Its page says"]
+      : [`${others.length + 1} entries`, "The page of the first one says"];
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message: `${what} of this world cannot be read. Nothing in the files is lost. ${where} what to do.`,
+    to: `/entries/${encodeURIComponent(first.entry.id)}?type=${encodeURIComponent(first.type)}`,
+    dedupeKey: `unreadable ${first.relativePath} ${others.length}`,
+  });
 }
 
 async function lookForDamagedSettings({ get, set }: StoreAccess): Promise<void> {

@@ -38,7 +38,10 @@ test("a report that builds on the last one says what a fresh one would", () => {
     const link = `[[e${below(12)}]]`;
     const classes = below(2) === 0 ? [{ id: "ca_1", class: link, level: 1 + below(30) }] : [];
     const levels = below(2) === 0 ? [{ level: 1, features: [] }] : [];
-    return row(TYPES[below(3)]!, `e${below(12)}`, { home: link, classes, levels }, `See [[e${below(14)}]].`);
+    // Few are there to choose from, so that a save often leaves what the checks across entries read.
+    const across = { parent_place: `[[e${below(2)}]]`, relationships: [{ person: `[[e${below(2)}]]` }] };
+    const fields = { home: link, classes, levels, ...across };
+    return row(TYPES[below(3)]!, `e${below(12)}`, fields, `See [[e${below(14)}]].`);
   };
   const plain = ({ report, backlinks }: ReturnType<typeof worldStateOf>) => ({
     findings: [...report.warningsByEntryId],
@@ -56,6 +59,8 @@ test("a report that builds on the last one says what a fresh one would", () => {
     if (step % 30 === 15) references = step % 60 === 15 ? { schemas, enumLists: [] } : { enumLists: [] };
 
     const continued = plain(worldStateOf(rows, references));
+    // Nothing is left of it to build on.
+    worldStateOf([]).report.warningsByEntryId.get("e1");
     const fresh = plain(worldStateOf(structuredClone(rows), structuredClone(references)));
     expect(continued, `step ${step}`).toEqual(fresh);
     findings += continued.findings.length;

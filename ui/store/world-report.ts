@@ -29,6 +29,7 @@ import {
   findParentPlaceLoops,
   findParentSpeciesLoops,
   groupEntriesByKind,
+  saysTheSame,
 } from "./rules/cross-checks.ts";
 import type { EntryWarning } from "./rules/entry-warning.ts";
 import { validateEntry, type EntryValidationOptions } from "./rules/validate-entry.ts";
@@ -55,7 +56,12 @@ export interface ReferenceData {
 
 /** The state that every landed save puts back. */
 export function deriveWorldState(rows: readonly LoadedEntry[]): DerivedWorldState {
-  return worldStateOf(rows.toSorted(byPath), currentReferenceData());
+  // Sorting takes long, and most saves leave every file in its place.
+  const before = latestSurroundings?.rows;
+  const isSorted =
+    before?.length === rows.length &&
+    rows.every(({ relativePath }, index) => relativePath === before[index]!.relativePath);
+  return worldStateOf(isSorted ? rows : rows.toSorted(byPath), currentReferenceData());
 }
 
 /** For rows that are sorted by their paths already, as the core sends them. */
@@ -150,7 +156,19 @@ function buildWorldReport(rows: readonly LoadedEntry[], references: ReferenceDat
   return { warningsByEntryId: Object.assign(all, { get }) };
 }
 
-function crossEntryFindings(rows: readonly LoadedEntry[]): EntryWarning[] {
+let latestCrossFindings: { rows: readonly LoadedEntry[]; findings: readonly EntryWarning[] } | undefined;
+
+/** They come from the whole world, and few saves change any. */
+function crossEntryFindings(rows: readonly LoadedEntry[]): readonly EntryWarning[] {
+  const before = latestCrossFindings;
+  const isKnown =
+    before?.rows.length === rows.length &&
+    rows.every(({ entry }, index) => saysTheSame(entry, before.rows[index]!.entry));
+  latestCrossFindings = { rows, findings: isKnown ? before.findings : findAcross(rows) };
+  return latestCrossFindings.findings;
+}
+
+function findAcross(rows: readonly LoadedEntry[]): EntryWarning[] {
   const groups = groupEntriesByKind(rows.map((row) => row.entry));
   return [
     findParentPlaceLoops,

@@ -17,6 +17,7 @@ import { listOrNone, recordsIn } from "../../common/unknown-values.ts";
 import { savingBridge } from "../bridge/devadidov.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
+import { savePastCopies } from "./identity-report.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
@@ -271,7 +272,7 @@ async function sendEntryIntent(
   subsystem: string,
   members: EntryIntentMember[],
 ): Promise<SaveResult[]> {
-  const answer = await savingBridge().saveEntryIntent({ intent, subsystem, members });
+  const answer = await savePastCopies(() => savingBridge().saveEntryIntent({ intent, subsystem, members }));
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of entries than it was given");
@@ -285,7 +286,9 @@ export async function sendCrossFamily(
   subsystem: string,
   members: readonly ForeignMember[],
 ): Promise<CrossFamilySaved> {
-  const answer = await savingBridge().crossFamilySaveIntent({ intent, subsystem, members });
+  const answer = await savePastCopies(() =>
+    savingBridge().crossFamilySaveIntent({ intent, subsystem, members }),
+  );
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of changes than it was given");
@@ -319,7 +322,10 @@ function replaceRows(
   removedKeys: ReadonlySet<string> = new Set(),
 ): LoadedEntry[] {
   const replacements = new Map(saved.map((row) => [rowKey(row), row]));
+  const ids = new Set([...replacements.keys(), ...removedKeys].map((key) => key.slice(key.indexOf("|") + 1)));
   const kept = entries.flatMap((row) => {
+    // A key for each of so many would take longer than all else.
+    if (!ids.has(row.entry.id)) return row;
     const key = rowKey(row);
     const replacement = replacements.get(key);
     if (replacement) {

@@ -120,6 +120,8 @@ export interface WorldActions {
   loadInto(path: string, options?: { activate?: boolean }): Promise<void>;
   /** Reads the open world again from the disk. */
   reload(): Promise<void>;
+  /** The same while people go on writing and saving, for what other programs may have changed. */
+  takeInChanges(): Promise<void>;
   /** Leaves no world open, here and in the core. */
   closeWorld(): Promise<void>;
 

@@ -13,7 +13,7 @@ import type { LoadedEntry } from "./loaded-entry.ts";
 import { createNewWorldActions } from "./new-world.ts";
 import { createBinActions } from "./world-bin.ts";
 import { createCreationActions } from "./world-creation.ts";
-import { openWorld } from "./world-opening.ts";
+import { openWorld, takeInChanges } from "./world-opening.ts";
 import { resetWorldStores } from "./world-reset.ts";
 import { createSaveActions } from "./world-saves.ts";
 import type { WorldState } from "./world-state.ts";
@@ -51,6 +51,7 @@ export const useWorldStore = create<WorldState>()((set, get) => {
       const { path } = get();
       if (path !== null) await openWorld(access, path);
     },
+    takeInChanges: () => takeInChanges(access),
     async closeWorld() {
       // An opening that is still under way must not bring the world back.
       set({ ...NO_WORLD, loadGeneration: get().loadGeneration + 1 });
@@ -64,7 +65,7 @@ export const useWorldStore = create<WorldState>()((set, get) => {
 });
 
 setDraftWorldSource(() => useWorldStore.getState().path);
-setWorldReload(() => useWorldStore.getState().reload());
+setWorldReload(() => useWorldStore.getState().takeInChanges());
 
 /** One entry of the open world. The component draws again only when that entry changes. */
 export function useEntry(id: string, type?: string): LoadedEntry | undefined {

@@ -1,4 +1,5 @@
 import { isIconName, type IconName } from "./icon.tsx";
+import { humanizeLabel } from "./labels.ts";
 
 /** How an entry type is painted: style variables, which the theme fills. */
 export interface EntryTypeColor {
@@ -58,13 +59,18 @@ const icons: Readonly<Record<string, IconName>> = {
 };
 
 let chosenIcons: ReadonlyMap<string, IconName> = new Map();
+let names: ReadonlyMap<string, string> = new Map();
 
-/** Takes over the drawings that the open world's types name. Files of other programs may name an emoji; that is none. */
-export function chooseTypeIcons(types: readonly { id: string; icon?: string }[]): void {
+/** Takes over what the open world's types are called, and their drawings. Another program's emoji is none. */
+export function takeOverTypes(types: readonly { id: string; name?: string; icon?: string }[]): void {
   chosenIcons = new Map(
     types.flatMap(({ id, icon }) => (icon !== undefined && isIconName(icon) ? [[id, icon] as const] : [])),
   );
+  names = new Map(types.flatMap(({ id, name }) => (name ? [[id, name] as const] : [])));
 }
+
+/** As people read it: what files call an artifact is an item. */
+export const entryTypeName = (type: string): string => names.get(type) ?? humanizeLabel(type);
 
 /** The line drawing of an entry type. Types without one of their own share one. */
 export function entryTypeIcon(type: string): IconName {

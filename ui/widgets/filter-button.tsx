@@ -5,6 +5,7 @@ export interface FilterButtonProps extends Omit<ComponentPropsWithRef<"button">,
   active: boolean;
   /** Gives the button its type's dot and colour. */
   entryType?: string | undefined;
+  /** None is not written out: the button says what there could be. */
   count?: number | undefined;
 }
 
@@ -21,7 +22,7 @@ export function FilterButton(props: FilterButtonProps) {
     >
       {entryType !== undefined && <span className="hvk-dot" />}
       {children}
-      {count !== undefined && <span className="hvk-count">{count.toLocaleString("en-GB")}</span>}
+      {count ? <span className="hvk-count">{count.toLocaleString("en-GB")}</span> : null}
     </button>
   );
 }

@@ -2,7 +2,7 @@ import { Combobox } from "@base-ui/react/combobox";
 import { useId, useMemo, useState } from "react";
 import { Field, fieldAttributes, type FieldWords } from "./field.tsx";
 import { Icon } from "./icon.tsx";
-import { humanizeLabel } from "./labels.ts";
+import { entryTypeName } from "./entry-types.ts";
 import { useLinkTargets, type EntryReference } from "./link-targets.ts";
 
 export interface LinkPickerProps extends FieldWords {
@@ -13,6 +13,8 @@ export interface LinkPickerProps extends FieldWords {
   types?: readonly string[] | undefined;
   excludedIds?: readonly string[] | undefined;
   placeholder?: string | undefined;
+  /** What it is probably called: entries of that name are offered first, until something is typed. */
+  likelyName?: string | undefined;
   /** Without the label's line, for rows of a list; the label is then only spoken. */
   inline?: boolean | undefined;
   disabled?: boolean | undefined;
@@ -50,14 +52,19 @@ type EntryComboboxProps = Omit<LinkPickerProps, "value" | "inline" | "hint" | "e
 };
 
 function EntryCombobox(props: EntryComboboxProps) {
-  const { id, label, current, onChange, types, excludedIds, placeholder = "Find an entry", disabled } = props;
+  const { id, label, current, onChange, types, excludedIds, disabled } = props;
+  const { placeholder = "Find an entry", likelyName } = props;
   const targets = useLinkTargets();
   const [text, setText] = useState<string | null>(null);
+  const [isOpen, setOpen] = useState(false);
   // Opening the list shows every choice, not only the one whose name stands in the field.
-  const matches = useMemo(
-    () => targets.find(text ?? "", { types, excludedIds }),
-    [targets, text, types, excludedIds],
-  );
+  const matches = useMemo(() => {
+    // A form has many of these, and would go through a large world for each whenever that changes.
+    if (!isOpen) return [];
+    const limits = { types, excludedIds };
+    const likely = text === null && likelyName?.trim() ? targets.find(likelyName, limits) : [];
+    return [...new Set([...likely, ...targets.find(text ?? "", limits)])];
+  }, [isOpen, targets, text, types, excludedIds, likelyName]);
   return (
     <Combobox.Root<EntryReference>
       items={matches}
@@ -67,6 +74,8 @@ function EntryCombobox(props: EntryComboboxProps) {
       autoHighlight
       itemToStringLabel={(entry) => entry.name || entry.id}
       isItemEqualToValue={(one, other) => one.id === other.id}
+      onOpenChange={(opens) => opens && setOpen(true)}
+      onOpenChangeComplete={setOpen}
       onValueChange={(entry) => onChange(entry)}
       onInputValueChange={(typed, { reason }) => setText(reason === "input-change" ? typed : null)}
     >
@@ -105,7 +114,7 @@ function EntryCombobox(props: EntryComboboxProps) {
                 >
                   <span className="hvk-dot hvk-dot--in-menu" />
                   <span className="hvk-clip">{entry.name || entry.id}</span>
-                  <span className="hvk-note">{humanizeLabel(entry.type)}</span>
+                  <span className="hvk-note">{entryTypeName(entry.type)}</span>
                 </Combobox.Item>
               )}
             </Combobox.List>

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef } from "react";
+import type { ComponentPropsWithRef, KeyboardEvent } from "react";
 import { classNames } from "./class-names.ts";
 
 /** One choice: a word that is its own label, or a value with a label. */
@@ -29,10 +29,39 @@ function drawChoice(choice: Choice) {
   );
 }
 
+/**
+ * On a closed list these keys choose at once, as in every other program; the browser would only open a list that we have
+ * dressed ourselves.
+ */
+export function chooseByKey(press: KeyboardEvent<HTMLSelectElement>): void {
+  const { currentTarget: list, key } = press;
+  // In an open list the choices themselves get the keys.
+  if (press.target !== list || press.altKey || press.ctrlKey || press.metaKey) return;
+  const choices = [...list.options].filter((choice) => !choice.disabled);
+  const at = choices.findIndex((choice) => choice.selected);
+  const places: Readonly<Record<string, number>> = {
+    ArrowUp: at - 1,
+    ArrowLeft: at - 1,
+    ArrowDown: at + 1,
+    ArrowRight: at + 1,
+    Home: 0,
+    End: choices.length - 1,
+  };
+  const place = places[key];
+  if (place === undefined) return;
+  press.preventDefault();
+  const choice = choices[place];
+  if (!choice || place === at) return;
+  choice.selected = true;
+  list.dispatchEvent(new Event("input", { bubbles: true }));
+  list.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
 /** The bare drop-down, for toolbars and settings. In a form take `SelectField`. */
 export function Select({ value, onChange, options, className, ...rest }: SelectProps) {
   return (
     <select
+      onKeyDown={chooseByKey}
       {...rest}
       className={classNames("hvk-input", className)}
       value={value}

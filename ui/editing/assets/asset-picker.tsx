@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
@@ -42,7 +42,7 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const { kinds = PICTURES, multiple = false, ownPicturesOf, onSelect, onSelectMany, onDismiss } = props;
   const entries = useWorldStore((world) => world.entries);
   const assets = useAssetManifestStore((state) => state.assets);
-  useLoaded(useAssetManifestStore);
+  const status = useLoaded(useAssetManifestStore);
   const threshold = useSpoilerThreshold();
   const choices = useMemo(
     () => assetChoices(entries, assets, { kinds, ownPicturesOf, threshold }),
@@ -56,6 +56,7 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const [isMaking, setMaking] = useState(props.startsMaking === true);
   const words = pickerWording(kinds);
   const wanted = foldForSearch(search.trim());
+  const isEmpty = choices.length === 0;
   const shown = choices.filter(({ name, path }) => foldForSearch(`${name} ${path}`).includes(wanted));
 
   async function work(action: () => Promise<void>): Promise<void> {
@@ -99,7 +100,17 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
         throw new Error(`The file was not added: ${reasonIn(error)}`);
       });
       if (asset) takeNew([asset]);
+      else if (isEmpty) onDismiss();
     });
+  // There is nothing to choose from yet, so whoever wants a picture is asked for its file at once, and for nothing else.
+  const isFirst = isEmpty && !isMaking && problem === null;
+  const isKnown = status === "ready" || status === "error";
+  const hasAsked = useRef(false);
+  useEffect(() => {
+    if (!isFirst || !isKnown || hasAsked.current) return;
+    hasAsked.current = true;
+    void upload();
+  });
   const dropTarget = useFileDrop((paths) => {
     void work(async () => takeNew(await bringInFiles(multiple ? paths : paths.slice(0, 1))));
   }, isBusy);
@@ -114,7 +125,7 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
     });
   }
 
-  const isEmpty = choices.length === 0;
+  if (isFirst) return null;
   const makeButton = canMake && (
     <Button look="quiet" icon="sparkles" disabled={isBusy} onClick={() => setMaking(true)}>
       Make a picture

@@ -1,7 +1,7 @@
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { Reading } from "../../entries/field-kinds.ts";
 import { placeInOrder } from "../../entries/field-values.ts";
-import { byName, byText } from "../../entries/sort-keys.ts";
+import { byName, comparePlaces } from "../../entries/sort-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { entryForThreshold } from "../../store/rules/visible-entries.ts";
@@ -30,13 +30,6 @@ export function orderRows(
     else valued.push({ row, value });
   }
   const sign = sort.direction === "asc" ? 1 : -1;
-  valued.sort((one, other) => sign * compare(one.value, other.value) || byName(one.row, other.row));
+  valued.sort((one, other) => sign * comparePlaces(one.value, other.value) || byName(one.row, other.row));
   return [...valued.map(({ row }) => row), ...without.sort(byName)];
-}
-
-/** Numbers before what should have been one. */
-function compare(one: string | number, other: string | number): number {
-  if (typeof one === "number" && typeof other === "number") return one - other;
-  if (typeof one === "string" && typeof other === "string") return byText.compare(one, other);
-  return typeof one === "number" ? -1 : 1;
 }

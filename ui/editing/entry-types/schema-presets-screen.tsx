@@ -16,6 +16,7 @@ import { Menu } from "../../widgets/menu.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
+import { SavedFileNotice } from "../../widgets/saved-file-notice.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
@@ -33,6 +34,12 @@ export function SchemaPresetsScreen() {
 
   const { importFile, exportFile, remove, refresh } = useSchemaPresetsStore.getState();
   const close = () => setOpen(null);
+  const [savedAs, setSavedAs] = useState<string | null>(null);
+  const exportPreset = async (id: string) => {
+    const outcome = await exportFile(id);
+    setSavedAs(outcome.ok ? outcome.path : null);
+    return outcome;
+  };
   const bringIn = () => sayProblem("Import a preset", importFile);
   return (
     <Page narrow className="entry-types">
@@ -50,6 +57,7 @@ export function SchemaPresetsScreen() {
           </>
         }
       />
+      {savedAs !== null && <SavedFileNotice path={savedAs} />}
       {status === "error" && (
         <SeverityNotice severity="danger" actions={<RetryButton onRetry={refresh} />}>
           The presets could not be read. {error}
@@ -110,7 +118,7 @@ export function SchemaPresetsScreen() {
                       {
                         label: "Export…",
                         icon: "upload",
-                        onSelect: () => void sayProblem("Export a preset", () => exportFile(preset.id)),
+                        onSelect: () => void sayProblem("Export a preset", () => exportPreset(preset.id)),
                       },
                       { kind: "rule" },
                       {

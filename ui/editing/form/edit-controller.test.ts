@@ -133,18 +133,20 @@ test("changes to one world are not saved into its copy", async () => {
   expect(controller.body).toBe("For the first world.");
 });
 
-test("a refused save says why and keeps the text, which then goes on top of the newer version", async () => {
+test("a save goes on top of what another program wrote elsewhere in the entry, and never over it", async () => {
   const controller = edit();
   controller.setBody("My text.");
   changeOnDisk({ depth: 9 });
-  expect(await controller.handleSave()).toBe(false);
-  expect(controller.save).toMatchObject({ kind: "error", remedy: "read-newer" });
-  expect(controller.save).toHaveProperty("message", expect.stringContaining("changed on disk"));
-
-  await controller.readAgain();
-  expect(controller).toMatchObject({ body: "My text.", dirty: true, draft: { depth: 9 } });
   expect(await controller.handleSave()).toBe(true);
+  expect(controller).toMatchObject({ dirty: false, draft: { depth: 9 } });
   expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { depth: 9 }, body: "My text." });
+
+  controller.setBody("My second text.");
+  changeOnDisk({ depth: 10 }, "Their text.");
+  expect(await controller.handleSave()).toBe(false);
+  expect(controller.state.getState().conflict?.parts).toEqual([BODY]);
+  expect(controller.save).toHaveProperty("message", expect.stringContaining("changed elsewhere"));
+  expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { depth: 10 }, body: "Their text." });
 });
 
 test.each([

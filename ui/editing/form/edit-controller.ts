@@ -53,6 +53,9 @@ const REMEDIES: ReadonlyMap<unknown, SaveRemedy> = new Map([
   ["lineage-active-fenced", "open-again"],
 ] satisfies [PersistenceStatus, SaveRemedy][]);
 
+const BOTH_CHANGED =
+  "this entry was changed elsewhere too, and nothing was written over that. Above the text you can choose what stays.";
+
 /** The entry was changed elsewhere while it is being edited here, and both changed the same parts. */
 export interface EditConflict {
   newer: LoadedEntry;
@@ -202,7 +205,15 @@ export function createEntryEditController(
     else show(onTopOf(changes, newer), { conflict: null, isGone: false });
   }
 
-  async function save(): Promise<boolean> {
+  /** Puts what was written here on what another program saved; false when both changed the same. */
+  async function catchUp(): Promise<boolean> {
+    await useWorldStore.getState().takeInChanges();
+    const newer = isOpenWorld() && currentRow();
+    if (newer && newer !== edit.loaded) putOn(newer, edit);
+    return Boolean(newer) && state.getState().conflict === null;
+  }
+
+  async function save({ isSecondTry = false } = {}): Promise<boolean> {
     const { ownFiles } = options;
     let sent = edit;
     state.setState({ save: { kind: "saving" } });
@@ -221,8 +232,12 @@ export function createEntryEditController(
       else await store.updateEntry({ ...sent.loaded, entry: draft, body });
     } catch (error) {
       const { status } = error as Partial<SaveRefusal>;
-      const remedy = REMEDIES.get(status) ?? null;
-      state.setState({ save: { kind: "error", message: messageOf(error), remedy } });
+      if (status === "editor-stale" && !isSecondTry && (await catchUp())) return save({ isSecondTry: true });
+      const needsDecision = status === "editor-stale" && state.getState().conflict !== null;
+      const problem = needsDecision
+        ? { message: BOTH_CHANGED, remedy: null }
+        : { message: messageOf(error), remedy: REMEDIES.get(status) ?? null };
+      state.setState({ save: { kind: "error", ...problem } });
       return false;
     }
     // The person may have typed while the core wrote.

@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 import type { Schema } from "../../../common/schemas.ts";
 import { listOrNone } from "../../../common/unknown-values.ts";
 import { HistoryButton } from "../../entries/history-button.tsx";
@@ -26,6 +28,9 @@ export function EditorRail({ controller, schema, showActions, showFileName = tru
   const isPlaceholder = useEditState(controller, (state) => state.draft["needs_followup"] === true);
   const path = useEntry(controller.id, controller.type)?.relativePath;
   const isReadOnly = useIsReadOnly(controller);
+  const isSaved = useEditState(controller, ({ save }) => save.kind === "saved");
+  const [wasSaved, setWasSaved] = useState(isSaved);
+  if (isSaved && !wasSaved) setWasSaved(true);
   return (
     <>
       {showActions && (
@@ -33,7 +38,7 @@ export function EditorRail({ controller, schema, showActions, showFileName = tru
           <HistoryButton id={controller.id} type={controller.type} />
         </EntryPageActions>
       )}
-      <CanonIssuesPanel entryId={controller.id} entryType={controller.type} />
+      <CanonIssuesPanel entryId={controller.id} entryType={controller.type} isBegun={!wasSaved} />
       {isPlaceholder && !isReadOnly && (
         <div>
           <Button size="small" onClick={() => controller.patch("needs_followup", undefined)}>

@@ -62,7 +62,7 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer", end }: 
         <span className="hvk-note hvk-end" role="status" data-testid={`${testIdPrefix}-status`}>
           {save.kind === "saved" ? "Saved ✓" : save.kind === "idle" && dirty ? "Unsaved changes" : ""}
         </span>
-        <NewEntryMenu beforeOpen={() => controller.beforeNewEntry()} openUp compact />
+        <NewEntryMenu beforeOpen={() => controller.beforeNewEntry()} openUp look="quiet" />
         {end}
       </footer>
     </>

@@ -49,16 +49,21 @@ function show(field: SchemaFieldDef, start: unknown): { stored: () => unknown; c
 
 const type = (element: HTMLElement, text: string) => fireEvent.change(element, { target: { value: text } });
 
-test("a saved value outside its pick list is shown, and choosing it again changes nothing", () => {
-  const field = show({ id: "metal", name: "Metal", type: "enum", source: "metals" }, "Moon silver");
+test.each([
+  { type: "enum", source: "metals", shown: "Moon silver (not in the list)" },
+  { type: "choice", options: ["Bronze", "Iron"], shown: "Moon silver" },
+] as const)("a saved value that its $type does not offer is shown, and can be chosen again", (kind) => {
+  const { shown, ...definition } = kind;
+  const field = show({ id: "metal", name: "Metal", ...definition } as SchemaFieldDef, "Moon silver");
   const list = screen.getByRole<HTMLSelectElement>("combobox");
-  expect(list.selectedOptions[0]!.text).toBe("Moon silver (not in the list)");
-  type(list, list.value);
-  expect(field.changes()).toBe(0);
+  const isShown = () => list.options[list.selectedIndex]?.text === shown;
+  expect(isShown()).toBe(true);
   type(list, "Iron");
-  expect(field.stored()).toBe("Iron");
+  expect([field.stored(), isShown()]).toEqual(["Iron", false]);
   type(list, "");
   expect(field.stored()).toBeUndefined();
+  type(list, "Moon silver");
+  expect([field.stored(), isShown()]).toEqual(["Moon silver", true]);
 });
 
 test("a typed value outside the list is stored without the spaces around it, and an empty one not at all", () => {

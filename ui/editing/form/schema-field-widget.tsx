@@ -23,6 +23,7 @@ import { NumberField } from "./fields/number-field.tsx";
 import { PlainLongTextField } from "./fields/plain-long-text-field.tsx";
 import { RelationshipListField } from "./fields/relationship-list-field.tsx";
 import { SeveralChoicesField } from "./fields/several-choices-field.tsx";
+import { useUnofferedValues } from "./fields/unoffered-values.ts";
 import {
   isYes,
   linkedId,
@@ -52,12 +53,14 @@ export interface SchemaFieldProps {
 /** The control of one field of an entry type. It draws again only when its own value or words change. */
 export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFieldProps) {
   const { field, value, onChange, allEntryTypes, entryId, hideVisibility } = props;
+  // Nobody has done anything wrong yet, so this is said without alarm. A save without it makes it a finding.
+  const missed = value === undefined ? props.warning : undefined;
+  const warning = missed === undefined ? props.warning : undefined;
   const words: FieldWords = {
     label: field.name || field.id,
-    // A field that is missed is hardly optional.
-    optional: !field.required && (props.warning === undefined || value !== undefined),
-    hint: fieldHint(props.hint ?? field.hint),
-    warning: props.warning,
+    optional: !field.required && missed === undefined,
+    hint: missed ?? fieldHint(props.hint ?? field.hint),
+    warning,
     fieldKey: hideVisibility ? undefined : field.id,
   };
   if (!canShowValue(field, value)) {
@@ -84,7 +87,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
           value={text}
           onChange={onChange}
           hint={words.hint}
-          warning={props.warning}
+          warning={warning}
           hideVisibility={hideVisibility}
         />
       ) : (
@@ -120,12 +123,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
           onChange={orNothing}
         />
       ) : (
-        <SelectField
-          {...words}
-          value={text}
-          options={field.options.map((option) => ({ value: option, label: optionLabel(option) }))}
-          onChange={onChange}
-        />
+        <OneChoiceField {...words} value={text} choices={field.options} onChange={onChange} />
       );
     case "tags":
       return (
@@ -219,6 +217,21 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
 function lengthWarning(text: string, most: number | undefined): string | undefined {
   if (most === undefined || text.length <= most) return undefined;
   return `This is ${text.length} characters long; it should have ${most} at most.`;
+}
+
+function OneChoiceField({
+  value,
+  choices,
+  onChange,
+  ...words
+}: FieldWords & {
+  value: string;
+  choices: readonly string[];
+  onChange: (value: string | undefined) => void;
+}) {
+  const own = useUnofferedValues(value, (held) => choices.includes(held));
+  const offered = choices.map((choice) => ({ value: choice, label: optionLabel(choice) }));
+  return <SelectField {...words} value={value} options={[...own, ...offered]} onChange={onChange} />;
 }
 
 function YesField({

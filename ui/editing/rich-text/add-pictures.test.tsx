@@ -15,7 +15,7 @@ afterEach(async () => {
   resetWorldStores();
 });
 
-test("a picture put into a hidden passage is hidden there and among the entry's pictures", async () => {
+test("a picture put into a hidden passage is hidden there and among the entry's pictures, until that is undone", async () => {
   installFakeBridge({
     entries: [{ type: "asset", fields: { id: "lair", name: "Lair", file_path: "images/lair.png" } }],
   });
@@ -35,4 +35,8 @@ test("a picture put into a hidden passage is hidden there and among the entry's 
   expect(blocksToMarkdown(editor.state.doc.children)).toBe(
     "> [spoiler:revealed] Below.\n>\n> [[lair]]\n\nAbove.",
   );
+  act(() => void editor.commands.undo());
+  expect(pictures.onChange.mock.lastCall![0]).toEqual([]);
+  act(() => void editor.commands.redo());
+  expect(pictures.onChange.mock.lastCall![0]).toMatchObject([{ spoiler_level: "revealed" }]);
 });

@@ -13,24 +13,24 @@ export interface PictureList {
 
 /**
  * Lists pictures that now stand in an entry's text among its own; those it has already stay as they are. `level` is that of
- * the passage they stand in.
+ * the passage they stand in. Answers which ones are new.
  */
 export function addPicturesToImages(
   { images, onImagesChange }: PictureList,
   assetIds: readonly string[],
   level: SpoilerLevel = "public",
-): void {
+): string[] {
   const { entries } = useWorldStore.getState();
   const { assets } = useAssetManifestStore.getState();
-  const known = new Set(
-    images.map((image) => slashed(isMapping(image) ? textOrEmpty(image["path"]) : textOrEmpty(image))),
-  );
+  const known = new Set(images.map(pathOf));
   const added: unknown[] = [];
+  const addedIds: string[] = [];
   for (const id of assetIds) {
     const asset = findEntryById(entries, id, "asset")?.entry;
     const path = slashed(textOrEmpty(asset?.["file_path"]));
     if (!asset || path === "" || known.has(path)) continue;
     known.add(path);
+    addedIds.push(id);
     const ownLevel = textOrEmpty(asset["spoiler_level"]) || "public";
     const uid = assets.find((record) => slashed(record.path) === path)?.asset_uid;
     added.push({
@@ -41,7 +41,21 @@ export function addPicturesToImages(
     });
   }
   if (added.length > 0) onImagesChange([...images, ...added]);
+  return addedIds;
 }
+
+export function takePicturesFromImages(
+  { images, onImagesChange }: PictureList,
+  assetIds: readonly string[],
+): void {
+  const { entries } = useWorldStore.getState();
+  const paths = assetIds.map((id) =>
+    slashed(textOrEmpty(findEntryById(entries, id, "asset")?.entry["file_path"])),
+  );
+  onImagesChange(images.filter((image) => !paths.includes(pathOf(image))));
+}
+
+const pathOf = (image: unknown) => slashed(textOrEmpty(isMapping(image) ? image["path"] : image));
 
 function slashed(path: string): string {
   return path.replaceAll("\\", "/");

@@ -4,7 +4,7 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { classNames } from "../../widgets/class-names.ts";
 import { EntryTypeChip } from "../../widgets/entry-type-chip.tsx";
-import { humanizeLabel } from "../../widgets/labels.ts";
+import { entryTypeName } from "../../widgets/entry-types.ts";
 import { linkedEntry } from "./wiki-link-chip.ts";
 
 /** What a link leads to, in a few lines; nothing of an entry that the person chose not to see. */
@@ -37,7 +37,7 @@ export function EntryPreviewCard({ slug }: { slug: string }) {
   const level = textOrEmpty(entry["spoiler_level"]) || "public";
   return (
     <div className="hvk-menu hvk-preview" data-entry-type={type} data-testid="entry-preview-card">
-      <EntryTypeChip type={type} label={humanizeLabel(type)} />
+      <EntryTypeChip type={type} label={entryTypeName(type)} />
       <p className="hvk-preview__name">{entry.name || slug}</p>
       {(tag || level !== "public") && (
         <p className="hvk-note hvk-preview__facts">

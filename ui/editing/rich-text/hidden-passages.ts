@@ -26,8 +26,10 @@ declare module "@tiptap/core" {
 
 /** The marker at the start of a quote, with the white space after it; empty when the quote hides nothing. */
 function markerOf(quote: Node | null | undefined, form = MARKER): string {
-  const words = quote?.type.name === "blockquote" ? quote.firstChild?.firstChild : null;
-  if (quote?.firstChild?.type.name !== "paragraph" || !words?.isText || words.marks.length > 0) return "";
+  // Asked of every block at every key.
+  if (quote?.type.name !== "blockquote") return "";
+  const words = quote.firstChild?.firstChild;
+  if (quote.firstChild?.type.name !== "paragraph" || !words?.isText || words.marks.length > 0) return "";
   return form.exec(words.text ?? "")?.[0] ?? "";
 }
 

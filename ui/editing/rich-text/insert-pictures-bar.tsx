@@ -3,23 +3,19 @@ import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
 import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";
-import { addPicturesToImages, type PictureList } from "./add-pictures.ts";
-import { levelAtCaret } from "./hidden-passages.ts";
 import type { WikiLinkEditorHandle } from "./wiki-link-editor.tsx";
 
-export interface InsertPicturesBarProps extends PictureList {
+export interface InsertPicturesBarProps {
   editor: WikiLinkEditorHandle | null;
   entryId?: string | undefined;
 }
 
-/** Puts some of the world's pictures into a text, and lists them among the entry's own. */
-export function InsertPicturesBar({ editor, entryId, ...pictures }: InsertPicturesBarProps) {
+/** Puts some of the world's pictures into a text. */
+export function InsertPicturesBar({ editor, entryId }: InsertPicturesBarProps) {
   const [isPicking, setPicking] = useState(false);
   const insert = (assetIds: readonly string[]) => {
     setPicking(false);
-    const level = editor ? levelAtCaret(editor.editor.state) : "public";
     editor?.insertPictures(assetIds);
-    addPicturesToImages(pictures, assetIds, level);
   };
   return (
     <>

@@ -26,7 +26,7 @@ function placeOf(document: Node, word: string): { from: number; to: number } {
 
 function edit(text: string, change: (state: EditorState) => EditorState["tr"]): string {
   const { document, kept } = open(text);
-  return withEditedDocument(kept, change(EditorState.create({ doc: document })).doc).text;
+  return withEditedDocument(kept, change(EditorState.create({ doc: document })).doc).text();
 }
 
 function replaceWord(text: string, word: string, by: string): string {
@@ -103,7 +103,7 @@ const SHAPES: Readonly<Record<string, string>> = {
 };
 
 test.each(Object.entries(SHAPES))("%s: changing a word changes that word alone", (_name, text) => {
-  expect(open(text).kept.text).toBe(text);
+  expect(open(text).kept.text()).toBe(text);
   expect(replaceWord(text, "WORD", "Sword")).toBe(text.replace("WORD", "Sword"));
 });
 
@@ -146,9 +146,9 @@ test("a block that is taken out and put back is the same again", () => {
   const { document, kept } = open(text);
   const [one, title, list, last] = document.children as [Node, Node, Node, Node];
   const without = withEditedDocument(kept, schema.node("doc", null, [one, last]));
-  expect(without.text).toBe("One.\n\nLast.\n");
+  expect(without.text()).toBe("One.\n\nLast.\n");
   const copies = [title, list].map((block) => schema.nodeFromJSON(block.toJSON()));
-  expect(withEditedDocument(without, schema.node("doc", null, [one, ...copies, last])).text).toBe(text);
+  expect(withEditedDocument(without, schema.node("doc", null, [one, ...copies, last])).text()).toBe(text);
 });
 
 /** Each between a pair of dots. */
@@ -205,7 +205,7 @@ test("after any edit of any text, the text reads as what the editor showed", () 
     const random = randomNumbers(seed);
     const text = randomText(random);
     let { document, kept } = open(text);
-    expect(kept.text).toBe(text);
+    expect(kept.text()).toBe(text);
     for (let round = 0; round < 4; round += 1) {
       const state = EditorState.create({ doc: document });
       const { tr } = state;
@@ -220,8 +220,10 @@ test("after any edit of any text, the text reads as what the editor showed", () 
       if (action === 3) tr.insert(0, schema.node("paragraph", null, schema.text("above")));
       document = tr.doc;
       kept = withEditedDocument(kept, document);
-      expect(wordsOf(kept.text), `seed ${seed}, round ${round}: ${JSON.stringify(text)}`).toBe(wordsOf(text));
-      expect(seen(open(kept.text).document), `seed ${seed}, round ${round}: ${JSON.stringify(text)}`).toBe(
+      expect(wordsOf(kept.text()), `seed ${seed}, round ${round}: ${JSON.stringify(text)}`).toBe(
+        wordsOf(text),
+      );
+      expect(seen(open(kept.text()).document), `seed ${seed}, round ${round}: ${JSON.stringify(text)}`).toBe(
         seen(document),
       );
     }

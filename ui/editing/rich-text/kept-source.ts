@@ -5,8 +5,15 @@
  *
  * All functions are pure: an edit answers a new `KeptText`.
  */
-import type { Node } from "@tiptap/pm/model";
-import { literalBlock, markdownToEditorHtml, meansTheSame, splitMarkdown } from "./markdown-in.ts";
+import { Fragment, type Node } from "@tiptap/pm/model";
+import { doAtOnce } from "../../store/in-steps.ts";
+import {
+  literalBlock,
+  markdownToEditorHtml,
+  meansTheSame,
+  splitInSteps,
+  splitMarkdown,
+} from "./markdown-in.ts";
 import { blocksToMarkdown, blockToMarkdown } from "./markdown-out.ts";
 import { mergeIntoSpelling } from "./merge-text.ts";
 
@@ -21,7 +28,7 @@ interface KeptBlock {
 
 export interface KeptText {
   /** As it is to be stored. */
-  text: string;
+  text: () => string;
   blocks: readonly KeptBlock[];
   /** What stands before the first block and after the last. */
   start: string;
@@ -36,23 +43,36 @@ export interface OpenedText {
   kept: KeptText;
 }
 
+/** In blocks, what is read in a few milliseconds. */
+const STEP = 100;
+
+export const openText = (text: string, parse: (html: string) => Node): OpenedText =>
+  doAtOnce(openInSteps(text, parse));
+
 /** Reads a text; `parse` makes a document of the editor's HTML. */
-export function openText(text: string, parse: (html: string) => Node): OpenedText {
-  const { blocks, end } = splitMarkdown(text);
-  let document = parse(blocks.map((block) => block.html).join(""));
-  if (blocks.length > 0 && document.childCount !== blocks.length) {
-    // No text is known to read as more or fewer blocks than it has. Should one, it is shown as it is written.
-    document = parse(blocks.map((block) => literalBlock(block.source)).join(""));
+export function* openInSteps(text: string, parse: (html: string) => Node): Generator<void, OpenedText> {
+  const { blocks, end } = yield* splitInSteps(text);
+  const nodes: Node[] = [];
+  for (let start = 0; start < blocks.length; start += STEP) {
+    const read = blocks.slice(start, start + STEP);
+    let part = parse(read.map((block) => block.html).join(""));
+    if (part.childCount !== read.length) {
+      // No text is known to read as more or fewer blocks than it has. Should one, it is shown as it is written.
+      part = parse(read.map((block) => literalBlock(block.source)).join(""));
+    }
+    nodes.push(...part.children);
+    yield;
   }
-  const nodes = document.children;
   // An empty text still has a paragraph to write in.
+  const empty = parse("");
+  const document = nodes.length === 0 ? empty : empty.copy(Fragment.from(nodes));
   const kept = blocks.length === 0 ? [{ source: "", before: "" }] : blocks;
   return {
     document,
     kept: {
-      text,
+      text: () => text,
       blocks: kept.map(({ source, before }, index) => ({
-        node: nodes[index]!,
+        node: document.child(index),
         source,
         before: index === 0 ? "" : before,
         isAsRead: true,
@@ -65,14 +85,19 @@ export function openText(text: string, parse: (html: string) => Node): OpenedTex
   };
 }
 
-/** The text of edited blocks, as it is to be stored. */
-function joined(blocks: readonly KeptBlock[], { start, end, lineBreak }: KeptText): string {
-  let text = "";
-  for (const { source, before } of blocks) {
-    // A paragraph without words has nothing to say, and no line of its own.
-    if (source !== "") text += text === "" ? source : (before || lineBreak + lineBreak) + source;
-  }
-  return text === "" ? "" : start + text + end;
+/** The text of edited blocks. To join those of a novel takes longer than a key may, so that waits until somebody asks. */
+function joined(blocks: readonly KeptBlock[], { start, end, lineBreak }: KeptText): () => string {
+  let known: string | undefined;
+  return () => {
+    if (known !== undefined) return known;
+    let text = "";
+    for (const { source, before } of blocks) {
+      // A paragraph without words has nothing to say, and no line of its own.
+      if (source !== "") text += text === "" ? source : (before || lineBreak + lineBreak) + source;
+    }
+    known = text === "" ? "" : start + text + end;
+    return known;
+  };
 }
 
 export function withEditedDocument(kept: KeptText, document: Node): KeptText {

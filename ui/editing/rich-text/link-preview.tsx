@@ -23,7 +23,8 @@ export const LinkPreview = memo(function LinkPreview({ editor }: { editor: Edito
     };
     const point = ({ target }: Event) => {
       hide();
-      const chip = (target as Element).closest<HTMLElement>("[data-wiki-link]");
+      // A picture shows what it is.
+      const chip = (target as Element).closest<HTMLElement>("[data-wiki-link]:not(.hvk-editor__picture)");
       if (!chip) return;
       timer = setTimeout(() => {
         const { left, bottom } = chip.getBoundingClientRect();

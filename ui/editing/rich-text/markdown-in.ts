@@ -4,9 +4,10 @@
  *
  * Attributes that start with `data-style-` tell only how a thing was written, not what it is.
  */
-import type { MarkedToken, Token, Tokens } from "marked";
+import { Lexer, type MarkedToken, type Token, type Tokens } from "marked";
 
 import { markdownReader } from "../../entries/markdown-reader.ts";
+import { doAtOnce } from "../../store/in-steps.ts";
 
 /** A wiki link at the start of a text. */
 const WIKI_LINK = /^\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/;
@@ -55,12 +56,15 @@ export interface SplitMarkdown {
   end: string;
 }
 
+export const splitMarkdown = (text: string): SplitMarkdown => doAtOnce(splitInSteps(text));
+
 /** The blocks of a text. All parts joined give the text again, letter by letter. */
-export function splitMarkdown(text: string): SplitMarkdown {
+export function* splitInSteps(text: string): Generator<void, SplitMarkdown> {
   const cut = cutter(text);
   const blocks: SourceBlock[] = [];
   let between = "";
-  for (const token of tokensOf(text)) {
+  for (const token of yield* tokensOf(text)) {
+    yield;
     const raw = cut(token.raw);
     if (raw === null) {
       // The reader changed what it read, so nothing from here on is known by its place.
@@ -80,9 +84,17 @@ export function splitMarkdown(text: string): SplitMarkdown {
 }
 
 /** A text that is nested deeper than it can be read is one literal piece. */
-function tokensOf(text: string): Token[] {
+function* tokensOf(text: string): Generator<void, Token[]> {
   try {
-    return markdown.lexer(text);
+    const lexer = new Lexer(markdown.defaults);
+    lexer.blockTokens(text.replaceAll(/\r\n?/g, "\n"), lexer.tokens);
+    for (const { src, tokens } of lexer.inlineQueue) {
+      // A tag such as <pre> counts to the end of its own block.
+      lexer.state.inRawBlock = false;
+      lexer.inlineTokens(src, tokens);
+      yield;
+    }
+    return lexer.tokens;
   } catch (error) {
     if (!(error instanceof RangeError)) throw error;
     return [{ type: "unread", raw: text }];
@@ -113,7 +125,7 @@ function cutter(text: string) {
 }
 
 export function markdownToEditorHtml(text: string): string {
-  return tokensOf(text).map(blockHtml).join("");
+  return doAtOnce(tokensOf(text)).map(blockHtml).join("");
 }
 
 /** One block as it reads inside its text, which defines the links by reference among these literal pieces of it. */

@@ -3,7 +3,8 @@
  * long as the editor; the component only draws.
  */
 import type { Editor, EditorOptions, JSONContent } from "@tiptap/core";
-import { TextSelection, type Transaction } from "@tiptap/pm/state";
+import { Fragment } from "@tiptap/pm/model";
+import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { counted } from "../../../common/display-words.ts";
 import { findEntryById } from "../../store/entry-index.ts";
@@ -15,7 +16,7 @@ import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clip
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages } from "./hidden-passages.ts";
-import { openText, withEditedDocument, type KeptText } from "./kept-source.ts";
+import { openInSteps, openText, withEditedDocument, type KeptText } from "./kept-source.ts";
 import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
@@ -42,6 +43,13 @@ export interface SessionOwner extends WikiLinkSuggestionOptions {
 /** More changes than this are never on their way to the form and back. */
 const MOST_UNANSWERED = 50;
 
+/** In letters. Reading a longer text and building its blocks at once would hold the window up. */
+const LONG_TEXT = 100_000;
+export const opensInSteps = (text: string): boolean => text.length > LONG_TEXT;
+
+/** In blocks, what is built in a few milliseconds. */
+const STEP = 100;
+
 /** Until the component has been drawn for the first time. */
 const NOBODY: Omit<SessionOwner, "attributes"> = {
   onChange: () => {},
@@ -55,6 +63,7 @@ const NOBODY: Omit<SessionOwner, "attributes"> = {
 export class MarkdownSession {
   #owner: SessionOwner;
   readonly #firstText: string;
+  readonly #fillsLater: boolean;
   #kept: KeptText | null = null;
   /** Texts that were reported and have not come back from the form yet. */
   #unanswered: string[] = [];
@@ -62,8 +71,14 @@ export class MarkdownSession {
   #lastHeard: string | null = null;
   readonly #pace = new TypingPace(() => this.#tell());
 
-  constructor(text: string, attributes: SessionOwner["attributes"]) {
+  /** With `fillsLater`, somebody runs `fill` before the editor is shown. Otherwise it has its text at once. */
+  constructor(
+    text: string,
+    attributes: SessionOwner["attributes"],
+    { fillsLater = false }: { fillsLater?: boolean } = {},
+  ) {
     this.#firstText = text;
+    this.#fillsLater = fillsLater;
     this.#owner = { ...NOBODY, attributes };
   }
 
@@ -105,13 +120,33 @@ export class MarkdownSession {
       handleDOMEvents: this.#pace.domEvents,
     },
     onBeforeCreate: ({ editor }) => {
-      const { document, kept } = readInto(editor, this.#kept?.text ?? this.#firstText);
+      if (this.#fillsLater) return;
+      const { document, kept } = readInto(editor, this.#kept?.text() ?? this.#firstText);
       this.#kept = kept;
       // Given as a document it is taken as it is, whatever the type says.
       editor.options.content = document as unknown as JSONContent;
     },
     onUpdate: ({ editor, transaction }) => this.#report(editor, transaction),
   };
+
+  /**
+   * Gives the editor its text while the window stays free. Until then nobody may edit it: what was typed would go into
+   * half a text.
+   */
+  *fill(editor: Editor): Generator<void, true> {
+    const { document, kept } = yield* openInSteps(this.#firstText, (html) =>
+      parseEditorHtml(editor.schema, html),
+    );
+    const { plugins } = editor.state;
+    for (let end = STEP; end < document.childCount + STEP; end += STEP) {
+      // The blocks that stand already are left as they are.
+      const doc = document.copy(Fragment.from(document.children.slice(0, end)));
+      editor.view.updateState(EditorState.create({ doc, plugins }));
+      yield;
+    }
+    this.#kept = kept;
+    return true;
+  }
 
   /** Answers whether files were dropped; anything else is text. */
   #takeFiles(view: EditorView, event: DragEvent): boolean {
@@ -141,11 +176,11 @@ export class MarkdownSession {
   /** Hands a text back only after a real edit; opening one changes nothing. */
   #report(editor: Editor, transaction: Transaction): void {
     if (!this.#kept || transaction.getMeta("loaded")) return;
-    const before = this.#kept.text;
-    this.#kept = withEditedDocument(this.#kept, editor.state.doc);
-    if (this.#kept.text === before) return;
-    this.#lastHeard ??= before;
-    this.#pace.edited(before.length);
+    const before = this.#kept;
+    this.#kept = withEditedDocument(before, editor.state.doc);
+    if (this.#kept === before) return;
+    this.#lastHeard ??= before.text();
+    this.#pace.edited(this.#lastHeard.length);
   }
 
   /** Tells the form what was held back. */
@@ -155,8 +190,11 @@ export class MarkdownSession {
 
   #tell(): void {
     if (this.#lastHeard === null || !this.#kept) return;
+    const text = this.#kept.text();
+    const isNews = text !== this.#lastHeard;
     this.#lastHeard = null;
-    const { text } = this.#kept;
+    // An empty line, for instance, is no words of the text.
+    if (!isNews) return;
     this.#unanswered = [...this.#unanswered, text].slice(-MOST_UNANSWERED);
     this.#owner.onChange(text);
   }
@@ -166,10 +204,10 @@ export class MarkdownSession {
     // An earlier text may arrive while the next letters are typed already; it must not undo them.
     const answered = this.#unanswered.lastIndexOf(text);
     this.#unanswered = this.#unanswered.slice(answered + 1);
-    if (answered >= 0 || !this.#kept || text === this.#kept.text) return;
+    if (answered >= 0 || !this.#kept || text === this.#kept.text()) return;
     // Whoever changed the text did not know of the letters that were held back.
     const both =
-      this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text, text) ?? text);
+      this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text(), text) ?? text);
     this.#kept = replaceText(editor, both);
     this.#lastHeard = both === text ? null : text;
     this.#tell();

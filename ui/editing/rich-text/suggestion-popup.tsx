@@ -7,7 +7,7 @@ import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
-import { humanizeLabel } from "../../widgets/labels.ts";
+import { entryTypeName } from "../../widgets/entry-types.ts";
 import { rankLinkSuggestions } from "./link-suggestions.ts";
 import { displayChoices, FIRST_RESULT, stepForKey, type PopupStep } from "./suggestion-popup-state.ts";
 import { cleanDisplay, type WikiLinkAttributes } from "./wiki-link-node.ts";
@@ -22,6 +22,8 @@ export interface SuggestionPopupHandle {
 
 export interface SuggestionPopupProps {
   query: string;
+  /** The entry that is being written. Nobody means to link it to itself. */
+  ownId?: string | undefined;
   /** Where the link begins on the screen. */
   caret: { left: number; top: number; bottom: number };
   onChoose: (link: WikiLinkAttributes) => void;
@@ -33,21 +35,22 @@ export interface SuggestionPopupProps {
 
 /** The entries that a link being typed may mean. Mounted anew for each query; the focus stays in the text. */
 export function SuggestionPopup(props: SuggestionPopupProps) {
-  const { query, caret, onChoose, onCancel, onCreateStub, ref } = props;
+  const { query, ownId, caret, onChoose, onCancel, onCreateStub, ref } = props;
   const entries = useWorldStore((world) => world.entries);
   const offered = useMaskedEntries();
   const [mode, setMode] = useState(FIRST_RESULT);
-  const results = useMemo(
+  const found = useMemo(
     () => rankLinkSuggestions(offered, query, EVERY_TYPE, MOST_SUGGESTIONS),
     [offered, query],
   );
+  const results = useMemo(() => found.filter(({ entry }) => entry.id !== ownId), [found, ownId]);
 
   const take = (step: PopupStep) => {
     if (step.kind === "show") setMode(step.mode);
     else if (step.kind === "cancel") onCancel();
     else onChoose({ slug: step.row.entry.id, display: step.display });
   };
-  const stub = onCreateStub && stubFor(entries, query, results);
+  const stub = onCreateStub && stubFor(entries, query, found);
   const onlyStub = mode.kind === "results" && results.length === 0 ? stub : null;
   const onKey = (key: string) => {
     // Enter ends the line as always, so the key is the one that also leads on from a result.
@@ -145,7 +148,7 @@ function ResultList(props: {
         >
           <span className="hvk-dot hvk-dot--in-menu" />
           <span className="hvk-clip">{row.entry.name || row.entry.id}</span>
-          <span className="hvk-note">{humanizeLabel(row.type)}</span>
+          <span className="hvk-note">{entryTypeName(row.type)}</span>
           {index === highlighted && (
             <button
               type="button"

@@ -1,4 +1,4 @@
-/** Whoever has named a new entry writes on at once. What is typed until its text is there waits, and goes into it. */
+/** Whoever comes to write begins at once. What is typed until the text is there waits, and goes into it. */
 import type { Editor } from "@tiptap/core";
 
 import { useDialogsStore } from "../../services/dialogs.tsx";
@@ -6,25 +6,54 @@ import { useDialogsStore } from "../../services/dialogs.tsx";
 /** A first page can be long in coming. Where none asks for the letters, as while editing is locked, the keys are free then. */
 const LONGEST_WAIT_MS = 5000;
 
-let letters = "";
-let waiting: ReturnType<typeof setTimeout> | undefined;
+export class HeldLetters {
+  #letters = "";
+  readonly #isMeant: (event: KeyboardEvent) => boolean;
 
-function hold(event: KeyboardEvent): void {
-  const { key } = event;
-  // Letters are typed with AltGr too, which is both.
-  if (event.metaKey || event.ctrlKey !== event.altKey) return;
-  if (key === "Backspace") letters = letters.slice(0, -1);
-  else if (key === "Enter") letters += event.repeat ? "" : "\n";
-  else if (key.length === 1) letters += key;
-  else return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
+  constructor(isMeant: (event: KeyboardEvent) => boolean) {
+    this.#isMeant = isMeant;
+  }
+
+  start(): void {
+    this.#letters = "";
+    window.addEventListener("keydown", this.#hold, true);
+  }
+
+  stop(): void {
+    window.removeEventListener("keydown", this.#hold, true);
+  }
+
+  /** As if they were typed only now, signs such as `#` included. */
+  typeInto(editor: Editor): void {
+    const typed = this.#letters;
+    this.#letters = "";
+    for (const letter of typed) {
+      if (letter === "\n") editor.commands.enter();
+      else typeLetter(editor, letter);
+    }
+  }
+
+  readonly #hold = (event: KeyboardEvent): void => {
+    const { key } = event;
+    // Letters are typed with AltGr too, which is both.
+    if (event.metaKey || event.ctrlKey !== event.altKey || !this.#isMeant(event)) return;
+    if (key === "Backspace") this.#letters = this.#letters.slice(0, -1);
+    else if (key === "Enter") this.#letters += event.repeat ? "" : "\n";
+    else if (key.length === 1) this.#letters += key;
+    else return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
 }
+
+/** For an entry that was just named. The field for its name can still have the focus. */
+let letters = new HeldLetters(() => true);
+let waiting: ReturnType<typeof setTimeout> | undefined;
 
 /** `open` leads to a text that calls `typeHeldLetters`. */
 export async function whileHoldingLetters(open: () => Promise<void>): Promise<void> {
   letGoOfLetters();
-  window.addEventListener("keydown", hold, true);
+  letters.start();
   try {
     await open();
     waiting = setTimeout(letGoOfLetters, LONGEST_WAIT_MS);
@@ -36,8 +65,8 @@ export async function whileHoldingLetters(open: () => Promise<void>): Promise<vo
 
 export function letGoOfLetters(): void {
   clearTimeout(waiting);
-  letters = "";
-  window.removeEventListener("keydown", hold, true);
+  letters.stop();
+  letters = new HeldLetters(() => true);
 }
 
 // A question can come first, as about unsaved changes. It is answered with keys too, and can end the way to the new text.
@@ -45,14 +74,10 @@ useDialogsStore.subscribe(({ active }) => {
   if (active) letGoOfLetters();
 });
 
-/** As if they were typed only now, signs such as `#` included. */
 export function typeHeldLetters(editor: Editor): void {
-  const typed = letters;
+  const held = letters;
   letGoOfLetters();
-  for (const letter of typed) {
-    if (letter === "\n") editor.commands.enter();
-    else typeLetter(editor, letter);
-  }
+  held.typeInto(editor);
 }
 
 export function typeLetter({ view }: Editor, letter: string): void {

@@ -19,6 +19,7 @@ test.each([
   ["2 * 3 * 4 ", "2 * 3 * 4"],
   ["a **b c** d", "a **b c** d"],
   ["a *b c* _d_ ~~e~~ f", "a *b c* *d* ~~e~~ f"],
+  ["see [the sea](https://sea.org/a_b) now", "see [the sea](https://sea.org/a_b) now"],
   ["1204. The wall", "1204\\. The wall"],
   ["3. Third", "3. Third"],
   ["- one", "- one"],

@@ -17,6 +17,15 @@ function emphasised(sign: string): RegExp {
   return new RegExp(`(?:^|\\s)(${written}(${inner})${written})$`);
 }
 
+/** `[words](address)`. A picture's begins with another sign, and stays as it is written. */
+const ADDRESS_LINK = new InputRule({
+  find: /(?<!!)\[([^[\]]+)\]\(((?:https?:\/\/|mailto:)[^\s()]+)\)$/,
+  handler({ state: { schema, tr }, range: { from, to }, match: [, words = "", href = ""] }) {
+    tr.replaceWith(from, to, schema.text(words, [schema.mark("link", { href })]));
+    tr.removeStoredMark(schema.marks["link"]!);
+  },
+});
+
 /** A list writes the sign of its next item itself. Whoever types it all the same means no second one. */
 const SIGN_OF_ITEM = new InputRule({
   find: /^([-+*]|\d{1,2}\.) ([^-+*\s])$/,
@@ -66,6 +75,7 @@ export const typedForms = Extension.create({
         getAttributes: ([, number]) => ({ start: Number(number) }),
         joinPredicate: ([, number], list) => list.childCount + Number(list.attrs["start"]) === Number(number),
       }),
+      ADDRESS_LINK,
       SIGN_OF_ITEM,
       SCENE_BREAK,
     ];

@@ -1,17 +1,31 @@
 import type { Editor } from "@tiptap/core";
-import { EditorContent, useEditorState } from "@tiptap/react";
-import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
+import { isHistoryTransaction } from "@tiptap/pm/history";
+import type { Transaction } from "@tiptap/pm/state";
+import { useEditorState } from "@tiptap/react";
+import {
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type Ref,
+} from "react";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
+import { useInSteps } from "../../store/use-in-steps.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { Skeleton } from "../../widgets/skeleton.tsx";
 import { isImageKind } from "../assets/asset-kinds.ts";
 import { bringInFiles } from "../assets/file-drop.ts";
+import { addPicturesToImages, takePicturesFromImages, type PictureList } from "./add-pictures.ts";
+import { EditorSurface } from "./editor-surface.tsx";
 import { FormatBubble } from "./format-bubble.tsx";
 import { levelAtCaret } from "./hidden-passages.ts";
 import { LinkPreview } from "./link-preview.tsx";
 import { indexInIdleTime } from "./link-suggestions.ts";
-import { MarkdownSession, type SessionOwner } from "./markdown-session.ts";
+import { MarkdownSession, opensInSteps, type SessionOwner } from "./markdown-session.ts";
 import { SuggestionPopup, type SuggestionPopupHandle } from "./suggestion-popup.tsx";
 import { useTextEditor } from "./use-text-editor.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
@@ -41,14 +55,16 @@ export interface WikiLinkEditorProps {
   entryId?: string | undefined;
   /** Offers to make an entry for a name that has none; called after its link stands in the text. */
   onCreateStub?: ((slug: string, display: string | null) => void) | undefined;
-  /** Called for a picture that was linked while typing, or dropped or pasted into the text, with how secret its passage is. */
-  onPicturesInserted?: ((assetIds: readonly string[], level: SpoilerLevel) => void) | undefined;
+  /** The entry's own pictures, as they are now. What is put into the text is listed there too, until that is undone. */
+  pictures?: (() => PictureList) | undefined;
   checks?: readonly WritingCheck[] | undefined;
   id?: string | undefined;
   "aria-describedby"?: string | undefined;
   "aria-invalid"?: boolean | undefined;
   "data-testid"?: string | undefined;
   readOnly?: boolean | undefined;
+  /** Opens a long text while the window stays free. Until that is done there is neither an editor nor a handle. */
+  inSteps?: boolean | undefined;
   ref?: Ref<WikiLinkEditorHandle>;
 }
 
@@ -56,7 +72,20 @@ const NO_CHECKS: readonly WritingCheck[] = [];
 
 /** A text with links, written as it will read. */
 export function WikiLinkEditor(props: WikiLinkEditorProps) {
+  const [isLong] = useState(() => props.inSteps === true && opensInSteps(props.value));
+  const [session] = useState(
+    () => new MarkdownSession(props.value, attributesOf(props), { fillsLater: isLong }),
+  );
+  const editor = useTextEditor(session.editorOptions);
+  const [fill] = useState(() => (isLong ? () => session.fill(editor) : null));
+  const isOpen = useInSteps(fill) ?? !isLong;
+  return isOpen ? <OpenEditor {...props} session={session} editor={editor} /> : <Skeleton />;
+}
+
+function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; editor: Editor }) {
   const {
+    session,
+    editor,
     value,
     onChange,
     placeholder,
@@ -66,17 +95,16 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
     readOnly = false,
     ref,
   } = props;
-  const { onCreateStub, onPicturesInserted } = props;
+  const { onCreateStub } = props;
+  const list = useListedPictures(editor, props.pictures);
   const popup = useRef<SuggestionPopupHandle>(null);
   const [typed, setTyped] = useState<TypedLink | null>(null);
   const attributes = attributesOf(props);
-  const [session] = useState(() => new MarkdownSession(value, attributes));
-  const editor = useTextEditor(session.editorOptions);
-  const isEmpty = useEditorState({ editor, selector: ({ editor: current }) => current.isEmpty });
+  const isEmpty = useEditorState({ editor, selector: ({ editor: current }) => isBlank(current) });
 
   const owner: SessionOwner = {
     onChange,
-    onFiles: useDroppedFiles(editor, onPicturesInserted),
+    onFiles: useDroppedFiles(editor, list),
     entryId,
     checks,
     attributes,
@@ -96,11 +124,15 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
     ref,
     () => ({
       editor,
-      insertPictures: (assetIds) => insertPictures(editor, assetIds),
+      insertPictures: (assetIds) => {
+        const level = levelAtCaret(editor.state);
+        insertPictures(editor, assetIds);
+        list(assetIds, level);
+      },
       focus: () => editor.commands.focus(),
       receive: (markdown) => session.receive(editor, markdown),
     }),
-    [editor, session],
+    [editor, session, list],
   );
 
   const link = (target: WikiLinkAttributes) => {
@@ -108,7 +140,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
     editor.chain().focus().insertContentAt(typed, { type: "wikiLink", attrs: target }).run();
     const { entries } = useWorldStore.getState();
     if (findEntryById(entries, target.slug)?.type === "asset") {
-      onPicturesInserted?.([target.slug], levelAtCaret(editor.state));
+      list([target.slug], levelAtCaret(editor.state));
     }
   };
   const createStub = (stub: WikiLinkAttributes) => {
@@ -117,7 +149,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
   };
   return (
     <div className="hvk-editor" data-empty={isEmpty || undefined}>
-      <EditorContent editor={editor} className="hvk-editor__surface" style={{ minHeight }} />
+      <EditorSurface editor={editor} className="hvk-editor__surface" style={{ minHeight }} />
       {isEmpty && placeholder && <p className="hvk-editor__placeholder">{placeholder}</p>}
       {!readOnly && <FormatBubble editor={editor} />}
       <LinkPreview editor={editor} />
@@ -126,6 +158,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
           key={typed.query}
           ref={popup}
           query={typed.query}
+          ownId={entryId}
           caret={editor.view.coordsAtPos(typed.from)}
           onChoose={link}
           onCancel={() => cancelLink(editor, typed)}
@@ -134,6 +167,11 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
       )}
     </div>
   );
+}
+
+/** The first block answers for most texts; the library goes through all of them. */
+function isBlank(editor: Editor): boolean {
+  return editor.state.doc.firstChild?.textContent === "" && editor.isEmpty;
 }
 
 function attributesOf(props: WikiLinkEditorProps): Record<string, string> {
@@ -178,10 +216,40 @@ function insertPictures(editor: Editor, assetIds: readonly string[]): void {
   editor.chain().focus().insertContentAt(place, lines).run();
 }
 
+type ListPictures = (assetIds: readonly string[], level: SpoilerLevel) => void;
+
+/** Lists what was put into the text among the entry's pictures. Undo takes it out of both, and redo brings it back. */
+function useListedPictures(editor: Editor, pictures: WikiLinkEditorProps["pictures"]): ListPictures {
+  const latest = useRef(pictures);
+  useEffect(() => void (latest.current = pictures));
+  const [listed] = useState(() => new Map<string, { level: SpoilerLevel; isThere: boolean }>());
+  const list = useCallback<ListPictures>(
+    (assetIds, level) => {
+      const added = latest.current ? addPicturesToImages(latest.current(), assetIds, level) : [];
+      for (const id of added) listed.set(id, { level, isThere: true });
+    },
+    [listed],
+  );
+  useEffect(() => {
+    const follow = ({ transaction }: { transaction: Transaction }) => {
+      if (listed.size === 0 || !isHistoryTransaction(transaction)) return;
+      const linked = new Set<unknown>();
+      transaction.doc.descendants(({ attrs }) => void linked.add(attrs["slug"]));
+      for (const [id, picture] of listed) {
+        if (picture.isThere === linked.has(id)) continue;
+        picture.isThere = !picture.isThere;
+        if (picture.isThere) list([id], picture.level);
+        else if (latest.current) takePicturesFromImages(latest.current(), [id]);
+      }
+    };
+    editor.on("update", follow);
+    return () => void editor.off("update", follow);
+  }, [editor, list, listed]);
+  return list;
+}
+
 /** Brings dropped files and pasted pictures into the world and links them where the caret then stands. */
-function useDroppedFiles(editor: Editor, onPicturesInserted: WikiLinkEditorProps["onPicturesInserted"]) {
-  const latest = useRef(onPicturesInserted);
-  useEffect(() => void (latest.current = onPicturesInserted));
+function useDroppedFiles(editor: Editor, list: ListPictures) {
   return async (files: readonly (string | File)[]) => {
     const assets = await bringInFiles(files);
     if (assets.length === 0 || editor.isDestroyed) return;
@@ -192,7 +260,7 @@ function useDroppedFiles(editor: Editor, onPicturesInserted: WikiLinkEditorProps
     );
     const pictures = assets.filter(({ kind }) => isImageKind(kind));
     if (pictures.length > 0) {
-      latest.current?.(
+      list(
         pictures.map(({ assetId }) => assetId),
         level,
       );

@@ -1,8 +1,6 @@
 import { useEffect, useId, useState } from "react";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
-import type { PictureList } from "./add-pictures.ts";
-import { addPicturesToImages } from "./add-pictures.ts";
 import { FormatTools } from "./format-tools.tsx";
 import { InsertPicturesBar } from "./insert-pictures-bar.tsx";
 import { appendSpoken } from "./insert-spoken.ts";
@@ -37,10 +35,6 @@ export function WikiLinkTextField(props: WikiLinkTextFieldProps) {
   const dictate = useDictation();
   const [stub, setStub] = useState<WikiLinkAttributes | null>(null);
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };
-  const pictureList: PictureList | undefined = pictures && {
-    images: pictures.images,
-    onImagesChange: pictures.onChange,
-  };
 
   // A label leads to its control by itself only when that is a native one.
   useEffect(() => {
@@ -52,8 +46,8 @@ export function WikiLinkTextField(props: WikiLinkTextFieldProps) {
 
   const tools = !readOnly && (
     <>
-      {pictureList && editor && <FormatTools editor={editor.editor} />}
-      {pictureList && <InsertPicturesBar editor={editor} entryId={entryId} {...pictureList} />}
+      {pictures && editor && <FormatTools editor={editor.editor} />}
+      {pictures && <InsertPicturesBar editor={editor} entryId={entryId} />}
       {voice &&
         editor &&
         dictate?.({
@@ -76,9 +70,7 @@ export function WikiLinkTextField(props: WikiLinkTextFieldProps) {
         readOnly={readOnly}
         minHeight={`${Math.round(Math.max(5, rows * 1.4) * 10) / 10}rem`}
         onCreateStub={(slug, display) => setStub({ slug, display })}
-        onPicturesInserted={
-          pictureList && ((assetIds, level) => addPicturesToImages(pictureList, assetIds, level))
-        }
+        pictures={pictures && (() => ({ images: pictures.images, onImagesChange: pictures.onChange }))}
       />
       {stub && (
         <StubCreateDialog

@@ -24,16 +24,21 @@ export interface CanonIssuesPanelProps {
   entryType: string;
   /** Leaves out what was found in the passages and fields that the reader chose not to see. */
   isReading?: boolean | undefined;
+  /** Leaves out which fields are missing, while the form says so at the fields themselves. */
+  isBegun?: boolean | undefined;
 }
 
+const MISSING = new Set(["event-date-required", "required-field"]);
+
 /** What the rules and the reviews have found about an entry; nothing when all is well. */
-export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesPanelProps) {
+export function CanonIssuesPanel({ entryId, entryType, isReading, isBegun }: CanonIssuesPanelProps) {
   const issues = useEntryIssues(entryId, entryType);
   const row = useEntry(entryId, entryType);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const isShown = (finding: EntryWarning) =>
-    !isReading || !row || !isFindingMasked(finding, row, entries, threshold);
+    !(isBegun && MISSING.has(finding.rule)) &&
+    (!isReading || !row || !isFindingMasked(finding, row, entries, threshold));
   const open = withDatesTogether(issues.open.filter(isShown));
   const ignored = withDatesTogether(issues.ignored.filter(isShown));
   // What the reviews found; the other findings are about the very passages that the page leaves out.

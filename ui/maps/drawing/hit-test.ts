@@ -26,7 +26,8 @@ export function sizeOf(item: Exclude<KnownItem, LineItem>): Size {
   const lines = item.text.split("\n");
   const letters = lines.reduce((most, line) => Math.max(most, line.length), 0);
   const letterWidth = item.size * (item.uppercase ? 0.64 : 0.47) + item.letterSpacing;
-  return { width: Math.max(item.size, letters * letterWidth), height: lines.length * 1.2 * item.size };
+  // Room around them, so that the frame of a small name does not cross it out.
+  return { width: letters * letterWidth + 0.8 * item.size, height: (lines.length * 1.2 + 0.3) * item.size };
 }
 
 /** In the item's own frame. */

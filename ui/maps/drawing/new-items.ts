@@ -117,12 +117,13 @@ export type Lettering = { name: string; size: number } & Partial<
   Pick<LabelItem, "fill" | "letterSpacing" | "bold" | "italic" | "uppercase" | "halo">
 >;
 
+/** The smallest can be read while the whole sheet is in the window. */
 export const LETTERINGS: readonly [Lettering, ...Lettering[]] = [
-  { name: "Town", size: 28 },
-  { name: "City", size: 30, bold: true, uppercase: true, letterSpacing: 3 },
+  { name: "Town", size: 36 },
+  { name: "City", size: 38, bold: true, uppercase: true, letterSpacing: 3 },
   { name: "Realm", size: 58, fill: RED, uppercase: true, letterSpacing: 24 },
-  { name: "Land", size: 32, italic: true, letterSpacing: 3 },
-  { name: "River", size: 28, italic: true, fill: BLUE },
+  { name: "Land", size: 40, italic: true, letterSpacing: 3 },
+  { name: "River", size: 36, italic: true, fill: BLUE },
   { name: "Sea", size: 54, italic: true, fill: BLUE, letterSpacing: 4, halo: false },
 ];
 

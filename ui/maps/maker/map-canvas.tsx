@@ -10,6 +10,7 @@ import { SettledZoom } from "./plane.tsx";
 import { useMapEditor, useMapMakerStore } from "./session-context.ts";
 import { useCanvasInput } from "./use-canvas-input.ts";
 import { fitted, zoomedAt } from "./viewport.ts";
+import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
 
 export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
   const editor = useMapEditor();
@@ -91,9 +92,10 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
       <ViewBar onZoom={zoomBy} onFit={fit} />
       <TimeBar />
       {(refusal ?? pictures.outcome) && (
-        <p className="hvk-canvas__panel map-word" role="status">
-          {refusal ?? pictures.outcome}
-        </p>
+        <div className="hvk-canvas__panel hvk-actions map-word" role="status">
+          {refusal ?? pictures.outcome?.words}
+          {!refusal && pictures.outcome?.path && <ShowInFolder path={pictures.outcome.path} />}
+        </div>
       )}
     </div>
   );

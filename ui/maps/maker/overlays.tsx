@@ -1,5 +1,5 @@
 /** What lies over the drawing and keeps its size on the screen: the selection, drafts, the wet stroke and the pins. */
-import { useCallback, useEffect, useRef } from "react";
+import { useCallback, useEffect, useMemo, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
 
 import type { MapPin } from "../../store/rules/map-pins.ts";
@@ -12,6 +12,7 @@ import { handlesOf } from "../gestures/handles.ts";
 import { guidePoints } from "../picture/paint-items.ts";
 import { pathData } from "../picture/path-data.ts";
 import { MapPins } from "../pins/map-pins.tsx";
+import { partNear } from "../pins/pin-looks.ts";
 import { useShownPins } from "../pins/shown-pins.ts";
 import { ScreenPlane } from "./plane.tsx";
 import { useMapEditor, useMapMakerStore } from "./session-context.ts";
@@ -118,12 +119,23 @@ export function CanvasPins() {
   const zoom = useMapMakerStore((state) => state.viewport.zoom);
   const sheet = useMapMakerStore(useShallow(({ drawing: { width, height } }) => ({ width, height })));
   const selected = useMapMakerStore((state) => state.selectedPin);
+  const settled = useMapMakerStore((state) => state.settledZoom) ?? zoom;
+  const seen = useMemo(
+    () => ({ width: sheet.width * settled, height: sheet.height * settled }),
+    [sheet, settled],
+  );
+  const part = useMapMakerStore(
+    useShallow(({ viewport }) => {
+      const share = -settled / viewport.zoom;
+      return partNear(viewport.x * share, viewport.y * share, { width: innerWidth, height: innerHeight });
+    }),
+  );
   const { pins } = useShownPins(useMapMakerStore((state) => state.pins));
   const pick = useCallback(({ id }: MapPin) => editor.selectPin(id), [editor]);
   return (
     <ScreenPlane zoom={zoom}>
       <div className="map-pins" style={{ width: sheet.width * zoom, height: sheet.height * zoom }}>
-        <MapPins pins={pins} selectedId={selected} onPick={pick} />
+        <MapPins pins={pins} sheet={seen} part={part} selectedId={selected} onPick={pick} />
       </div>
     </ScreenPlane>
   );

@@ -35,7 +35,7 @@ export function useMapPictures() {
   const { spoken } = useEntryWords();
   const backing = useMemo(() => backingPictureOf({ images }, threshold), [images, threshold]);
   const [exporting, setExporting] = useState<Exporting | null>(null);
-  const [outcome, setOutcome] = useState<string | null>(null);
+  const [outcome, setOutcome] = useState<{ words: string; path?: string } | null>(null);
   useEffect(() => {
     if (outcome === null) return undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -85,10 +85,10 @@ export function useMapPictures() {
       });
       setExporting({ stage: "Saving…" });
       const answer = await bridge().exportMapPicture(`${controller.draft.name || controller.id}.png`, bytes);
-      if (answer.saved) setOutcome(`The picture is saved as ${answer.path}`);
+      if (answer.saved) setOutcome({ words: `The picture is saved as ${answer.path}`, path: answer.path });
       else if (answer.reason) throw new Error(answer.reason);
     } catch (error) {
-      if (signal.aborted) setOutcome("Stopped. No picture was written.");
+      if (signal.aborted) setOutcome({ words: "Stopped. No picture was written." });
       else void alertDialog(messageOf(error), { title: "The picture was not exported" });
     } finally {
       setExporting(null);

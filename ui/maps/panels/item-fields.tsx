@@ -171,7 +171,7 @@ export function RegionFields({ item, change }: FieldsProps<RegionItem>) {
   return (
     <>
       <TextField label="Name" value={item.label} onChange={(label) => change({ label })} />
-      <LinkedEntries linked={item} onChange={change} />
+      <LinkedEntries linked={item} label={item.label} onChange={change} />
       <AreaFields item={item} change={change} />
       <Segments
         label="Dash"

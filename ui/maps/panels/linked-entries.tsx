@@ -10,6 +10,7 @@ import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { entryAddress } from "../pins/pin-popup.tsx";
 import { linksOf, storedLinks, type Linked } from "../pins/shown-pins.ts";
 
@@ -18,14 +19,19 @@ const MOSTLY_PLACES = { source_mode: "types" as const, target_types: ["place"] }
 
 export interface LinkedEntriesProps {
   linked: Linked;
+  /** What the map calls it. */
+  label: string;
   /** With the name of the entry, when one was added. */
   onChange: (links: ReturnType<typeof storedLinks>, addedName?: string) => void;
 }
 
 /** The entries that a pin or a region stands for, each with its picture and first words. */
-export function LinkedEntries({ linked, onChange }: LinkedEntriesProps) {
+export function LinkedEntries({ linked, label, onChange }: LinkedEntriesProps) {
   const ids = linksOf(linked);
   const types = useSchemasStore((state) => state.schemas).map(({ id }) => id);
+  const [namesake] = useLinkTargets().find(label, { excludedIds: ids });
+  const isNamesake =
+    ids.length === 0 && label.trim() !== "" && namesake?.name.toLowerCase() === label.trim().toLowerCase();
   const link = (id: string) => {
     const added = findEntryById(useWorldStore.getState().entries, id);
     onChange(storedLinks([...ids, id]), added?.entry.name);
@@ -38,6 +44,10 @@ export function LinkedEntries({ linked, onChange }: LinkedEntriesProps) {
             key={ids.length}
             label="Linked entries"
             placeholder="Find an entry"
+            likelyName={label}
+            hint={
+              isNamesake && `“${namesake.name}” is an entry of this world. Choose it, and this leads there.`
+            }
             value={null}
             excludedIds={ids}
             onChange={(entry) => entry && choose(entry.id)}

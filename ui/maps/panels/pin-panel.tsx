@@ -33,6 +33,7 @@ export function PinPanel({ pin }: { pin: MapPin }) {
       />
       <LinkedEntries
         linked={pin}
+        label={pin.label}
         onChange={(links, name = "") => change({ ...links, label: pin.label || name })}
       />
       <ColourField label="Colour" value={pin.color} swatches={INKS} onChange={(color) => change({ color })} />

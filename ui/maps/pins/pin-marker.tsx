@@ -7,6 +7,7 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { colourOr, INK } from "../drawing/drawing.ts";
 import { pictureAddress } from "../files/world-pictures.ts";
 import { contrastColour, TEARDROP } from "../picture/paint-pins.ts";
+import type { PinLook } from "./pin-looks.ts";
 import type { PinHover } from "./pin-popup.tsx";
 
 const GLYPHS: Record<MapPinIcon, IconName> = {
@@ -44,12 +45,14 @@ function PinMarker({ glyph, picture }: { glyph: IconName; picture: string | unde
 
 export interface MapPinNodeProps {
   pin: MapPin;
+  look: PinLook;
   isSelected: boolean | undefined;
   onPick: (pin: MapPin) => void;
   hover: PinHover;
 }
 
-export const MapPinNode = memo(function MapPinNode({ pin, isSelected, onPick, hover }: MapPinNodeProps) {
+export const MapPinNode = memo(function MapPinNode(props: MapPinNodeProps) {
+  const { pin, look, isSelected, onPick, hover } = props;
   const label = useEntryWords().spoken(pin.label);
   const kind = humanizeLabel(pin.icon);
   const fill = colourOr(pin.color, INK);
@@ -68,11 +71,12 @@ export const MapPinNode = memo(function MapPinNode({ pin, isSelected, onPick, ho
       aria-label={label || kind}
       aria-pressed={isSelected}
       data-pin={pin.id}
+      data-look={look}
       onClick={() => onPick(pin)}
       {...hover}
     >
-      <PinMarker glyph={GLYPHS[pin.icon]} picture={pictureAddress(pin.icon_image)} />
-      {label && <span className="hvk-pin__label hvk-clip">{label}</span>}
+      {look !== "dot" && <PinMarker glyph={GLYPHS[pin.icon]} picture={pictureAddress(pin.icon_image)} />}
+      {label && look === "named" && <span className="hvk-pin__label hvk-clip">{label}</span>}
     </button>
   );
 });

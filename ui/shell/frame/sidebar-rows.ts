@@ -1,4 +1,8 @@
 /** One row for each place. The parts of a place are tabs, never more rows. */
+import { matchPath } from "react-router";
+
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { screenAt } from "../routes.tsx";
@@ -73,16 +77,20 @@ export const SIDEBAR_ROWS: readonly SidebarRow[] = [
 export const rowWithKeys = (keys: string): SidebarRow | undefined =>
   SIDEBAR_ROWS.find((row) => row.keys === keys);
 
-/** The row that an address lies under. Of the library's rows, the one for the only type that is asked for. */
+/** The row that an address lies under. In the library and on an entry's page, that of the only type on show. */
 export function currentRow(
   rows: readonly SidebarRow[],
-  pathname: string,
-  search: string,
+  { pathname, search }: { pathname: string; search: string },
+  entries: readonly LoadedEntry[],
 ): SidebarRow | undefined {
   const types = new URLSearchParams(search).getAll("type");
   const place = screenAt(pathname)?.under ?? pathname;
+  const id = matchPath("/entries/:id", pathname)?.params.id;
+  const opened = id && findEntryById(entries, id, types[0])?.type;
   return (
     rows.find(({ to }) => to === `${pathname}?type=${types.join()}`) ??
+    // The timeline counts events, but they have other places too.
+    rows.find(({ counts }) => counts && counts === opened && counts !== "event") ??
     rows.find(({ to }) => place === to || place.startsWith(`${to}/`))
   );
 }

@@ -32,6 +32,8 @@ test("only the story's types get rows, once they have entries, and a folded sect
     route: "/browser?type=quest",
   });
   expect(current()).toBe("Quests2");
+  await tavro.go("/entries/b");
+  expect(current()).toBe("Quests2");
   expect([row("Story arcs"), row("Characters")]).toEqual([null, null]);
   expect(section("Story").textContent).toBe("Story");
   fireEvent.click(section("Story"));

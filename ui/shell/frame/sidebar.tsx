@@ -21,13 +21,13 @@ const OPEN_AT_FIRST: ReadonlySet<string> = new Set(["World", "Story"]);
 export function Sidebar() {
   const isDrawerOpen = useUiStore((state) => state.sidebarDrawerOpen);
   const entries = useVisibleEntries();
-  const { pathname, search } = useLocation();
+  const location = useLocation();
   const inLibrary = useMemo(() => countInLibrary(entries), [entries]);
   const countOf = ({ to, counts }: SidebarRow) =>
     to === LIBRARY_ROUTE ? inLibrary : entryIndexOf(entries).byType.get(counts ?? "")?.length || undefined;
   const isOwner = useAccountStore(({ snapshot }) => mayOfferOwnerConsole(snapshot));
   const rows = SIDEBAR_ROWS.filter((row) => (!row.ifAny || countOf(row)) && (!row.ifOwner || isOwner));
-  const current = currentRow(rows, pathname, search);
+  const current = currentRow(rows, location, entries);
   const sections = useOpenSections(current?.section);
   const tourSection = useUiStore((state) => state.tourSection);
 

@@ -43,8 +43,8 @@ function NoEntryTypes() {
 export function HiddenEntries({ count }: { count: number }) {
   return (
     <p className="hvk-note" data-testid="browser-hidden-entries">
-      The <a href="#/settings?topic=world">spoiler filter</a> hides {counted(count, "entry", "entries")}. Tick
-      a level under Spoilers to find them here.
+      The <a href="#/settings?topic=world&part=spoilers">spoiler filter</a> hides{" "}
+      {counted(count, "entry", "entries")}. Tick a level under Spoilers to find them here.
     </p>
   );
 }

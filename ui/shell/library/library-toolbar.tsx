@@ -113,7 +113,7 @@ const FilterControls = memo(function FilterControls(props: FilterControlsProps) 
       )}
       <div className="hvk-library-end">
         <BrowserSortControl filters={filters} schema={onlySchema} onChange={changeFilters} />
-        <NewEntryMenu primary />
+        <NewEntryMenu look="primary" />
       </div>
     </>
   );

@@ -6,6 +6,7 @@ import {
   usableSortKey,
   type SortOption,
 } from "../../entries/sort-keys.ts";
+import { chooseByKey } from "../../widgets/select.tsx";
 
 interface BrowserSortControlProps {
   filters: Narrowing;
@@ -20,6 +21,7 @@ export function BrowserSortControl({ filters, schema, onChange }: BrowserSortCon
     <label className="hvk-end hvk-note hvk-sort" data-testid="browser-sort">
       <span>Sort:</span>
       <select
+        onKeyDown={chooseByKey}
         className="hvk-input"
         aria-label="Sort the library"
         data-testid="browser-sort-dropdown"

@@ -2,6 +2,7 @@ import Fuse, { type IFuseOptions } from "fuse.js";
 
 import { searchEntries } from "../../store/entry-search.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 
 export type PaletteItem = PaletteEntry | PaletteAction;
@@ -113,7 +114,7 @@ function hitsOf<Item extends PaletteItem>(
 
 const isPicture = ({ item }: PaletteHit): boolean => item.kind === "entry" && item.type === "asset";
 
-const NAMES_AT_ONCE = 500;
+const NAMES_AT_ONCE = 2000;
 
 /**
  * The fuzzy search takes too long to go through a large world at every key press. So it only puts in order what holds
@@ -121,8 +122,13 @@ const NAMES_AT_ONCE = 500;
  */
 function* searchNames(entries: readonly LoadedEntry[], query: string): Generator<void, PaletteHit[]> {
   if (query.trim() === "") return [];
-  const exact = searchEntries(entries, query).slice(0, 200);
-  yield;
+  const holding: LoadedEntry[] = [];
+  for (let start = 0; start < entries.length; start += NAMES_AT_ONCE) {
+    holding.push(...searchEntries(entries.slice(start, start + NAMES_AT_ONCE), query));
+    yield;
+  }
+  // Once more, for those of all whose own name begins with it come first.
+  const exact = searchEntries(holding, query).slice(0, 200);
   if (exact.length === 0) return yield* searchAlike(entries, query);
   const candidates = exact.map(paletteEntryOf);
   const hits = hitsOf(candidates, query, { ...options, keys: ["name"] });
@@ -135,13 +141,42 @@ function* searchNames(entries: readonly LoadedEntry[], query: string): Generator
 }
 
 function* searchAlike(entries: readonly LoadedEntry[], query: string): Generator<void, PaletteHit[]> {
+  const wanted = lettersOf(query);
+  const mostWrong = query.length > LONGEST_WHOLE ? Infinity : options.threshold * query.length;
   let best: PaletteHit[] = [];
   for (let start = 0; start < entries.length; start += NAMES_AT_ONCE) {
-    const some = entries.slice(start, start + NAMES_AT_ONCE).map(paletteEntryOf);
+    const some = entries
+      .slice(start, start + NAMES_AT_ONCE)
+      .filter((row) => countLetters(wanted & ~lettersOfName(row)) <= mostWrong)
+      .map(paletteEntryOf);
     best = [...best, ...hitsOf(some, query, { ...options, keys: ["name"] })]
       .toSorted((one, other) => one.score - other.score)
       .slice(0, MOST_ENTRIES);
     yield;
   }
   return best;
+}
+
+/** The fuzzy search takes a longer text apart. */
+const LONGEST_WHOLE = 32;
+
+/** Which letters a text has, a bit for each. A name that lacks too many of those wanted need not be compared. */
+function lettersOf(text: string): number {
+  let letters = 0;
+  for (const letter of foldForSearch(text)) letters |= 1 << (letter.charCodeAt(0) & 31);
+  return letters;
+}
+
+const nameLetters = new WeakMap<LoadedEntry, number>();
+
+function lettersOfName(row: LoadedEntry): number {
+  let letters = nameLetters.get(row);
+  if (letters === undefined) nameLetters.set(row, (letters = lettersOf(row.entry.name)));
+  return letters;
+}
+
+function countLetters(letters: number): number {
+  let count = 0;
+  for (let left = letters; left !== 0; left &= left - 1) count += 1;
+  return count;
 }

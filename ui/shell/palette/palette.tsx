@@ -81,12 +81,14 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
     document.getElementById(`${listId}-${next}`)?.scrollIntoView({ block: "nearest" });
   };
   const move = (event: KeyboardEvent) => {
-    // A quick typist means the text that stands there, not the one that was searched for last.
-    const item = found ? items[at] : doAtOnce(find(query))[0]?.items[0];
     if (event.key === "ArrowDown") select((at + 1) % items.length || 0);
     else if (event.key === "ArrowUp") select((at - 1 + items.length) % items.length || 0);
-    else if (event.key === "Enter" && item && !event.nativeEvent.isComposing) pick(item);
-    else return;
+    else if (event.key === "Enter" && !event.nativeEvent.isComposing) {
+      // A quick typist means the text that stands there, not the one that was searched for last.
+      const item = found ? items[at] : doAtOnce(find(query))[0]?.items[0];
+      if (!item) return;
+      pick(item);
+    } else return;
     event.preventDefault();
   };
 

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { useEffect, type ComponentType } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -54,14 +54,18 @@ export function SettingsScreen() {
         {themeInStudio && topic === "appearance" ? (
           <ThemeStudio key={themeInStudio.id} theme={themeInStudio} />
         ) : (
-          <Topic id={topic} />
+          <Topic id={topic} part={address.get("part")} />
         )}
       </Tabs>
     </Page>
   );
 }
 
-function Topic({ id }: { id: SettingsTopicId }) {
+/** `part` is the id of the section that a link is about: a topic may be longer than the window. */
+function Topic({ id, part }: { id: SettingsTopicId; part: string | null }) {
+  useEffect(() => {
+    if (part !== null) document.getElementById(part)?.scrollIntoView();
+  }, [part]);
   const { label = "", summary } = SETTINGS_TOPICS.find((topic) => topic.id === id) ?? {};
   const Content = CONTENT[id];
   return (

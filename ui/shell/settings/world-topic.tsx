@@ -38,7 +38,7 @@ const thresholds = SPOILER_THRESHOLDS.map((value) => ({ value, label: thresholdL
 function SpoilersSection() {
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return (
-    <section className="settings__part">
+    <section id="spoilers" className="settings__part">
       <h2 className="hvk-heading">Spoilers</h2>
       <SettingRow
         title="Show up to"
@@ -61,15 +61,17 @@ function ManageLinks() {
   return (
     <section className="settings__part">
       <h2 className="hvk-heading">Shape this world</h2>
-      {SETTINGS_MANAGE_LINKS.map(({ route, label, description, testId }) => (
-        <a key={route} className="hvk-setting settings__link" href={`#${route}`} data-testid={testId}>
-          <span>
-            {label}
-            <span className="hvk-note hvk-line">{description}</span>
-          </span>
-          <Icon name="chevron-right" />
-        </a>
-      ))}
+      <div>
+        {SETTINGS_MANAGE_LINKS.map(({ route, label, description, testId }) => (
+          <a key={route} className="hvk-setting settings__link" href={`#${route}`} data-testid={testId}>
+            <span>
+              {label}
+              <span className="hvk-note hvk-line">{description}</span>
+            </span>
+            <Icon name="chevron-right" />
+          </a>
+        ))}
+      </div>
     </section>
   );
 }

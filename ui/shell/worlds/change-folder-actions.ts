@@ -4,11 +4,10 @@ import type { RecentFolder } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../../store/recent-folders-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { confirmLeave } from "../../services/close-guard.ts";
 import { runDeleteWorld } from "./delete-world.ts";
 import { worldDeletionDeps } from "./delete-world-questions.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { worldNameOf } from "../frame/frame-world.ts";
+import { mayLeaveWorld, worldNameOf } from "../frame/frame-world.ts";
 
 const takeOver = (folders: readonly RecentFolder[]) => useRecentFoldersStore.setState({ folders });
 
@@ -29,7 +28,7 @@ export async function removeWorldFromList(path: string): Promise<void> {
     `Tavro will no longer list “${worldNameOf(path)}”. Its files stay where they are:\n${path}\n\nOpen that folder again to bring it back.${isOpen ? "\n\nThis world is open. Tavro will close it first." : ""}`,
     { title: "Remove this world from the list?", okLabel: "Remove from List", cancelLabel: "Keep" },
   );
-  if (!isSure || (isOpen && !(await confirmLeave()))) return;
+  if (!isSure || (isOpen && !(await mayLeaveWorld()))) return;
   const title = "The list was not changed";
   try {
     if (isOpen) await useWorldStore.getState().closeWorld();

@@ -10,10 +10,9 @@ import { Button } from "../../widgets/button.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { deleteWorld, removeWorldFromList, showWorldFolder } from "./change-folder-actions.ts";
-import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
-import { chooseWorld, worldNameOf } from "../frame/frame-world.ts";
+import { chooseWorld, mayLeaveWorld, worldNameOf } from "../frame/frame-world.ts";
 import { isWorldAt } from "./world-presence.ts";
 
 /** The worlds that this computer knows, to open one, to forget it, or to delete it. */
@@ -43,7 +42,7 @@ function WorldList() {
       const message = `There is nothing in ${path} now. If this world is on a drive, connect it and try again.`;
       return alertDialog(message, { title: `“${worldNameOf(path)}” was not found` });
     }
-    if (!(await confirmLeave())) return;
+    if (!(await mayLeaveWorld())) return;
     close();
     await useWorldStore.getState().loadInto(path, { activate: true });
   };

@@ -1,6 +1,7 @@
 /** Problems that only show when entries are read together. Each finding names the entry that should change. */
 
-import type { FrontMatter } from "../../../common/entries.ts";
+import { dequal } from "dequal";
+
 import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "./wiki-links.ts";
 import type { EntryWarning } from "./entry-warning.ts";
@@ -15,12 +16,38 @@ const KINDS = {
   culture: "cultures",
 } as const;
 
+/** All that the checks read of an entry. */
+const READ_FIELDS = [
+  "id",
+  "entry_type",
+  "parent_place",
+  "parent_species",
+  "parent_culture",
+  "members",
+  "notable_members",
+  "faction_memberships",
+  "factions",
+  "relationships",
+  "appearances",
+  "participants",
+  "current_owner",
+  "status",
+] as const;
+
+type ReadField = (typeof READ_FIELDS)[number];
+type CheckedEntry = { readonly [Field in ReadField]?: unknown };
+
+/** Whether one can stand for the other without changing any finding. */
+export function saysTheSame(one: CheckedEntry, other: CheckedEntry): boolean {
+  return one === other || READ_FIELDS.every((field) => dequal(one[field], other[field]));
+}
+
 type KindOfEntry = (typeof KINDS)[keyof typeof KINDS];
 
 /** The entries that the checks read, by type; entries of other types take no part. */
-export type EntriesByKind = Record<KindOfEntry, FrontMatter[]>;
+export type EntriesByKind = Record<KindOfEntry, CheckedEntry[]>;
 
-export function groupEntriesByKind(entries: Iterable<FrontMatter>): EntriesByKind {
+export function groupEntriesByKind(entries: Iterable<CheckedEntry>): EntriesByKind {
   const groups: EntriesByKind = {
     characters: [],
     places: [],
@@ -30,10 +57,10 @@ export function groupEntriesByKind(entries: Iterable<FrontMatter>): EntriesByKin
     species: [],
     cultures: [],
   };
-  const groupOf = new Map<unknown, FrontMatter[]>(
+  const groupOf = new Map<unknown, CheckedEntry[]>(
     Object.entries(KINDS).map(([type, kind]) => [type, groups[kind]]),
   );
-  for (const entry of entries) groupOf.get(entry["entry_type"])?.push(entry);
+  for (const entry of entries) groupOf.get(entry.entry_type)?.push(entry);
   return groups;
 }
 
@@ -56,8 +83,8 @@ export function findParentCultureLoops({ cultures }: EntriesByKind): EntryWarnin
 }
 
 function findParentLoops(
-  entries: readonly FrontMatter[],
-  field: string,
+  entries: readonly CheckedEntry[],
+  field: ReadField,
   rule: string,
   message: (path: string) => string,
 ): EntryWarning[] {
@@ -93,14 +120,12 @@ export function findFactionMembershipMismatches({ characters, factions }: Entrie
   const rule = "faction-membership-sync";
   const charactersById = byId(characters);
   const factionsById = byId(factions);
-  const rolesAmong = new Map(
-    factions.map((faction) => [faction, rolesById(faction["members"], "character")]),
-  );
+  const rolesAmong = new Map(factions.map((faction) => [faction, rolesById(faction.members, "character")]));
   const findings: EntryWarning[] = [];
 
   for (const character of characters) {
     const characterId = idOf(character);
-    for (const [factionId, role] of linkedRoles(character["faction_memberships"], "faction")) {
+    for (const [factionId, role] of linkedRoles(character.faction_memberships, "faction")) {
       const faction = factionsById.get(factionId);
       const rolesThere = faction && rolesAmong.get(faction)?.get(characterId);
       if (!faction) {
@@ -116,12 +141,12 @@ export function findFactionMembershipMismatches({ characters, factions }: Entrie
     }
   }
 
-  const factionsOf = linksByEntry((character: FrontMatter) => {
-    return linkedRoles(character["faction_memberships"], "faction").map(([factionId]) => factionId);
+  const factionsOf = linksByEntry((character: CheckedEntry) => {
+    return linkedRoles(character.faction_memberships, "faction").map(([factionId]) => factionId);
   });
   for (const faction of factions) {
     const factionId = idOf(faction);
-    for (const [characterId] of linkedRoles(faction["members"], "character")) {
+    for (const [characterId] of linkedRoles(faction.members, "character")) {
       const character = charactersById.get(characterId);
       if (!character) {
         const message = `This faction's members include [[${characterId}]], who does not exist.`;
@@ -138,8 +163,8 @@ export function findFactionMembershipMismatches({ characters, factions }: Entrie
 export function findDeceasedCurrentOwners({ artifacts, characters }: EntriesByKind): EntryWarning[] {
   const charactersById = byId(characters);
   return artifacts.flatMap((artifact) => {
-    const ownerId = wikiLinkTarget(artifact["current_owner"]);
-    if (ownerId === null || charactersById.get(ownerId)?.["status"] !== "deceased") return [];
+    const ownerId = wikiLinkTarget(artifact.current_owner);
+    if (ownerId === null || charactersById.get(ownerId)?.status !== "deceased") return [];
     const message = `The current owner [[${ownerId}]] has died. Move them to past owners, or change their status.`;
     return [warn(artifact, "current_owner", "deceased-current-owner", message)];
   });
@@ -149,14 +174,14 @@ export function findOneSidedLinks({ characters, factions, events }: EntriesByKin
   const rule = "one-sided-link";
   const charactersById = byId(characters);
   const factionsById = byId(factions);
-  const notableMembersOf = linksByEntry((faction) => linkTargets(faction["notable_members"]));
-  const appearancesOf = linksByEntry((character) => linkTargets(character["appearances"]));
-  const relationsOf = linksByEntry((character) => linksUnder(character["relationships"], "person"));
+  const notableMembersOf = linksByEntry((faction) => linkTargets(faction.notable_members));
+  const appearancesOf = linksByEntry((character) => linkTargets(character.appearances));
+  const relationsOf = linksByEntry((character) => linksUnder(character.relationships, "person"));
   const findings: EntryWarning[] = [];
 
   for (const character of characters) {
     const characterId = idOf(character);
-    for (const factionId of linkTargets(character["factions"])) {
+    for (const factionId of linkTargets(character.factions)) {
       const faction = factionsById.get(factionId);
       if (!faction || notableMembersOf(faction).has(characterId)) continue;
       const message = `[[${characterId}]] lists this faction, but is missing from its notable members.`;
@@ -165,7 +190,7 @@ export function findOneSidedLinks({ characters, factions, events }: EntriesByKin
   }
   for (const event of events) {
     const eventId = idOf(event);
-    for (const characterId of linksUnder(event["participants"], "character")) {
+    for (const characterId of linksUnder(event.participants, "character")) {
       const character = charactersById.get(characterId);
       if (!character || appearancesOf(character).has(eventId)) continue;
       const message = `The event [[${eventId}]] lists this character as a participant, but it is missing from their appearances.`;
@@ -174,7 +199,7 @@ export function findOneSidedLinks({ characters, factions, events }: EntriesByKin
   }
   for (const character of characters) {
     const characterId = idOf(character);
-    for (const otherId of linksUnder(character["relationships"], "person")) {
+    for (const otherId of linksUnder(character.relationships, "person")) {
       const other = charactersById.get(otherId);
       if (!other || relationsOf(other).has(characterId)) continue;
       const message = `[[${characterId}]] lists a relationship to this character, but this character does not list it back.`;
@@ -184,19 +209,19 @@ export function findOneSidedLinks({ characters, factions, events }: EntriesByKin
   return findings;
 }
 
-function warn(entry: FrontMatter, field: string, rule: string, message: string): EntryWarning {
-  const entryType = String(entry["entry_type"]);
+function warn(entry: CheckedEntry, field: string, rule: string, message: string): EntryWarning {
+  const entryType = String(entry.entry_type);
   return { entryId: idOf(entry), entryType, field, message, severity: "warning", rule };
 }
 
-function idOf(entry: FrontMatter): string {
-  return typeof entry["id"] === "string" ? entry["id"] : "";
+function idOf(entry: CheckedEntry): string {
+  return typeof entry.id === "string" ? entry.id : "";
 }
 
-const byIdOf = new WeakMap<readonly FrontMatter[], ReadonlyMap<string, FrontMatter>>();
+const byIdOf = new WeakMap<readonly CheckedEntry[], ReadonlyMap<string, CheckedEntry>>();
 
 /** Several checks ask for the same. */
-function byId(entries: readonly FrontMatter[]): ReadonlyMap<string, FrontMatter> {
+function byId(entries: readonly CheckedEntry[]): ReadonlyMap<string, CheckedEntry> {
   const known = byIdOf.get(entries) ?? new Map(entries.map((entry) => [idOf(entry), entry]));
   byIdOf.set(entries, known);
   return known;
@@ -229,8 +254,8 @@ function rolesById(rows: unknown, key: string): Map<string, string[]> {
 }
 
 /** Many entries can point at one, so what it links to is read only once. */
-function linksByEntry(read: (entry: FrontMatter) => string[]): (entry: FrontMatter) => ReadonlySet<string> {
-  const known = new Map<FrontMatter, ReadonlySet<string>>();
+function linksByEntry(read: (entry: CheckedEntry) => string[]): (entry: CheckedEntry) => ReadonlySet<string> {
+  const known = new Map<CheckedEntry, ReadonlySet<string>>();
   return (entry) => {
     const links = known.get(entry) ?? new Set(read(entry));
     known.set(entry, links);

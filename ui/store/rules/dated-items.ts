@@ -84,8 +84,8 @@ export function collectDatedItems(
 }
 
 /**
- * The days from `from` to `to` on which events go on, beside those that `collectDatedItems` lists. Both ends of the event
- * must be known to the day.
+ * The days from `from` to `to` on which events and story arcs go on, beside those that `collectDatedItems` lists. Both
+ * ends must be known to the day.
  */
 export function collectDaysUnderWay(
   entries: Iterable<{ type: string; entry: FrontMatter }>,
@@ -97,7 +97,7 @@ export function collectDaysUnderWay(
   const lastDay = calendarDayNumber(to, calendar);
   const items: DatedItem[] = [];
   for (const { type, entry } of entries) {
-    if (type !== "event") continue;
+    if (type !== "event" && type !== "story-arc") continue;
     const start = resolveDateValue(entry["date_start"], calendar);
     const end = resolveDateValue(entry["date_end"], calendar);
     if (start.state !== "resolved" || start.precision !== "day") continue;

@@ -134,6 +134,7 @@ function MonthGrid({ month, math, byDay, selectedDay, onSelect }: MonthGridProps
         {
           gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
           "--month-rows": (lead + days + tail) / columns,
+          "--month-columns": columns,
         } as CSSProperties
       }
       role="group"

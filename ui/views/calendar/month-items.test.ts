@@ -44,6 +44,8 @@ test("an event stands on each of its days, every time it comes again", () => {
     expect(days(year, 3)).toEqual({ 1: "", 2: "date_end" });
   }
   expect(days(11, 2)).toEqual({});
+  const arc = { ...fair, type: "story-arc", entry: { ...fair.entry, recurrence: undefined } };
+  expect(days(12, 2, arc)).toEqual({ 29: "date_start", 30: "", 31: "" });
 
   // Its end is that of the last market, so the days between two markets stay free.
   const markets = event("markets", {

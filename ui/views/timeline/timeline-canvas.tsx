@@ -46,7 +46,8 @@ export interface TimelineCanvasProps {
 /** Kept free for the tools above and below the events. */
 const TOOLS_ROOM = 60;
 const INSPECTOR_ROOM = 324;
-const MOST_LABEL = 190;
+/** Times the size of the letters. */
+const LONGEST_LABEL = 14.6;
 /** The part of the window by which one can move before events are drawn anew. */
 const STRIDE = 0.25;
 /** How far events are drawn beyond where they would be cut off. */
@@ -84,7 +85,7 @@ export function TimelineCanvas(props: TimelineCanvasProps) {
     choose(event.id);
     const left = (event.startEpoch - view.start) * view.scale;
     const room = width - INSPECTOR_ROOM;
-    if (left < 12 || left > room - MOST_LABEL) {
+    if (left < 12 || left > room - widthOf(event)) {
       glideTo({ ...view, start: event.startEpoch - Math.max(24, room * 0.35) / view.scale });
     }
   }
@@ -404,6 +405,6 @@ function nameMeasure(font: string, fontSize: number): (event: TimelineEvent) => 
       width = pen ? pen.measureText(name).width * 1.03 + name.length * 0.2 : name.length * fontSize * 0.55;
       widths.set(name, width);
     }
-    return Math.ceil(Math.min(MOST_LABEL, width + (isPoint ? 33 : 38)));
+    return Math.ceil(Math.min(LONGEST_LABEL * fontSize, width + (isPoint ? 33 : 38)));
   };
 }
