@@ -23,7 +23,12 @@ export async function printToPdf(
     const own = { ...options, profileFolder, headless: true, debuggingPort: undefined };
     const profile = { windowSizes: {}, spellingLanguages: [] };
     const nobody = { onTargetGone() {}, onTargetCrashed: end, onEnd() {} };
-    ({ browser } = await Browser.start({ ...own, profile, proxyPort: NOWHERE }, undefined, nobody));
+    ({ browser } = await Browser.start({ ...own, profile, proxyPort: NOWHERE }, undefined, nobody).catch(
+      (error: NodeJS.ErrnoException) => {
+        // An update may have moved it since the window was opened.
+        throw error.code === "ENOENT" ? new Error(goneText(options.executable)) : error;
+      },
+    ));
     stop?.addEventListener("abort", end);
     stop?.throwIfAborted();
     const target = await browser.createHiddenTarget();
@@ -40,6 +45,9 @@ export async function printToPdf(
     await removed.catch(() => undefined);
   }
 }
+
+const goneText = (executable: string) =>
+  `The browser that prints it is no longer at ${executable}. Start Tavro again, or install the browser again.`;
 
 /** Nothing listens there, so the page reaches no network. */
 const NOWHERE = 1;

@@ -110,3 +110,40 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
   await expect.poll(() => page.locator(".office-node").textContent()).toContain("Bo");
   expect(await fileOf("factions/bell.md")).toMatch(/title: Ringer[^]*character: '\[\[bo\]\]/);
 });
+
+test("a large tree is seen whole, and a card of it is chosen from afar and near by", async () => {
+  const world = join(folder, "world");
+  const dataFolder = join(folder, "data");
+  await mkdir(join(world, "characters"), { recursive: true });
+  for (let number = 100; number < 700; number += 1)
+    await writeFile(
+      join(world, `characters/c${number}.md`),
+      `---\nid: c${number}\nname: Cy ${number}\n---\n`,
+    );
+  await mkdir(dataFolder);
+  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  await page.getByTestId("sidebar").waitFor();
+  await page.evaluate(() => void (location.hash = "/family-tree"));
+  const cards = page.locator(".react-flow__node");
+  await expect.poll(() => cards.count()).toBeGreaterThan(5);
+  await page.getByRole("button", { name: "Fit" }).click();
+  await expect.poll(() => cards.count()).toBe(1);
+
+  const { x, y } = (await page.locator(".tree-specks path").first().boundingBox())!;
+  await page.mouse.click(x + 12, y + 3);
+  await page.getByTestId("tree-inspector").getByRole("heading", { name: "Cy 101" }).waitFor();
+  await page.mouse.wheel(0, -2000);
+  await expect.poll(() => cards.count()).toBeGreaterThan(5);
+  await expect.poll(() => page.locator(".tree-specks").count()).toBe(0);
+
+  // The keys go on where they were, however far away that is.
+  const last = cards.last();
+  await last.focus();
+  const id = await last.getAttribute("data-id");
+  for (let press = 0; press < 20; press += 1) await page.keyboard.press("-");
+  await page.locator(".tree-specks").waitFor({ state: "attached" });
+  expect(await page.evaluate(() => document.activeElement?.getAttribute("data-id"))).toBe(id);
+});

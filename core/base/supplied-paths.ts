@@ -4,12 +4,22 @@
  */
 import { dirname, isAbsolute, resolve } from "node:path";
 
+import type { Dialogs } from "../../runtime/index.ts";
+
 const supplied = new Set<string>();
 
 /** Call it with what is about to be told to the page. */
 export function supplyPath<Path extends string | null>(path: Path): Path {
   if (path !== null) supplied.add(resolve(path));
   return path;
+}
+
+/** The page tells the person where something was saved, and shows it there. */
+export function supplyingSavePlaces(dialogs: Dialogs): Dialogs {
+  return {
+    ...dialogs,
+    showSave: async (options, attachedTo) => supplyPath(await dialogs.showSave(options, attachedTo)),
+  };
 }
 
 /** True also below a folder that was supplied. */

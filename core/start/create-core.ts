@@ -28,7 +28,7 @@ import { createWorldLocations } from "../world/world-locations.ts";
 import { worldWritesUnderWay } from "../disk/world-transaction.ts";
 import { commitsUnderWay } from "../git/repository.ts";
 import { reviveDeletedRootsOnOpen } from "../world/removal/world-removal.ts";
-import { supplyPath } from "../base/supplied-paths.ts";
+import { supplyingSavePlaces, supplyPath } from "../base/supplied-paths.ts";
 import { startAppLog } from "../base/app-log.ts";
 import type { PageMessage } from "../base/app-log.ts";
 import { bootInfo } from "../shell/boot-info.ts";
@@ -82,7 +82,8 @@ const BEFORE_FEATURES: Provided = {
 };
 
 /** Once a process: which world is open, and the log, are the process's own. */
-export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: string } = {}): Core {
+export function createCore(given: Desktop, { buildFolder }: { buildFolder?: string } = {}): Core {
+  const desktop: Desktop = { ...given, dialogs: supplyingSavePlaces(given.dialogs) };
   const { application, windows, messages, dialogs, system, spelling } = desktop;
   const pageFacts = bootInfo(application);
   settleDataFolder(application);

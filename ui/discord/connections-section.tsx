@@ -11,7 +11,11 @@ export function ConnectionsSection() {
   const { loaded, status, load } = useConnectionsStore();
   useEffect(() => void load(), [load]);
   return (
-    <section className="settings__part discord-connections" data-testid="connections-section">
+    <section
+      id="connections"
+      className="settings__part discord-connections"
+      data-testid="connections-section"
+    >
       <h2 className="hvk-heading">Connections</h2>
       <p className="hvk-note">
         Services outside Tavro that you have linked on this computer. They are separate from your Tavro

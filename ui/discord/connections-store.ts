@@ -7,6 +7,8 @@ import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { FALLBACK_STATUS, normaliseDiscordStatus } from "./link-status.ts";
 
+export const CONNECTIONS_ROUTE = "/settings?topic=account&part=connections";
+
 interface ConnectionsState {
   readonly status: DiscordStatusSnapshot;
   readonly loaded: boolean;
@@ -32,7 +34,7 @@ const nothing = () => null;
 function statusAfterFailure(core: ScreenBridge): Promise<unknown> {
   const message =
     "Discord wasn’t disconnected: the link saved on this computer couldn’t be deleted. Try again, or restart Tavro first.";
-  useNotificationStore.getState().push({ kind: "problem", message, to: "/settings?topic=account" });
+  useNotificationStore.getState().push({ kind: "problem", message, to: CONNECTIONS_ROUTE });
   return core.discordStatus().catch(nothing);
 }
 

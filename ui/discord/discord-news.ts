@@ -10,9 +10,8 @@ import {
 import type { DiscordStatusSnapshot } from "../../common/discord/link.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
+import { CONNECTIONS_ROUTE } from "./connections-store.ts";
 import { LINK_ERROR_TEXT } from "./link-words.ts";
-
-const CONNECTIONS_ROUTE = "/settings?topic=account";
 
 type Navigate = (route: string) => unknown;
 

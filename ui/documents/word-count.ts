@@ -1,12 +1,18 @@
 import { counted } from "../../common/display-words.ts";
+import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { linkWords, NO_NAMES, withLinksAs } from "./link-names.ts";
 
 const [SPACE, NO_BREAK_SPACE, DASH, SMALL_A, SMALL_Z] = [0x20, 0xa0, 0x2014, 0x61, 0x7a];
 
 /** A word is what stands between spaces and holds a letter or a digit, so that "#" and "—" are none. */
 export function countWords(text: string): number {
-  const plain = withLinksAs(text, (link) => linkWords(link, NO_NAMES));
+  const { entries } = useWorldStore.getState();
+  // A picture in the text is none either.
+  const plain = withLinksAs(text, (link) =>
+    findEntryById(entries, link.id)?.type === "asset" ? "" : linkWords(link, NO_NAMES),
+  );
   let count = 0;
   let isInWord = false;
   // By hand, because a novel is counted at every pause, and a pattern is much slower.

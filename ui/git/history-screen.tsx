@@ -60,7 +60,7 @@ function EntryHistory({ entry }: { entry: LoadedEntry }) {
   const hasVersions = history.kind === "ready" && history.versions.length > 0;
   return (
     <Page data-testid="entry-history">
-      <div className="hvk-split git-history">
+      <div className={hasVersions ? "hvk-split git-history" : undefined}>
         <div className="git-history__page">
           <header>
             <EntryTypeLabel type={entry.type} label={typeName ?? humanizeLabel(entry.type)} />

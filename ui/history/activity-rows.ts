@@ -4,6 +4,8 @@ import type { ActivityCsvSaveResult } from "../../common/history/history.ts";
 export interface ActivityCsvNotice {
   tone: "done" | "problem";
   message: string;
+  /** Where the file is now. */
+  path?: string;
 }
 
 /** Null when the person gave up. */
@@ -12,6 +14,7 @@ export function activityCsvNotice(answer: ActivityCsvSaveResult): ActivityCsvNot
     return {
       tone: "done",
       message: `Saved ${counted(answer.rows, "change")} to ${answer.path}.`,
+      path: answer.path,
     };
   }
   const problem = (message: string) => ({ tone: "problem" as const, message: message.trim() });

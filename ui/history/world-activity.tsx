@@ -6,6 +6,7 @@ import { EmptyState } from "../widgets/empty-state.tsx";
 import { Page } from "../widgets/page.tsx";
 import { RouteHero } from "../widgets/route-hero.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import { ShowInFolder } from "../widgets/show-in-folder.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
 import { Table, type TableColumn } from "../widgets/table.tsx";
 import { useActivityExport, useWorldActivity } from "./use-world-activity.ts";
@@ -85,6 +86,7 @@ export function WorldActivity() {
         <SeverityNotice
           severity={notice.tone === "done" ? "ok" : "danger"}
           live
+          actions={notice.path && <ShowInFolder path={notice.path} />}
           data-testid="activity-export-notice"
         >
           {notice.message}

@@ -15,7 +15,7 @@ export function WorldIdentityCard() {
   const error = useWorldManifestStore((state) => state.error);
   const manifest = manifestOf(resolution);
   return (
-    <section className="settings__part" data-testid="world-identity-card">
+    <section id="world-identity" className="settings__part" data-testid="world-identity-card">
       <h2 className="hvk-heading">World identity</h2>
       <p className="hvk-note">
         By its identity Tavro knows this world again under another name or on another computer. Syncing,

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { localRecordsIn } from "../../collab/outbox/local-records.ts";
 import { queueVerdictReport } from "../../collab/verdicts/pending-verdicts.ts";
+import { supplyPath } from "../../base/supplied-paths.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { createRecentFolders } from "../recent-folders.ts";
 import { provideCollaborationRecords } from "./collaboration-records.ts";
@@ -290,7 +291,7 @@ test("the open world stays on the list; any other leaves it with its files in pl
   expect(await isThere(join(world, "characters/aria.md"))).toBe(true);
 });
 
-test("only listed worlds, and what lies in the open one, are shown in the file manager", async () => {
+test("only listed worlds, what lies in the open one, and exports are shown in the file manager", async () => {
   const world = await makeWorld(join(home, "world"));
   const reveal = vi.fn<(path: string) => void>();
   const shown = { ...context, currentWorld: world, reveal };
@@ -302,5 +303,8 @@ test("only listed worlds, and what lies in the open one, are shown in the file m
   expect(reveal).not.toHaveBeenCalled();
   await revealWorld(world, shown);
   await revealInsideWorld("characters/aria.md", shown);
-  expect(reveal.mock.calls).toEqual([[world], [join(world, "characters/aria.md")]]);
+  const exported = join(home, "Documents");
+  expect(await revealInsideWorld(exported, shown)).toMatchObject({ status: "refused" });
+  await revealInsideWorld(supplyPath(exported), { ...shown, currentWorld: null });
+  expect(reveal.mock.calls).toEqual([[world], [join(world, "characters/aria.md")], [exported]]);
 });

@@ -31,6 +31,7 @@ import {
   withWorldTransaction,
 } from "../../disk/world-transaction.ts";
 import { isNotFound, mayBeSomethingAt } from "../../base/file-presence.ts";
+import { wasSupplied } from "../../base/supplied-paths.ts";
 import type { WorldDeletionContext } from "./deletion-context.ts";
 import {
   cleanUpDeletedWorldLocalState,
@@ -370,15 +371,16 @@ export async function revealWorld(
   return { status: "revealed", path: root };
 }
 
-/** For a path of the open world, such as the copy that a migration kept. */
+/** For a path of the open world, such as a migration's copy, and for an export: the person chose its place. */
 export async function revealInsideWorld(
   target: unknown,
   { currentWorld, reveal }: RevealContext,
 ): Promise<RevealResult> {
-  if (currentWorld === null) return { status: "refused", message: "No world is open." };
+  const isExported = wasSupplied(target);
+  if (currentWorld === null && !isExported) return { status: "refused", message: "No world is open." };
   if (!hasText(target)) return { status: "refused", message: "Tavro could not tell what to show." };
-  const place = path.resolve(currentWorld, target);
-  if (!isSameOrInside(place, currentWorld)) {
+  const place = path.resolve(currentWorld ?? "", target);
+  if (!isExported && currentWorld !== null && !isSameOrInside(place, currentWorld)) {
     return { status: "refused", message: "That is not inside the open world." };
   }
   if (!(await mayBeSomethingAt(place))) {

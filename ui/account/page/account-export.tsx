@@ -6,6 +6,7 @@ import { Button } from "../../widgets/button.tsx";
 import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
 import { LIFECYCLE_FAILURE_TEXTS } from "./lifecycle-texts.ts";
+import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
 
 type AccountExport = ReturnType<typeof useAccountExport>;
 
@@ -42,11 +43,16 @@ const FAILURE_TEXTS = {
 export function ExportOutcome({ answer }: AccountExport) {
   if (answer?.kind === "ok") {
     return (
-      <p className="hvk-text" role="status">
-        Account data saved to <span className="account-mono">{answer.path}</span>. This is the data your
-        account holds with Fernhollow. Your worlds live on this machine and are exported from the Export page
-        instead.
-      </p>
+      <>
+        <p className="hvk-text" role="status">
+          Account data saved to <span className="account-mono">{answer.path}</span>. This is the data your
+          account holds with Fernhollow. Your worlds live on this machine and are exported from the Export
+          page instead.
+        </p>
+        <div className="hvk-actions">
+          <ShowInFolder path={answer.path} />
+        </div>
+      </>
     );
   }
   if (!answer || answer.kind === "cancelled") return null;

@@ -76,6 +76,7 @@ function Deletion({ userId }: { userId: string }) {
           <>
             <Button
               look="danger"
+              className="hvk-button--flush"
               disabled={!canDelete}
               busy={isBusy}
               busyLabel="Scheduling…"

@@ -39,14 +39,6 @@ function OpenWorldSyncCard() {
       foot={
         <>
           <Button
-            busy={isDeleting}
-            busyLabel="Deleting…"
-            disabled={isSyncing}
-            onClick={() => void askToDeleteSyncedCopy()}
-          >
-            Delete the synced copy…
-          </Button>
-          <Button
             look="primary"
             icon="refresh-cw"
             busy={isSyncing}
@@ -55,6 +47,15 @@ function OpenWorldSyncCard() {
             onClick={() => void syncNow()}
           >
             Sync now
+          </Button>
+          <Button
+            look="danger"
+            busy={isDeleting}
+            busyLabel="Deleting…"
+            disabled={isSyncing}
+            onClick={() => void askToDeleteSyncedCopy()}
+          >
+            Delete the synced copy…
           </Button>
         </>
       }

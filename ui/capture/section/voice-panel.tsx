@@ -6,7 +6,7 @@ import { microphoneLine } from "../../discord/audio-device-rules.ts";
 import { AudioDevicesDisclosure } from "../../discord/audio-devices-disclosure.tsx";
 import { useLiveCampaignUid } from "../../campaign/hosted/live-state-watch.ts";
 import { useAudioDevicesStore } from "../../discord/audio-devices-store.ts";
-import { useConnectionsStore } from "../../discord/connections-store.ts";
+import { CONNECTIONS_ROUTE, useConnectionsStore } from "../../discord/connections-store.ts";
 import { ACCOUNT_LINK_TEXT } from "../../discord/link-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
@@ -47,7 +47,7 @@ export function VoicePanel({ product }: { product: DiscordVoiceProduct }) {
         <StandingLine {...linkView} />
         {link?.state === "disconnected" && (
           <div className="hvk-actions">
-            <LinkButton href="#/settings?topic=account">Open Settings → Connections</LinkButton>
+            <LinkButton href={`#${CONNECTIONS_ROUTE}`}>Open Settings → Connections</LinkButton>
           </div>
         )}
       </>

@@ -13,7 +13,6 @@ import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import type { ExportSource } from "../manuscript/export-plan.ts";
-import { picturesOf } from "../prose/prose-editor.tsx";
 import { ScriptTools } from "../screenplay/editor/script-tools.tsx";
 import { TitlePageDialog } from "../screenplay/title-page-dialog.tsx";
 import type { DeskState } from "./use-desk.ts";
@@ -60,7 +59,7 @@ export function DeskTools({ desk, openPane, onTogglePane }: DeskToolsProps) {
           {prose ? (
             <>
               <FormatTools editor={editor} />
-              <InsertPicturesBar editor={prose} entryId={controller.id} {...picturesOf(controller)} />
+              <InsertPicturesBar editor={prose} entryId={controller.id} />
             </>
           ) : (
             <>

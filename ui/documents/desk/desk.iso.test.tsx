@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 
-const text = () => screen.findByRole("textbox", { name: "Text of the document" });
+const text = () => screen.findByRole("textbox", { name: "Text of the document" }, { timeout: 20_000 });
 
 test("a name is linked to the person, the undo keys mean the text from beside it too, and the caret is kept", async () => {
   await using tavro = await pageOnCore({
@@ -25,11 +25,38 @@ test("a name is linked to the person, the undo keys mean the text from beside it
   saveButton.focus();
   fireEvent.keyDown(saveButton, { key: "z", ctrlKey: true });
   await expect.poll(linked).toEqual([]);
-  expect(document.activeElement).toBe(await text());
+  await waitFor(async () => expect(document.activeElement).toBe(await text()));
 
   const editor = async () => ((await text()) as unknown as { editor: Editor }).editor;
   (await editor()).commands.setTextSelection(30);
   await tavro.go("/documents");
   await tavro.go("/documents/tide");
   expect((await editor()).state.selection.head).toBe(30);
+});
+
+test("a long document opens whole, with what was typed until then, and an early save changes nothing", async () => {
+  const head = "---\nname: Tide\n---\n";
+  const body = `${"The *tide* turned. ".repeat(55)}Again.\n\n`.repeat(110);
+  await using tavro = await pageOnCore({
+    route: "/documents",
+    files: { "documents/tide.md": head + body, "documents/other.md": head },
+  });
+  await tavro.go("/documents/tide");
+  for (const key of "Odo. ") fireEvent.keyDown(document.body, { key });
+  expect(screen.queryByRole("textbox", { name: "Text of the document" })).toBeNull();
+  fireEvent.keyDown(document.body, { key: "s", ctrlKey: true });
+  await text();
+  expect(await tavro.read("documents/tide.md")).toBe(head + body);
+  await press(/^Save/);
+  await expect.poll(() => tavro.read("documents/tide.md")).toContain(`\n---\nOdo. ${body}`);
+});
+
+test("a linked name without an entry gets one by a press on it", async () => {
+  await using tavro = await pageOnCore({
+    route: "/documents/tide",
+    files: { "documents/tide.md": "---\nname: Tide\n---\nThere was [[odo-marsh|Odo Marsh]]." },
+  });
+  fireEvent.click(await screen.findByText("Odo Marsh"));
+  await press("Make the entry");
+  await expect.poll(() => tavro.read("characters/odo-marsh.md")).toContain("name: Odo Marsh");
 });

@@ -1,4 +1,4 @@
-import { useMemo, useState, type MouseEvent } from "react";
+import { useEffect, useMemo, useState, type MouseEvent } from "react";
 import { useLocation } from "react-router";
 
 import { inWords } from "../../../common/display-words.ts";
@@ -6,6 +6,7 @@ import { EditConflictNotice } from "../../editing/form/edit-conflict-notice.tsx"
 import { EntryGoneNotice } from "../../editing/form/entry-editor-frame.tsx";
 import { TitleInput } from "../../editing/form/title-input.tsx";
 import { EditControllerProvider } from "../../editing/form/use-edit-controller.ts";
+import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { EntryBody } from "../../entries/entry-body.tsx";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
@@ -34,6 +35,20 @@ import { useDesk } from "./use-desk.ts";
 
 const SCRIPT_HINT = "Scene headings become the outline. Start a line with INT. or EXT. for a scene.";
 
+/** A press on these opens their entry, or makes the one that is missing. */
+const MISSING_LINK = "[data-wiki-link].hvk-entry-link--broken";
+const FOLLOWED_LINK = `[data-wiki-link][data-entry-type]:not(.hvk-editor__picture), ${MISSING_LINK}`;
+
+const liesOverText = () => matchMedia("(max-width: 1023px)").matches;
+let lastOpenPane: DeskPane | null = null;
+
+/** The links to other chapters lie in a pane, which stays open on the way. */
+function useOpenPane() {
+  const [openPane, setOpenPane] = useState(() => (liesOverText() ? null : lastOpenPane));
+  useEffect(() => void (lastOpenPane = openPane), [openPane]);
+  return [openPane, setOpenPane] as const;
+}
+
 /** One document to read and write, with the world at its sides. */
 export function Desk({ saved }: { saved: LoadedEntry }) {
   const desk = useDesk(saved);
@@ -47,14 +62,14 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
   );
   const [sheet, setSheet] = useState<HTMLElement | null>(null);
   const [pages, setPages] = useState(0);
-  const [openPane, setOpenPane] = useState<DeskPane | null>(null);
+  const [openPane, setOpenPane] = useOpenPane();
+  const [missing, setMissing] = useState<{ slug: string; name: string } | null>(null);
   const outline = useOutline(sheet, desk.editor, shownText);
   const press = (event: MouseEvent) => {
     // In a narrow window the left pane lies over the text. Beside it a pane stays: the text must not move under the pointer.
-    if (matchMedia("(max-width: 1023px)").matches) setOpenPane((pane) => (pane === "document" ? null : pane));
+    if (liesOverText()) setOpenPane((pane) => (pane === "document" ? null : pane));
     // Who looks a link up writes on where they were. Selected, the link would be replaced by their next letter.
-    if (!(event.target as Element).closest("[data-wiki-link][data-entry-type]:not(.hvk-editor__picture)"))
-      return;
+    if (!(event.target as Element).closest(FOLLOWED_LINK)) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -82,7 +97,13 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
           />
           <div
             className="hvk-desk__page"
-            onClick={(event) => desk.followLink(event) && setOpenPane("world")}
+            data-reading={isReading || undefined}
+            onClick={(event) => {
+              const broken = (event.target as Element).closest<HTMLElement>(MISSING_LINK);
+              if (desk.followLink(event)) setOpenPane("world");
+              else if (broken && !isReadOnly)
+                setMissing({ slug: broken.dataset["slug"] ?? "", name: broken.innerText });
+            }}
             onMouseDownCapture={press}
           >
             <EntryTypeLabel type="document" label={isScript ? "Screenplay" : (schema?.name ?? "Document")} />
@@ -129,7 +150,18 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
           <NarrativeMentionsRail body={shownText} />
         </aside>
       </div>
-      <DeskFooter desk={desk} pages={isScript && !isReading ? pages : 0} />
+      <DeskFooter desk={desk} pages={isScript ? pages : 0} />
+      {missing && (
+        <StubCreateDialog
+          initialName={missing.name}
+          pinnedSlug={missing.slug}
+          onDismiss={() => setMissing(null)}
+          onCreated={(id) => {
+            setMissing(null);
+            desk.openBeside(id);
+          }}
+        />
+      )}
     </EditControllerProvider>
   );
 }

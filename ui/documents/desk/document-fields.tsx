@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 
 import { textOrEmpty } from "../../../common/unknown-values.ts";
+import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { detailsRoute } from "../../store/entry-route.ts";
 import { asText } from "../../store/rules/stored-values.ts";
@@ -20,7 +21,7 @@ import type { DeskState } from "./use-desk.ts";
 const labelled = (value: string) => ({ value, label: humanizeLabel(value) });
 const FORMATS = ["prose", "screenplay"].map(labelled);
 const STATUSES = ["draft", "revising", "final"].map(labelled);
-const BOOK_TYPES = ["document"];
+const BOOKS = { source_mode: "types" as const, target_types: ["document"] };
 
 /** What the desk needs of a document's fields. The others are on the entry's own page. */
 export function DocumentFields({
@@ -32,6 +33,7 @@ export function DocumentFields({
   const threshold = useSpoilerThreshold();
   const itself = useMemo(() => [controller.id], [controller]);
   const bookId = wikiLinkTarget(entry["part_of"]);
+  const setBook = (id: string) => controller.patch("part_of", wikiLink(id));
   const summary = textOrEmpty(entry["summary"]);
   const showsSummary =
     fieldVisible(entry, "summary", threshold) && !hidesPassages({ body: summary }, threshold);
@@ -70,15 +72,19 @@ export function DocumentFields({
           onChange={(text) => controller.patch("summary", text || undefined)}
         />
       )}
-      <LinkPicker
-        label="Part of"
-        optional
-        placeholder="Find its book"
-        value={bookId}
-        types={BOOK_TYPES}
-        excludedIds={itself}
-        onChange={(book) => controller.patch("part_of", book ? wikiLink(book.id) : undefined)}
-      />
+      <OfferedEntries field={BOOKS} allEntryTypes={BOOKS.target_types} onLink={setBook}>
+        {(choose) => (
+          <LinkPicker
+            label="Part of"
+            optional
+            placeholder="Find its book"
+            value={bookId}
+            types={BOOKS.target_types}
+            excludedIds={itself}
+            onChange={(book) => (book ? choose(book.id) : controller.patch("part_of", undefined))}
+          />
+        )}
+      </OfferedEntries>
       {bookId !== null && (
         <NumberField
           label="Chapter order"

@@ -7,7 +7,8 @@ import {
   useEntryEditController,
   useIsReadOnly,
 } from "../../editing/form/use-edit-controller.ts";
-import { typeHeldLetters } from "../../editing/rich-text/typed-ahead.ts";
+import { opensInSteps } from "../../editing/rich-text/markdown-session.ts";
+import { HeldLetters, typeHeldLetters } from "../../editing/rich-text/typed-ahead.ts";
 import type { WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
 import { classifyAddress } from "../../entries/entry-body-links.ts";
 import { useUndoKeys } from "../../services/undo-keys.ts";
@@ -22,6 +23,8 @@ import { withNameLinked } from "../panels/name-candidates.ts";
 import { keepCaret } from "./caret-places.ts";
 import { useProseChecks } from "../prose/use-prose-checks.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
+
+const WRITTEN_IN = "input, textarea, [contenteditable=true]";
 
 export type DeskState = ReturnType<typeof useDesk>;
 
@@ -48,12 +51,25 @@ export function useDesk(saved: LoadedEntry) {
     },
   );
 
+  // Whoever opens a long text to write in it has begun before it is there.
+  const isOpening = !editor && !isScript && !isReading && !isReadOnly && opensInSteps(controller.body);
+  const [early] = useState(() => new HeldLetters(({ target }) => target === window.document.body));
+  useEffect(() => {
+    if (!isOpening) return undefined;
+    early.start();
+    return () => early.stop();
+  }, [isOpening, early]);
+
   useEffect(() => {
     if (!editor || isReadOnly) return;
-    editor.view.focus();
+    // By then they may write elsewhere.
+    const isElsewhere = window.document.activeElement?.matches(WRITTEN_IN);
+    if (!isElsewhere || !opensInSteps(controller.body)) editor.view.focus();
     if (controller.body.trim() === "") typeHeldLetters(editor);
-    return keepCaret(editor, `${useWorldStore.getState().path}/${controller.id}`);
-  }, [editor, isReadOnly, controller]);
+    const stop = keepCaret(editor, `${useWorldStore.getState().path}/${controller.id}`);
+    early.typeInto(editor);
+    return stop;
+  }, [editor, isReadOnly, controller, early]);
 
   const document = useMemo(() => ({ ...saved, entry: draft, body }), [saved, draft, body]);
   const shownText = useMemo(

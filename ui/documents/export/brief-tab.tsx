@@ -1,5 +1,6 @@
 import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
+import { SavedFileNotice } from "../../widgets/saved-file-notice.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import type { Bundle } from "./build-bundle.ts";
@@ -40,7 +41,7 @@ export function BriefTab({ bundle }: { bundle: Bundle | null }) {
               : brief.estimatedTokens !== null && `About ${counted(brief.estimatedTokens, "token")}`}
           </span>
         </div>
-        {outcome?.ok && <SeverityNotice severity="ok" live>{`Saved as ${outcome.path}`}</SeverityNotice>}
+        {outcome?.ok && <SavedFileNotice path={outcome.path} />}
         {problem && (
           <SeverityNotice severity="danger" live>
             {problem}

@@ -2,6 +2,7 @@ import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import type { Bundle } from "./build-bundle.ts";
 import type { EngineChoices } from "./engine-files.ts";
@@ -75,13 +76,13 @@ export function BundleTab({
             {problem}
           </SeverityNotice>
         )}
-        {result && <Written result={result} />}
+        {result && destination !== null && <Written result={result} destination={destination} />}
       </div>
     </>
   );
 }
 
-function Written({ result }: { result: BundleWritten }) {
+function Written({ result, destination }: { result: BundleWritten; destination: string }) {
   const { writtenFiles, copiedImages, skippedImages, errors, isStopped } = result;
   const sentences = [
     isStopped && "Stopped: the bundle is not complete.",
@@ -95,7 +96,11 @@ function Written({ result }: { result: BundleWritten }) {
   const isWhole = !isStopped && skippedImages === 0 && errors.length === 0;
   return (
     <>
-      <SeverityNotice severity={isWhole ? "ok" : "warn"} live>
+      <SeverityNotice
+        severity={isWhole ? "ok" : "warn"}
+        live
+        actions={writtenFiles > 0 && <ShowInFolder path={destination} />}
+      >
         {sentences.filter(Boolean).join(" ")}
       </SeverityNotice>
       {errors.length > 0 && (

@@ -24,14 +24,16 @@ export interface ExportFilter {
 /** Null while it is being put together. */
 export function useBundle({ threshold, worldFilter }: ExportFilter): Bundle | null {
   const entries = useWorldStore((world) => world.entries);
-  useLoaded(useAssetManifestStore);
+  const status = useLoaded(useAssetManifestStore);
+  // Until the register is there, or a large world would be gone through twice. It stays while it is read again.
+  const [isRead, setRead] = useState(false);
+  if (!isRead && (status === "ready" || status === "error")) setRead(true);
   const assets = useAssetManifestStore((manifest) => manifest.assets);
-  return useInSteps(
-    useCallback(
-      () => exportBundleInSteps(entries, threshold, worldFilter, assets),
-      [entries, threshold, worldFilter, assets],
-    ),
+  const begin = useCallback(
+    () => exportBundleInSteps(entries, threshold, worldFilter, assets),
+    [entries, threshold, worldFilter, assets],
   );
+  return useInSteps(isRead ? begin : null);
 }
 
 export function useBundleExport(bundle: Bundle | null) {

@@ -18,7 +18,7 @@ import { chooseExport, startOver, type ImportStep } from "./import-store.ts";
 const HOW_TO: Record<MigrationTool, string> = {
   obsidian:
     "Choose the folder of your vault or of any notes in Markdown or plain text, or a zip of it. Properties, links and pictures come along.",
-  notion: 'In Notion, export as "Markdown & CSV" with subpages, and choose the zip as you downloaded it.',
+  notion: "In Notion, export as “Markdown & CSV” with subpages, and choose the zip as you downloaded it.",
   "world-anvil":
     "Export your world there and choose the zip or JSON file. Secrets and private articles stay hidden.",
 };

@@ -78,6 +78,11 @@ export function DocumentsScreen() {
     setOpening(outcome.kind === "failed" ? { problem: outcome.message } : null);
   }
 
+  const openButton = (
+    <Button look="quiet" icon="file-up" busy={opening === "busy"} onClick={() => void openScript()}>
+      Open a Fountain script…
+    </Button>
+  );
   const words = documents.reduce((sum, document) => sum + wordsOfDocument(document), 0);
   return (
     <Page data-testid="documents">
@@ -88,12 +93,12 @@ export function DocumentsScreen() {
         }
         actions={
           <>
-            <Button look="quiet" icon="file-up" busy={opening === "busy"} onClick={() => void openScript()}>
-              Open a Fountain script…
-            </Button>
+            {rows.length > 0 && openButton}
             <Button icon="clapperboard" onClick={() => setMaking("screenplay")}>
               New screenplay
             </Button>
+            {/* Few people have one when they begin. */}
+            {rows.length === 0 && openButton}
             {rows.length > 0 && (
               <Button look="primary" icon="plus" onClick={() => setMaking("document")}>
                 New document

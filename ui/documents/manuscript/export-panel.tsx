@@ -4,6 +4,7 @@ import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Segments } from "../../widgets/segments.tsx";
+import { SavedFileNotice } from "../../widgets/saved-file-notice.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -117,7 +118,7 @@ export function ExportPanel({ source, onClose }: { source: ExportSource; onClose
 }
 
 function Outcome({ outcome }: { outcome: ManuscriptSaveOutcome }) {
-  if (outcome.ok) return <SeverityNotice severity="ok" live>{`Saved as ${outcome.path}`}</SeverityNotice>;
+  if (outcome.ok) return <SavedFileNotice path={outcome.path} />;
   if (outcome.reason === "cancelled")
     return (
       <SeverityNotice severity="info" live>

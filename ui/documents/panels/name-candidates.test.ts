@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { doAtOnce } from "../../store/in-steps.ts";
 import { rowOf } from "../testing.ts";
 import { NameTally, notEntriesYetCandidates, searchedText, withNameLinked } from "./name-candidates.ts";
 
@@ -8,7 +9,7 @@ const wall = rowOf("the-long-wall", { type: "place", name: "The Long Wall" });
 const portrait = rowOf("iven-portrait", { type: "asset", name: "Iven Marl", aliases: ["Iven", "Odo"] });
 const entries = [marl, wall, portrait];
 const offered = (text: string, tally?: NameTally) =>
-  notEntriesYetCandidates(text, entries, tally).map(
+  doAtOnce(notEntriesYetCandidates(text, entries, tally)).map(
     ({ text: name, count, match }) => `${name} ${count}${match ? " link" : ""}`,
   );
 
@@ -16,6 +17,8 @@ test.each([
   ["Poor Odo was poor. He saw Odo and Iven.", ["Odo 2", "Iven 1 link"]],
   ["They went along the Long Wall. The Long Wall was wet.", ["Long Wall 2 link"]],
   ["There Old [[mara]] met Odo.", ["Odo 1"]],
+  ["[[mara-vey|Mara Vey]] came. Then Mara left.", []],
+  ['Mind the wall. "Listen," he said.\n\n> Ice!\n\n> [spoiler:hidden] Fog.\n\nOdo sat. Odo ate.', ["Odo 2"]],
   ["Rain fell, and more rain. I'm sure. Don't go.", []],
   ["# Chalk Office\n\nIn [[merrow]] and Merrow, `Code` and\n\n```\nBlock\n\nMore\n```", []],
   [
@@ -33,6 +36,8 @@ test("a tally that follows the edits says what a fresh one says", () => {
     "Odo came.\n\n",
     "",
   ]) {
+    // Somebody typed on before all of it was read.
+    tally.follow(`Odo.\n\n${text}`).next();
     expect(offered(text, tally)).toEqual(offered(text));
   }
 });

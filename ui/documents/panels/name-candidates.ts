@@ -1,4 +1,5 @@
 /** Names in a document that are not linked: some have an entry, others wait for one. */
+import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { scanProperNounPhrases, withoutArticle } from "../../store/rules/naming/name-phrases.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
@@ -44,14 +45,22 @@ function phrasesOf(paragraph: string) {
   );
 }
 
+/** Before a word that begins a sentence, a speech in it, or a hidden passage. */
+const SENTENCE_BEGINS = /(?:(?:^|\n)[ \t>*+-]*|[.!?…:][)\]"”’'*_]*\s+|(?<!\])\]\s+|["“‘(—])["“‘*_]*$/;
+
 /** What a text says of its names. Kept from one state of the text to the next, it reads only the paragraphs that changed. */
 export class NameTally {
   readonly phrases = new Map<string, number>();
   readonly linkedIds = new Map<string, number>();
+  /** Single words with a capital that they may owe to their place alone. */
+  readonly firstWords = new Map<string, number>();
   readonly #smallWords = new Map<string, number>();
   #paragraphs: readonly string[] = [];
+  #isCounting = false;
 
-  follow(text: string): this {
+  *follow(text: string): Generator<void, this> {
+    if (this.#isCounting) this.#clear();
+    this.#isCounting = true;
     const old = this.#paragraphs;
     const fresh = paragraphsOf(text).map(({ prose }) => prose);
     const most = Math.min(old.length, fresh.length);
@@ -59,10 +68,17 @@ export class NameTally {
     while (head < most && old[head] === fresh[head]) head += 1;
     let tail = 0;
     while (head + tail < most && old.at(-1 - tail) === fresh.at(-1 - tail)) tail += 1;
-    for (const paragraph of old.slice(head, old.length - tail)) this.#count(paragraph, -1);
-    for (const paragraph of fresh.slice(head, fresh.length - tail)) this.#count(paragraph, 1);
+    for (const paragraph of old.slice(head, old.length - tail)) yield this.#count(paragraph, -1);
+    for (const paragraph of fresh.slice(head, fresh.length - tail)) yield this.#count(paragraph, 1);
     this.#paragraphs = fresh;
+    this.#isCounting = false;
     return this;
+  }
+
+  /** Whoever followed an earlier text may have been stopped on the way. */
+  #clear(): void {
+    for (const counts of [this.phrases, this.linkedIds, this.firstWords, this.#smallWords]) counts.clear();
+    this.#paragraphs = [];
   }
 
   /** The text also has the word in small letters, so its capital only begins a sentence. */
@@ -76,7 +92,12 @@ export class NameTally {
       if (count > 0) counts.set(key, count);
       else counts.delete(key);
     };
-    for (const { phrase } of phrasesOf(paragraph)) add(this.phrases, phrase);
+    for (const { phrase, start } of phrasesOf(paragraph)) {
+      add(this.phrases, phrase);
+      const isFirst =
+        !/\s/.test(phrase) && SENTENCE_BEGINS.test(paragraph.slice(Math.max(0, start - 9), start));
+      if (isFirst) add(this.firstWords, phrase);
+    }
     for (const { id } of extractWikiLinks(paragraph)) add(this.linkedIds, id.toLowerCase());
     // The file name in a link is in small letters without being a word.
     for (const word of maskNonProse(paragraph).match(/(?<![\p{L}'’])\p{Ll}[\p{L}'’]*/gu) ?? [])
@@ -93,20 +114,21 @@ function paragraphsOf(text: string): { prose: string; start: number }[] {
 
 const namesOfWorlds = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntry>>();
 
-function entriesByName(entries: readonly LoadedEntry[]): Map<string, LoadedEntry> {
-  let byName = namesOfWorlds.get(entries);
-  if (!byName) {
-    // A name means the person. Linked to a picture that is called so, the text would show that in place of the name.
-    const called = entries.filter(({ type }) => type !== "asset");
-    const named = called.flatMap((row) =>
-      [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])].map(
-        (name) => [name.toLowerCase(), row] as const,
-      ),
-    );
-    // Whoever is called just that comes before "The" somebody.
-    byName = new Map([...named.map(([name, row]) => [withoutArticle(name), row] as const), ...named]);
-    namesOfWorlds.set(entries, byName);
+function* entriesByName(entries: readonly LoadedEntry[]): Generator<void, Map<string, LoadedEntry>> {
+  const known = namesOfWorlds.get(entries);
+  if (known) return known;
+  const byName = new Map<string, LoadedEntry>();
+  // Whoever is called just that comes before "The" somebody.
+  for (const form of [withoutArticle, (name: string) => name]) {
+    for (const row of entries) {
+      yield;
+      // A name means the person. Linked to a picture that is called so, the text would show that in place of the name.
+      if (row.type === "asset") continue;
+      for (const name of [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])])
+        byName.set(form(name.toLowerCase()), row);
+    }
   }
+  namesOfWorlds.set(entries, byName);
   return byName;
 }
 
@@ -116,21 +138,33 @@ function nameIn(phrase: string, tally: NameTally, byName: ReadonlyMap<string, Lo
   return first && rest && !byName.has(phrase.toLowerCase()) && tally.isCommon(first) ? rest : phrase;
 }
 
-export function notEntriesYetCandidates(
+export function* notEntriesYetCandidates(
   text: string,
   entries: readonly LoadedEntry[],
   tally = new NameTally(),
-): NameCandidate[] {
-  const byName = entriesByName(entries);
+): Generator<void, NameCandidate[]> {
+  const byName = yield* entriesByName(entries);
+  yield* tally.follow(text);
+  // "Marra", where "Marra Venn" is linked.
+  const linkedWords = new Set([...tally.linkedIds.keys()].flatMap((id) => id.split("-")));
   const counts = new Map<string, number>();
-  for (const [phrase, count] of tally.follow(text).phrases) {
+  for (const [phrase, count] of tally.phrases) {
     if (tally.linkedIds.has(phrase.toLowerCase())) continue;
     const name = nameIn(phrase, tally, byName);
     counts.set(name, (counts.get(name) ?? 0) + count);
   }
   return [...counts]
     .map(([name, count]) => ({ text: name, count, match: byName.get(name.toLowerCase()) ?? null }))
-    .filter((candidate) => candidate.match !== null || !tally.isCommon(candidate.text))
+    .filter(
+      ({ text: name, count, match }) =>
+        match !== null ||
+        !(
+          tally.isCommon(name) ||
+          linkedWords.has(name.toLowerCase()) ||
+          // Whoever matters is named more than once, or within a sentence.
+          (count === 1 && tally.firstWords.has(name))
+        ),
+    )
     .toSorted((one, other) => other.count - one.count || one.text.localeCompare(other.text))
     .slice(0, MOST_CANDIDATES);
 }
@@ -144,8 +178,8 @@ export function withNameLinked(
   entries: readonly LoadedEntry[],
 ): string {
   const text = searchedText(body, isScript);
-  const tally = new NameTally().follow(text);
-  const byName = entriesByName(entries);
+  const tally = doAtOnce(new NameTally().follow(text));
+  const byName = doAtOnce(entriesByName(entries));
   const link = wikiLink(target.entry.id, name === target.entry.name ? undefined : name);
   let linked = "";
   let done = 0;

@@ -1,6 +1,8 @@
-import { useMemo, useState } from "react";
+import { useCallback, useState } from "react";
 
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
+import { useInSteps } from "../../store/use-in-steps.ts";
+import { useLastKnown } from "../../store/use-last-known.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { type NameCandidate, NameTally, notEntriesYetCandidates, searchedText } from "./name-candidates.ts";
@@ -25,13 +27,12 @@ export function NotEntriesYetPanel({
 }: NotEntriesYetPanelProps) {
   const entries = useVisibleEntries();
   const [tally] = useState(() => new NameTally());
-  const candidates = useMemo(
-    () =>
-      notEntriesYetCandidates(searchedText(body, isScript), entries, tally).filter(
-        ({ match }) => match?.entry.id !== own,
-      ),
-    [own, body, isScript, entries, tally],
+  const find = useCallback(
+    () => notEntriesYetCandidates(searchedText(body, isScript), entries, tally),
+    [body, isScript, entries, tally],
   );
+  const found = useLastKnown(useInSteps(find)) ?? [];
+  const candidates = found.filter(({ match }) => match?.entry.id !== own);
   const [creating, setCreating] = useState<string | null>(null);
   if (candidates.length === 0 && creating === null) return null;
   const [linkable, missing] = [true, false].map((isEntry) =>

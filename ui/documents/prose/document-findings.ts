@@ -5,6 +5,7 @@
 import type { Node } from "@tiptap/pm/model";
 import type { EditorState, Transaction } from "@tiptap/pm/state";
 
+import { doAtOnce } from "../../store/in-steps.ts";
 import { MASK } from "./mask.ts";
 import { checkProse, type ProseFinding } from "./prose-checks.ts";
 
@@ -52,7 +53,7 @@ function findingsIn(paragraph: Node, before: string, after: string): ProseFindin
   return findings;
 }
 
-export function documentFindings(doc: Node): PlacedFinding[] {
+export function* documentFindings(doc: Node): Generator<void, PlacedFinding[]> {
   const paragraphs: { node: Node; at: number; sign: string }[] = [];
   doc.descendants((node, at, parent) => {
     if (!node.isTextblock) return true;
@@ -60,18 +61,21 @@ export function documentFindings(doc: Node): PlacedFinding[] {
     if (!node.type.spec.code) paragraphs.push({ node, at, sign });
     return false;
   });
-  return paragraphs.flatMap(({ node, at, sign }, index) => {
+  const placed: PlacedFinding[] = [];
+  for (const [index, { node, at, sign }] of paragraphs.entries()) {
     const goesOn = /^["“]/.test(paragraphs[index + 1]?.node.firstChild?.text ?? "");
-    return findingsIn(node, sign, goesOn ? '\n\n""' : "").map((finding) => {
+    for (const finding of findingsIn(node, sign, goesOn ? '\n\n""' : "")) {
       const place = { from: at + 1 + finding.start, to: at + 1 + finding.end };
-      return { ...finding, id: `${finding.rule}:${place.from}`, place };
-    });
-  });
+      placed.push({ ...finding, id: `${finding.rule}:${place.from}`, place });
+    }
+    yield;
+  }
+  return placed;
 }
 
 /** Changes only the letters that differ, so that links and emphasis around them stay. Null when the text has moved on. */
 export function fixing(state: EditorState, { id }: PlacedFinding): Transaction | null {
-  const finding = documentFindings(state.doc).find((found) => found.id === id);
+  const finding = doAtOnce(documentFindings(state.doc)).find((found) => found.id === id);
   if (finding?.fix === undefined) return null;
   const { phrase, fix, place } = finding;
   let head = 0;

@@ -3,6 +3,7 @@ import { Editor } from "@tiptap/core";
 import { expect, onTestFinished, test } from "vitest";
 
 import { MarkdownSession } from "../../editing/rich-text/markdown-session.ts";
+import { doAtOnce } from "../../store/in-steps.ts";
 import { documentFindings, fixing } from "./document-findings.ts";
 import { checkProse } from "./prose-checks.ts";
 
@@ -83,7 +84,7 @@ test("in the editor a finding stands at its words, and its fix leaves links and 
   };
   session.connect({ ...nothing, onChange: (text) => (stored = text) });
 
-  const findings = documentFindings(editor.state.doc);
+  const findings = doAtOnce(documentFindings(editor.state.doc));
   expect(findings.map(({ place }) => editor.state.doc.textBetween(place.from, place.to))).toEqual([
     "  saw",
     "the the",

@@ -2,7 +2,7 @@ import { memo, useEffect, useImperativeHandle, useState, type Ref } from "react"
 
 import { listOrNone } from "../../../common/unknown-values.ts";
 import { useEditController, useIsReadOnly } from "../../editing/form/use-edit-controller.ts";
-import { addPicturesToImages, type PictureList } from "../../editing/rich-text/add-pictures.ts";
+import type { PictureList } from "../../editing/rich-text/add-pictures.ts";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { WikiLinkEditor, type WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
 import type { WikiLinkAttributes } from "../../editing/rich-text/wiki-link-node.ts";
@@ -10,10 +10,10 @@ import type { WritingCheck } from "../../editing/rich-text/writing-check-decorat
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
 import { isScreenplay } from "../books.ts";
 
-export function picturesOf(controller: EntryEditController): PictureList {
+function picturesOf(controller: EntryEditController): PictureList {
   return {
     images: listOrNone(controller.draft["images"]),
-    onImagesChange: (images) => controller.patch("images", images),
+    onImagesChange: (images) => controller.patch("images", images.length > 0 ? images : undefined),
   };
 }
 
@@ -48,8 +48,9 @@ export const ProseEditor = memo(function ProseEditor({ checks, ref }: ProseEdito
         entryId={controller.id}
         checks={checks}
         readOnly={useIsReadOnly(controller)}
+        inSteps
         onCreateStub={(slug, display) => setStub({ slug, display })}
-        onPicturesInserted={(assetIds, level) => addPicturesToImages(picturesOf(controller), assetIds, level)}
+        pictures={() => picturesOf(controller)}
         data-testid="desk-prose"
       />
       {stub && (

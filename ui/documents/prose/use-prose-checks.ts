@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState } from "react";
 
 import { typedLink } from "../../editing/rich-text/wiki-link-suggestion.ts";
 import { MOST_CHECKS, type WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
+import { doAtOnce, doInSteps } from "../../store/in-steps.ts";
 import { afterPause } from "../after-pause.ts";
 import { documentFindings, fixing, type PlacedFinding } from "./document-findings.ts";
 
@@ -24,19 +25,21 @@ export function useProseChecks(editor: Editor | null): ProseChecks {
     caret: number;
     shown?: string;
   } | null>(null);
+  const tell = (current: Editor, findings: PlacedFinding[], shown?: string) =>
+    setFound({ editor: current, findings, caret: current.state.selection.from, ...(shown && { shown }) });
   const check = (current: Editor, shown?: string) =>
-    setFound({
-      editor: current,
-      findings: documentFindings(current.state.doc),
-      caret: current.state.selection.from,
-      ...(shown && { shown }),
-    });
+    tell(current, doAtOnce(documentFindings(current.state.doc)), shown);
 
   useEffect(() => {
     if (!editor) return undefined;
     // Half a link is no lapse: who picks an entry is left in peace until it stands.
     const later = afterPause(() => {
-      if (!typedLink(editor.state)) check(editor);
+      if (typedLink(editor.state)) return;
+      const { doc } = editor.state;
+      const isWanted = () => !editor.isDestroyed && editor.state.doc === doc;
+      void doInSteps(documentFindings(doc), isWanted).then((findings) => {
+        if (findings && isWanted()) tell(editor, findings);
+      });
     });
     later.ask();
     editor.on("update", later.ask);

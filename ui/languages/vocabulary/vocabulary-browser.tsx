@@ -149,7 +149,7 @@ function Browser({ language, firstWordId }: { language: WorldLanguage; firstWord
         <RouteHero
           title={language.name}
           subtitle={
-            listing.kind !== "ready"
+            listing.kind !== "ready" || words.length === 0
               ? ""
               : shown.length < words.length
                 ? `${shown.length.toLocaleString("en-GB")} of ${count}`

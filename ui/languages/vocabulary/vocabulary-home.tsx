@@ -2,9 +2,11 @@ import { useDeferredValue, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { EVERY_LANGUAGE, useVocabulary } from "../../store/vocabulary-store.ts";
+import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -23,9 +25,21 @@ const REMEMBERED_SEARCH = "vocabulary-search";
 /** The world's languages, and the search for a word in all of them. */
 export function VocabularyHome() {
   const languages = useLanguages();
+  const startNewEntry = useUiStore((frame) => frame.startNewEntry);
   return (
-    <Page narrow className="vocabulary-home" data-testid="vocabulary-home">
-      <RouteHero title="Vocabulary" subtitle="The words of your world’s languages." />
+    // A narrow page would put the middle of an empty one to the left.
+    <Page narrow={languages.length > 0} className="vocabulary-home" data-testid="vocabulary-home">
+      <RouteHero
+        title="Vocabulary"
+        subtitle="The words of your world’s languages."
+        actions={
+          languages.length > 0 && (
+            <Button icon="plus" onClick={() => startNewEntry({ type: "language" })}>
+              New language
+            </Button>
+          )
+        }
+      />
       {languages.length === 0 ? <NoLanguages /> : <Languages languages={languages} />}
     </Page>
   );

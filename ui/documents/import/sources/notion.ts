@@ -121,7 +121,7 @@ export function convertNotion(files: readonly MigrationFile[], media: ExportMedi
   return {
     items,
     notices: isHtmlExport
-      ? ['This export holds web pages, which Tavro cannot read. In Notion, export again as "Markdown & CSV".']
+      ? ["This export holds web pages, which Tavro cannot read. In Notion, export again as “Markdown & CSV”."]
       : [],
     alsoUsed: tables
       .filter((table) => tablesRead.some(({ path }) => pageIdOf(path) === pageIdOf(table.path)))

@@ -1,9 +1,10 @@
 import type { Editor } from "@tiptap/core";
-import { EditorContent, useEditorState } from "@tiptap/react";
+import { useEditorState } from "@tiptap/react";
 import { memo, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
 import { createPortal } from "react-dom";
 
 import { useEditController, useEditState, useIsReadOnly } from "../../../editing/form/use-edit-controller.ts";
+import { EditorSurface } from "../../../editing/rich-text/editor-surface.tsx";
 import { LinkPreview } from "../../../editing/rich-text/link-preview.tsx";
 import {
   placeAt,
@@ -62,7 +63,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
   return (
     <>
       {isEmpty && <p className="script-page script-begin">Begin here. Type INT. or EXT. for a scene.</p>}
-      <EditorContent editor={editor} />
+      <EditorSurface editor={editor} />
       <LinkPreview editor={editor} />
       {offer && (
         <OfferList
@@ -76,6 +77,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
           key={typed.query}
           ref={links}
           query={typed.query}
+          ownId={controller.id}
           caret={editor.view.coordsAtPos(typed.from)}
           onChoose={(attrs) =>
             editor.chain().focus().insertContentAt(typed, { type: "wikiLink", attrs }).run()
