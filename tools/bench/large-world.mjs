@@ -6,6 +6,10 @@ import { usedWorld } from "./undriven.mjs";
 
 const PICTURE = "resources/brand/icon.window.png";
 const SENTENCE = "In that year no tide came in, and [[person-1]] ploughed the flats. ";
+const PARAGRAPH = "Nobody counted the bells before the rain had gone over the harbour twice. ".repeat(5);
+const SCENE =
+  "INT. CHALK OFFICE - DAY\n\nThe bells are counted again. Nobody looks up from the ledgers.\n\n" +
+  "HESPER\nIt is late. It was late when we came.\n\nODO\n(low)\nThen write down what you hear.\n\n";
 
 export async function worldOfShare(share) {
   const count = (most) => Math.max(2, Math.round(most * share));
@@ -56,6 +60,9 @@ export async function worldOfShare(share) {
     position: { x: (number % 50) / 50, y: (Math.floor(number / 50) % 40) / 40 },
   }));
   write("maps", "the-marks", { pins });
+  write("documents", "the-novel", {}, `${PARAGRAPH}\n\n`.repeat(count(3100)));
+  // Four scenes a page.
+  write("documents", "the-script", { format: "screenplay" }, SCENE.repeat(count(600)));
   write("documents", "the-book", {}, `${SENTENCE.repeat(5)}\n\n`.repeat(count(5000)));
   return world;
 }

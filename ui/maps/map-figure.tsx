@@ -18,8 +18,8 @@ import { MapPins } from "./pins/map-pins.tsx";
 import { entryAddress } from "./pins/pin-popup.tsx";
 import { linksOf, useShownPins } from "./pins/shown-pins.ts";
 
-/** At most, and nearly always. */
-const FIGURE_WIDTH = 1000;
+/** In a window of the usual size. In a larger one, the marks stand a little freer. */
+const FIGURE_WIDTH = 640;
 const NO_SHEET = { width: 0, height: 0 };
 
 export function MapFigure({ row }: { row: LoadedEntry }) {

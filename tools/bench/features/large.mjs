@@ -2,6 +2,7 @@
  * What people wait for in a world of 50,000 entries, beside the same in one of 500. The figures are processor time, which
  * a busy machine changes least: of the page's own thread, and for the opening of core and page. No screen is to take more
  * than twice as long, plus a second, and no task more than 200 ms, for the window hears no key meanwhile.
+ * `TAVRO_BENCH_ROWS="family|export" npm run bench -- large` measures only the rows whose titles match.
  */
 import { accountStandIn } from "../../../test/services/account.ts";
 import { brokerStandIn } from "../../../test/services/broker.ts";
@@ -13,10 +14,13 @@ import { coreProcessOf, processorTimeOf, watchTavro } from "../undriven.mjs";
 import { CARD, dataFolderFor, inTavro } from "../window.mjs";
 
 const LONGEST_TASK_MS = 200;
+const FRAME_MS = 16;
+const TYPED = "and nobody counts them twice ";
 /** On the screen that a large world shows while it is read. */
 const FIRST_CARD = '[data-testid="first-cards"] a';
 const ANSWER = "It is said that **nobody** counted the tides there twice, and that [[person-1]] did.\n\n";
 
+const wanted = new RegExp(process.env.TAVRO_BENCH_ROWS ?? "", "i");
 /** In this order: the first save comes right after the opening. `before` is not measured. */
 const ROWS = [
   {
@@ -43,6 +47,8 @@ const ROWS = [
   screen("A map of 2,000 marks", "/entries/the-marks"),
   screen("The list of documents", "/documents"),
   screen("A document of 300,000 words", "/documents/the-book"),
+  keyIn("A key in 200,000 words", "the-novel"),
+  keyIn("A key in 150 pages of a screenplay", "the-script"),
   {
     title: "A misspelt name in Jump to",
     async before(page) {
@@ -68,7 +74,7 @@ const ROWS = [
       await page.getByTestId("halvek-message-assistant").waitFor({ timeout: 300_000 });
     },
   },
-];
+].filter(({ title }) => wanted.test(title));
 
 const small = await measureWorld(0.01);
 const large = await measureWorld(1);
@@ -82,8 +88,11 @@ const tell = (title, value, floor) => {
 };
 tell("Opening: until the first cards", large.opening.untilFirstCards, small.opening.untilFirstCards);
 tell("  until the library", large.opening.untilLibrary, small.opening.untilLibrary);
-for (const { title } of ROWS) {
-  tell(title, large.rows.get(title)?.work, small.rows.get(title)?.work);
+for (const { title, isKey } of ROWS) {
+  const work = large.rows.get(title)?.work;
+  if (isKey && work) {
+    report(title, { value: work / TYPED.length, floor: FRAME_MS, floorIs: "a frame", target: 1 });
+  } else tell(title, work, small.rows.get(title)?.work);
   const longest = large.rows.get(title)?.longest;
   if (longest > LONGEST_TASK_MS) {
     report("  its longest task", {
@@ -99,6 +108,30 @@ if (slowest) console.log(`  Slowest beside a small world: ${slowest[0]}, ${slowe
 
 function screen(title, address) {
   return { title, before: (page) => goTo(page, "/calendar"), act: (page) => goTo(page, address) };
+}
+
+/** In the middle of the document, as quick as people type at their quickest. */
+function keyIn(title, id) {
+  return {
+    title,
+    isKey: true,
+    async before(page) {
+      await goTo(page, `/documents/${id}`);
+      await page.locator(".ProseMirror").evaluate(({ editor }) => {
+        const middle = editor.state.doc.content.size >> 1;
+        editor.chain().setTextSelection(middle).focus().scrollIntoView().run();
+      });
+      // The first keys learn the names of the world.
+      await page.keyboard.type(TYPED, { delay: 60 });
+      await goTo(page);
+    },
+    act: (page) => page.keyboard.type(TYPED, { delay: 60 }),
+    /** Unsaved work would keep the window there. */
+    async after(page) {
+      await page.keyboard.press("Control+s");
+      await page.getByTestId("desk-status").filter({ hasText: "Saved" }).waitFor();
+    },
+  };
 }
 
 async function measureWorld(share) {
@@ -128,10 +161,11 @@ async function measureWorld(share) {
   const measureRows = async (page, { browser }) => {
     await signInWindow(page);
     await page.waitForSelector(CARD, { timeout: 120_000 });
-    for (const { title, before, act } of ROWS) {
+    for (const { title, before, act, after } of ROWS) {
       try {
         await before?.(page, { broker, share, name });
         rows.set(title, await tasksWhile(browser, () => act(page)));
+        await after?.(page);
       } catch (error) {
         console.error(`  ${title.trim()} could not be measured: ${error.message}`);
         process.exitCode = 1;
@@ -151,25 +185,32 @@ async function tasksWhile(browser, act) {
   } finally {
     trace = await browser.stopTracing();
   }
+  const { traceEvents } = JSON.parse(trace);
+  const isPage = ({ name, args }) => name === "thread_name" && args.name === "CrRendererMain";
+  const pages = new Set(traceEvents.filter(isPage).map(({ pid, tid }) => `${pid} ${tid}`));
   const threads = new Map();
-  for (const { name, pid, tid, tdur = 0 } of JSON.parse(trace).traceEvents) {
-    if (name !== "RunTask") continue;
+  for (const { name, pid, tid, tdur = 0 } of traceEvents) {
+    // A worker may work longer, and holds nobody up.
+    if (name !== "RunTask" || !pages.has(`${pid} ${tid}`)) continue;
     const { work, longest } = threads.get(`${pid} ${tid}`) ?? { work: 0, longest: 0 };
     threads.set(`${pid} ${tid}`, { work: work + tdur / 1000, longest: Math.max(longest, tdur / 1000) });
   }
   return [...threads.values()].toSorted((one, other) => other.work - one.work)[0];
 }
 
-/** Until nothing is loading and the page has stood still for a while. Without an address, the screen stays. */
+/**
+ * Until nothing is loading, and the page has had nothing to do for a while: what React still draws in steps changes
+ * nothing that can be seen, but leaves no idle moment. Without an address, the screen stays.
+ */
 function goTo(page, route) {
   return page.evaluate(async (address = location.hash.slice(1)) => {
-    let lastChange = performance.now();
-    const watch = new MutationObserver(() => (lastChange = performance.now()));
+    let idleMoments = 0;
+    const watch = new MutationObserver(() => (idleMoments = 0));
     watch.observe(document.body, { childList: true, subtree: true });
     location.hash = address;
-    for (const end = Date.now() + 60_000; performance.now() - lastChange < 700 && Date.now() < end;) {
-      await new Promise(requestAnimationFrame);
-      if (document.querySelector(".hvk-skeleton, .hvk-spinner")) lastChange = performance.now();
+    for (const end = Date.now() + 60_000; idleMoments < 25 && Date.now() < end; idleMoments++) {
+      await new Promise(requestIdleCallback);
+      if (document.querySelector(".hvk-skeleton, .hvk-spinner")) idleMoments = 0;
     }
     watch.disconnect();
   }, route);

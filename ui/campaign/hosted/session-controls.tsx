@@ -109,7 +109,7 @@ function InviteButton() {
   const [tab, goTo] = useCampaignTab();
   const trigger = (
     <Button look="quiet" icon="user-round-plus" title="Invite a player">
-      <span>Invite a player</span>
+      <span className="table-invite__words">Invite a player</span>
     </Button>
   );
   return (

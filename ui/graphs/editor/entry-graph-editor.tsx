@@ -70,6 +70,11 @@ export function EntryGraphEditor() {
         ?.focus();
     });
   }
+  function simulate(from?: string) {
+    // In a window of usual width the inspector would lie over what is played.
+    setSelection(null);
+    simulator.start(from);
+  }
   function layOut(only?: ReadonlySet<string>) {
     draft.edit((stored) => moveNodes(stored, layoutEntryGraph(graph, {}, only)));
     canvas.current?.fit();
@@ -82,11 +87,7 @@ export function EntryGraphEditor() {
   return (
     <CurrentNodeContext value={run?.graphId === entryId ? run.state.currentNodeId : null}>
       <WorkspaceHead>
-        <Button
-          icon="play"
-          pressed={run !== null}
-          onClick={() => (run ? simulator.close() : simulator.start())}
-        >
+        <Button icon="play" pressed={run !== null} onClick={() => (run ? simulator.close() : simulate())}>
           Simulate
         </Button>
       </WorkspaceHead>
@@ -153,7 +154,7 @@ export function EntryGraphEditor() {
                 node={node}
                 draft={draft}
                 cycleWarning={graphs.cycleThrough(linkedId(textOrEmpty(node.data["targetEntry"])))}
-                onRun={() => simulator.start(node.id)}
+                onRun={() => simulate(node.id)}
               />
             )}
             {edge && (
@@ -178,7 +179,7 @@ export function EntryGraphEditor() {
           {...menu}
           onDismiss={() => setMenu(null)}
           onConfirm={() => {
-            simulator.start(menu.nodeId);
+            simulate(menu.nodeId);
             setMenu(null);
           }}
         />

@@ -8,6 +8,7 @@ import {
 } from "../../store/rules/graphs/planner-graph.ts";
 import type { PillEdge } from "../canvas/labeled-pill-edge.tsx";
 import { beatPreview, type LinkText } from "./beat-preview.ts";
+import { BEAT_SIZE } from "./planner-edits.ts";
 import { beatTitle } from "./planner-stats.ts";
 
 export type BeatNode = Node<
@@ -27,6 +28,9 @@ export function toPlannerCanvas(
         id,
         type: PLANNER_NODE_TYPE,
         position,
+        // Until it is measured; a new beat comes into view whole.
+        initialWidth: BEAT_SIZE.width,
+        initialHeight: BEAT_SIZE.height,
         data: { ...data, hasBody: text.trim() !== "", bodyPreview: beatPreview(text, linkText) },
       };
     }),

@@ -1,4 +1,4 @@
-import { memo, useDeferredValue, useMemo } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
 
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import type { Size } from "../drawing/drawing.ts";
@@ -26,15 +26,15 @@ const NO_LOOKS: ReadonlyMap<string, PinLook> = new Map();
 export const MapPins = memo(function MapPins({ pins, sheet, part, selectedId, onPick }: MapPinsProps) {
   const { popup, hover } = usePinPopup(pins);
   const isCrowded = pins.length > MOST_IN_FULL;
-  const wanted = useMemo(
-    () => (isCrowded ? pinLooks(pins, sheet, part) : NO_LOOKS),
-    [isCrowded, pins, sheet, part],
+  // First the map, then all dots, then the marks: all at once would hold the window up.
+  const step = useSteps(2);
+  const looks = useMemo(
+    () => (isCrowded && step === 2 ? pinLooks(pins, sheet, part) : NO_LOOKS),
+    [isCrowded, step, pins, sheet, part],
   );
-  // First all dots, then the marks: both at once would hold the window up.
-  const looks = useDeferredValue(wanted, NO_LOOKS);
   return (
     <>
-      {pins.map((pin) => (
+      {(isCrowded && step === 0 ? [] : pins).map((pin) => (
         <MapPinNode
           key={pin.id}
           pin={pin}
@@ -48,3 +48,14 @@ export const MapPins = memo(function MapPins({ pins, sheet, part, selectedId, on
     </>
   );
 });
+
+/** Counts up to `last`, one in each frame. */
+function useSteps(last: number): number {
+  const [step, setStep] = useState(0);
+  useEffect(() => {
+    if (step === last) return;
+    const frame = requestAnimationFrame(() => setStep(step + 1));
+    return () => cancelAnimationFrame(frame);
+  }, [step, last]);
+  return step;
+}

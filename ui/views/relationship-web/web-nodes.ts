@@ -31,12 +31,12 @@ export function* chooseWebNodes(
 ): Generator<void, ChosenNodes> {
   /** Links name an id only, so of two entries that share one the one that a link means stands for both. */
   const rows = new Map<string, LoadedEntry>();
-  for (const row of context.entries) {
+  for (const [index, row] of context.entries.entries()) {
+    if (index % READ_AT_ONCE === 0) yield;
     const { id } = row.entry;
     if (row !== findEntryById(context.entries, id)) continue;
     if (id === focusId || !hiddenTypes.has(row.type)) rows.set(id, row);
   }
-  yield;
   const neighbours = new Map<string, Set<string>>();
   const join = (one: string, other: string) => {
     const known = neighbours.get(one);
@@ -61,11 +61,13 @@ export function* chooseWebNodes(
 
   const steps = focusId === null ? null : stepsFrom(focusId, neighbours);
   const ids = steps ? [...steps.keys()] : [...neighbours.keys()];
-  const degree = (id: string) => neighbours.get(id)?.size ?? 0;
-  const chosen = ids
-    .filter((id) => rows.has(id))
-    .toSorted((a, b) => (steps?.get(a) ?? 0) - (steps?.get(b) ?? 0) || degree(b) - degree(a));
-  const nodes = chosen.slice(0, MOST_NODES).map((id): WebNode => {
+  // Nothing is looked up while they are put in order: there may be as many as the world has entries.
+  const chosen = ids.flatMap((id) =>
+    rows.has(id) ? { id, step: steps?.get(id) ?? 0, degree: neighbours.get(id)?.size ?? 0 } : [],
+  );
+  yield;
+  chosen.sort((a, b) => a.step - b.step || b.degree - a.degree);
+  const nodes = chosen.slice(0, MOST_NODES).map(({ id }): WebNode => {
     const { type, entry } = rows.get(id)!;
     return { id, name: entry.name || id, entryType: type, isFocusAnchor: id === focusId };
   });

@@ -37,6 +37,8 @@ const [FARTHEST, NEAREST] = [0.15, 12];
 const STEPS_TO_REST = 320;
 /** Of the 16 milliseconds of a frame, those in which the nodes find their places. */
 const FORCE_MS = 5;
+/** The same where nothing is drawn before they have found them. */
+const STILL_FORCE_MS = 12;
 /** A few entries are not blown up to fill the canvas. */
 const MOST_FITTED = 5;
 /** Its width, and half a name. */
@@ -234,7 +236,6 @@ export class WebScene {
 
   private settle(steps: number): void {
     this.stepsLeft = Math.max(this.stepsLeft, Math.round(steps));
-    if (wantsStillness()) while (this.stepsLeft > 0) this.step();
     this.request();
   }
 
@@ -249,8 +250,10 @@ export class WebScene {
   }
 
   private draw(): void {
-    const began = performance.now();
-    while (this.stepsLeft > 0 && performance.now() - began < FORCE_MS) this.step();
+    const isStill = wantsStillness();
+    const pauseAt = performance.now() + (isStill ? STILL_FORCE_MS : FORCE_MS);
+    while (this.stepsLeft > 0 && performance.now() < pauseAt) this.step();
+    if (isStill && this.stepsLeft > 0) return this.request();
     const canvas = { width: this.surface.clientWidth, height: this.surface.clientHeight };
     if (canvas.width === 0) return;
     if (!this.isOwnView) this.showAll(canvas);

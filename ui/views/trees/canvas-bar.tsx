@@ -63,12 +63,12 @@ function TreeModeChips({ mode, setMode, focusedId }: TreeRoute) {
           disabled={focusedId === null}
           onClick={() => setMode("focused")}
         >
-          focused
+          <span className="tree-mode">focused</span>
         </FilterButton>
       </Tooltip>
       <Tooltip text="Show every entry">
         <FilterButton active={mode === "show-all" || focusedId === null} onClick={() => setMode("show-all")}>
-          show all
+          <span className="tree-mode">show all</span>
         </FilterButton>
       </Tooltip>
     </div>

@@ -13,12 +13,26 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { DIVIDER_TYPE, ENTRY_NODE } from "./nudge.ts";
 import type { TreeNode } from "./tree-canvas.tsx";
 
-/** Where lines reach a card; said in advance, so that a card out of sight has its lines too. */
+/** Where lines reach a node; said in advance, so that one out of sight has its lines too, and need not be drawn for them. */
+export function handlesOf({ width, height }: { width: number; height: number }): NodeHandle[] {
+  const middle = { x: width / 2, width: 1, height: 1 };
+  return [
+    { ...middle, id: "top", type: "target", position: Position.Top, y: 0 },
+    { ...middle, id: "bottom", type: "source", position: Position.Bottom, y: height },
+  ];
+}
 const HANDLES: NodeHandle[] = [
-  { id: "top", type: "target", position: Position.Top, x: ENTRY_NODE.width / 2, y: 0 },
-  { id: "left", type: "target", position: Position.Left, x: 0, y: ENTRY_NODE.height / 2 },
-  { id: "bottom", type: "source", position: Position.Bottom, x: ENTRY_NODE.width / 2, y: ENTRY_NODE.height },
-].map((handle) => ({ ...handle, width: 1, height: 1 }) as NodeHandle);
+  ...handlesOf(ENTRY_NODE),
+  {
+    id: "left",
+    type: "target",
+    position: Position.Left,
+    x: 0,
+    y: ENTRY_NODE.height / 2,
+    width: 1,
+    height: 1,
+  },
+];
 
 /** The entry's row is the node's data: it stays the same object until the entry itself changes. */
 export function entryNode(row: LoadedEntry, position: TreePosition, isFocus: boolean): TreeNode {
@@ -101,7 +115,7 @@ export function UnconnectedDivider({ data }: NodeProps) {
   const { label = "Unconnected", count } = data as { label?: string; count: number };
   return (
     <div className="tree-divider">
-      {label} ({count})
+      {label} ({count})<span>Choose a card to connect it.</span>
       <hr />
     </div>
   );

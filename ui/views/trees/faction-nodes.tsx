@@ -1,4 +1,4 @@
-import { Handle, Position, type NodeHandle, type NodeProps } from "@xyflow/react";
+import { Handle, Position, type NodeProps } from "@xyflow/react";
 import { createContext, memo, useContext } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
@@ -8,6 +8,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { handlesOf } from "./entry-node.tsx";
 import type { FactionMember, ProjectedOffice } from "./faction-organisation.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 import { OFFICE_CARD } from "./office-chart.ts";
@@ -27,13 +28,6 @@ export const OfficeBranchesContext = createContext<OfficeBranches>({
 
 const HOLDERS_SHOWN = 4;
 
-function handlesOf({ width, height }: { width: number; height: number }): NodeHandle[] {
-  const middle = { x: width / 2, width: 1, height: 1 };
-  return [
-    { ...middle, id: "top", type: "target", position: Position.Top, y: 0 },
-    { ...middle, id: "bottom", type: "source", position: Position.Bottom, y: height },
-  ];
-}
 const OFFICE_HANDLES = handlesOf(OFFICE_CARD);
 const MEMBER_HANDLES = handlesOf(ENTRY_NODE);
 

@@ -117,7 +117,7 @@ function FactionCard({ row }: { row: LoadedEntry }) {
       type="faction"
       typeLabel="Faction"
       name={name || id}
-      excerpt={summary ?? "no offices or members yet"}
+      excerpt={summary ?? "No offices or members yet"}
       picture={useEntryPicture(row)}
       href={focusHref(PATH, id)}
     />

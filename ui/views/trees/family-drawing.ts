@@ -4,7 +4,7 @@ import { type Edge, MarkerType } from "@xyflow/react";
 import type { TreeLayout, TreePosition } from "../../../common/tree-layouts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { LegendRow } from "./canvas-bar.tsx";
-import { dividerNode, entryNode } from "./entry-node.tsx";
+import { dividerNode, entryNode, handlesOf } from "./entry-node.tsx";
 import type { LaidOutFamily, PlacedFamily } from "./family-layout.ts";
 import { junctionNode } from "./family-nodes.tsx";
 import { UNION_NODE } from "./generations.ts";
@@ -15,6 +15,7 @@ import { placeInRoute, type RoutedEdgeData } from "./routed-edge.tsx";
 import type { TreeNode } from "./tree-canvas.tsx";
 
 const NO_DATA = {};
+const UNION_HANDLES = handlesOf(UNION_NODE);
 
 export function familyNodes(
   family: LaidOutFamily,
@@ -43,6 +44,7 @@ export function familyNodes(
     position,
     data: NO_DATA,
     ...UNION_NODE,
+    handles: UNION_HANDLES,
     draggable: false,
     focusable: false,
   }));

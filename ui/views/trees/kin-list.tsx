@@ -17,6 +17,11 @@ import { KIN_RELATION_OPTIONS, kinEdgeOf, withoutKin, type KinEdge } from "./kin
 import { roleOfOther } from "./kin-words.ts";
 import { useEntrySave } from "./tree-entries.ts";
 
+/** The question names the other already. */
+const ROLES = KIN_RELATION_OPTIONS.map(({ value, label }) => ({
+  value,
+  label: label.replace(" (of the other)", ""),
+}));
 const CHARACTERS = { source_mode: "types" as const, target_types: ["character"] };
 
 /** Records on a character what another one is to it; the save adds the other side. */
@@ -104,7 +109,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
             label={`What is ${nameOf(personId)} to ${nameOf(id)}?`}
             value={type}
             onChange={setType}
-            options={KIN_RELATION_OPTIONS}
+            options={ROLES}
             emptyLabel="Choose"
             data-testid="kin-type"
           />
@@ -170,7 +175,7 @@ export function NewKinDialog(props: {
         label={`What is ${from.entry.name} to ${to.entry.name}?`}
         value={type}
         onChange={(value) => setType(value ?? "parent")}
-        options={KIN_RELATION_OPTIONS}
+        options={ROLES}
         allowEmpty={false}
       />
       {problem && <SeverityNotice severity="danger">{problem}</SeverityNotice>}

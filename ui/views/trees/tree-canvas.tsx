@@ -5,6 +5,7 @@ import {
   ReactFlowProvider,
   useReactFlow,
   useStore,
+  useStoreApi,
   type Connection,
   type Edge,
   type EdgeTypes,
@@ -15,12 +16,15 @@ import {
 } from "@xyflow/react";
 import {
   useCallback,
+  useDeferredValue,
   useEffect,
   useImperativeHandle,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   type Ref,
   type RefObject,
@@ -33,6 +37,7 @@ import { wantsStillness } from "../../widgets/wants-stillness.ts";
 import { CanvasTools, handleCanvasKey } from "../timeline/canvas-tools.tsx";
 import { neighbourOf } from "./node-order.ts";
 import { DIVIDER_TYPE, ENTRY_NODE } from "./nudge.ts";
+import { speckAt, TreeSpecks } from "./tree-specks.tsx";
 
 /** Every node says how large it is, so that nothing has to be measured before it can be drawn. */
 export type TreeNode = Node & { width: number; height: number };
@@ -69,11 +74,16 @@ const DRAWN_AT_ONCE = 100;
 const [NEAREST, FARTHEST] = [1.6, 0.04];
 /** So far away, a card can only be read by its name. */
 const FAR = 0.5;
-/** A tree that would have to be smaller than this to be seen whole is first shown from its top. */
+/**
+ * Farther away, nothing of a card can be read: a large tree is painted as a whole, and one that would have to be so small
+ * to be seen whole is first shown from its top.
+ */
 const READABLE = 0.2;
 const TOOLS_HEIGHT = 92;
 const KEY_STEP = 20;
 const LEAST_ROOM = 120;
+const NO_EDGES: Edge[] = [];
+const WITHOUT_BADGE = { hideAttribution: true };
 
 /** A screen reader would read out ids. Whom an entry is tied to stands in words beside the canvas. */
 const SILENT: Partial<Edge> = { domAttributes: { "aria-hidden": true } };
@@ -89,31 +99,66 @@ export function TreeCanvas(props: TreeCanvasProps) {
 
 function Canvas(props: TreeCanvasProps) {
   const { label, nodeTypes, edgeTypes, selectedId, context, bar, legend, inspector, ref } = props;
-  const { onSelect, onMove, onConnect, onEdgeDoubleClick } = props;
+  const { onSelect, onMove } = props;
   const frame = useRef<HTMLDivElement>(null);
   const flow = useReactFlow();
   const isFar = useStore((state) => state.transform[2] < FAR);
   const [nodes, setNodes] = useHeldNodes(props.nodes, selectedId);
   const silentEdges = useMemo(() => props.edges.map((edge) => ({ ...edge, ...SILENT })), [props.edges]);
   const edges = useMemo(() => withActive(silentEdges, selectedId), [silentEdges, selectedId]);
+  const isLarge = nodes.length > DRAWN_AT_ONCE;
+  const isSpecks = useStore((state) => state.transform[2] < READABLE) && isLarge;
+  // The cards come a moment after they are asked for.
+  const wasSpecks = useDeferredValue(isSpecks);
+  const [focusedId, setFocusedId] = useState<string | undefined>();
+  const drawn = useMemo(
+    () => (isSpecks ? cardsForKeys(nodes, focusedId) : nodes),
+    [isSpecks, nodes, focusedId],
+  );
 
   const { fit, remember } = useRememberedView(context, nodes, frame);
   const still = wantsStillness();
+  const latest = useRef({ ...props, nodes, edges, isSpecks, remember });
+  useLayoutEffect(() => void (latest.current = { ...props, nodes, edges, isSpecks, remember }));
 
   /** The node that has the focus or is about to get it, so that quick presses of an arrow all count. */
   const heading = useRef<string | undefined>(undefined);
+
+  // Seen from afar, the canvas would draw all its cards once before it hears that they are specks.
+  const canvas = useStoreApi();
+  useEffect(() => {
+    if (!isLarge) return;
+    return canvas.subscribe(({ transform, setNodes: draw, setEdges: join }, before) => {
+      const isAfar = transform[2] < READABLE;
+      if (isAfar === before.transform[2] < READABLE) return;
+      if (isAfar) {
+        draw(cardsForKeys(latest.current.nodes, heading.current));
+        join([]);
+      } else if (!latest.current.isSpecks) {
+        // There and back between two drawings, of which the screen knows nothing.
+        draw(latest.current.nodes);
+        join(latest.current.edges);
+      }
+    });
+  }, [canvas, isLarge]);
+
   const arriving = useRef<ReturnType<typeof setTimeout>>(undefined);
   const goTo = useCallback(
     (id: string, choose: boolean) => {
-      const node = flow.getNode(id);
+      const node = latest.current.nodes.find((one) => one.id === id);
       if (!node) return;
       const { x, y } = node.position;
       const zoom = Math.max(flow.getZoom(), FAR);
-      const middle = { x: x + (node.width ?? 0) / 2, y: y + (node.height ?? 0) / 2 };
+      const middle = { x: x + node.width / 2, y: y + node.height / 2 };
       if (choose) onSelect(id);
       heading.current = id;
       clearTimeout(arriving.current);
-      const focus = () => elementOf(frame.current, id)?.focus({ preventScroll: true });
+      const focus = () => {
+        const card = elementOf(frame.current, id);
+        card?.focus({ preventScroll: true });
+        const isToCome = !card && frame.current && latest.current.nodes.some((one) => one.id === id);
+        if (isToCome) arriving.current = setTimeout(focus, 50);
+      };
       if (isNodeInSight(frame.current, id)) return focus();
       void flow.setCenter(middle.x, middle.y, { zoom, duration: still ? 0 : 160 });
       // A node out of sight may not be drawn before the canvas has moved.
@@ -161,6 +206,32 @@ function Canvas(props: TreeCanvasProps) {
     event.preventDefault();
     event.stopPropagation();
   };
+  // The canvas looks through all its nodes again for each of these that is another function.
+  const handlers = useMemo(
+    () => ({
+      onNodesChange: (changes: NodeChange[]) =>
+        setNodes((now) => applyNodeChanges(changes.filter(isOwnChange), now) as TreeNode[]),
+      onNodeClick: (_: unknown, node: Node) => node.type !== DIVIDER_TYPE && latest.current.onSelect(node.id),
+      onPaneClick({ clientX: x, clientY: y }: MouseEvent) {
+        const speck =
+          flow.getZoom() < READABLE && speckAt(latest.current.nodes, flow.screenToFlowPosition({ x, y }));
+        latest.current.onSelect(speck ? speck.id : null);
+      },
+      onNodeDragStop: (_: unknown, node: Node) =>
+        latest.current.onMove(node as TreeNode, node.position, latest.current.nodes),
+      onConnect: ({ source, target }: Connection) =>
+        source !== target && latest.current.onConnect?.(source, target),
+      // Without it the lines let every press through.
+      onEdgeClick: () => latest.current.onSelect(null),
+      onEdgeDoubleClick: (event: MouseEvent, edge: Edge) =>
+        latest.current.onEdgeDoubleClick?.(
+          edge,
+          flow.screenToFlowPosition({ x: event.clientX, y: event.clientY }),
+        ),
+      onMoveEnd: (_: unknown, viewport: Viewport) => latest.current.remember(viewport),
+    }),
+    [flow, setNodes],
+  );
   const tools = {
     onZoom: (factor: number) => void flow.zoomTo(flow.getZoom() * factor, { duration: still ? 0 : 160 }),
     onFit: () => fit(),
@@ -171,31 +242,19 @@ function Canvas(props: TreeCanvasProps) {
       <h1 className="hvk-hidden">{label}</h1>
       {bar}
       <ReactFlow
+        {...handlers}
         className="hvk-canvas tree-canvas"
         data-far={isFar || undefined}
         data-testid="tree-canvas"
         aria-label={label}
-        nodes={nodes}
-        edges={edges}
+        nodes={drawn}
+        edges={isSpecks ? NO_EDGES : edges}
         nodeTypes={nodeTypes}
         {...(edgeTypes && { edgeTypes })}
-        onNodesChange={(changes) =>
-          setNodes((now) => applyNodeChanges(changes.filter(isOwnChange), now) as TreeNode[])
-        }
-        onNodeClick={(_, node) => node.type !== DIVIDER_TYPE && onSelect(node.id)}
-        onPaneClick={() => onSelect(null)}
-        onNodeDragStop={(_, node) => onMove(node as TreeNode, node.position, nodes)}
-        onConnect={({ source, target }: Connection) => source !== target && onConnect?.(source, target)}
-        // Without it the lines let every press through.
-        onEdgeClick={() => onSelect(null)}
-        onEdgeDoubleClick={(event, edge) =>
-          onEdgeDoubleClick?.(edge, flow.screenToFlowPosition({ x: event.clientX, y: event.clientY }))
-        }
-        onMoveEnd={(_, viewport) => remember(viewport)}
         onKeyDown={handleKey}
-        onFocus={({ target }) => void (heading.current = nodeAt(target))}
-        nodesConnectable={Boolean(onConnect)}
-        onlyRenderVisibleElements={nodes.length > DRAWN_AT_ONCE}
+        onFocus={({ target }) => setFocusedId((heading.current = nodeAt(target)))}
+        nodesConnectable={Boolean(props.onConnect)}
+        onlyRenderVisibleElements={isLarge && !isSpecks}
         elementsSelectable={false}
         edgesFocusable={false}
         disableKeyboardA11y
@@ -205,8 +264,10 @@ function Canvas(props: TreeCanvasProps) {
         zoomOnDoubleClick={false}
         minZoom={FARTHEST}
         maxZoom={NEAREST}
-        proOptions={{ hideAttribution: true }}
-      />
+        proOptions={WITHOUT_BADGE}
+      >
+        {(isSpecks || wasSpecks) && <TreeSpecks nodes={nodes} edges={edges} />}
+      </ReactFlow>
       {legend}
       <CanvasTools {...tools} />
       {inspector && (
@@ -288,10 +349,14 @@ function takeOver(
       selected,
       domAttributes: { tabIndex },
       ...(held?.dragging && { dragging: true }),
-      ...(held?.measured && { measured: held.measured }),
+      measured: held?.measured ?? { width: node.width, height: node.height },
     };
   });
 }
+
+/** The one that has the focus, and the one where Tab enters the canvas. */
+const cardsForKeys = (nodes: readonly TreeNode[], focusedId: string | undefined): TreeNode[] =>
+  nodes.filter(({ id, domAttributes }) => id === focusedId || domAttributes?.tabIndex === 0);
 
 function withActive(edges: readonly Edge[], selectedId: string | null): Edge[] {
   if (selectedId === null) return edges as Edge[];
@@ -323,10 +388,8 @@ function useRememberedView(
     [flow],
   );
 
-  const fit = useCallback(() => {
-    const shown = flow.getNodes();
-    if (shown.length === 0) return 1;
-    const bounds = flow.getNodesBounds(shown);
+  const whole = useCallback((): Viewport => {
+    const bounds = boundsOf(nodes);
     const covered = coveredIn(frame.current);
     const room = {
       width: Math.max(LEAST_ROOM, width - covered.right),
@@ -340,9 +403,14 @@ function useRememberedView(
       1,
       0.08,
     );
-    show({ ...view, y: view.y + covered.top });
-    return view.zoom;
-  }, [flow, width, height, frame, show]);
+    // What is too large even for the farthest view is shown from its beginning, and not its middle.
+    const x = Math.max(view.x, -bounds.x * view.zoom);
+    const y = Math.max(view.y, -bounds.y * view.zoom);
+    return { ...view, x, y: y + covered.top };
+  }, [nodes, width, height, frame]);
+  const fit = useCallback(() => {
+    if (nodes.length > 0) show(whole());
+  }, [nodes, show, whole]);
 
   const isReady = width > 0 && height > 0 && nodes.length > 0;
   useEffect(() => {
@@ -350,11 +418,12 @@ function useRememberedView(
     const next = requestAnimationFrame(() => {
       shownKey.current = key;
       const remembered = recallView<Viewport>(key);
-      if (remembered) void flow.setViewport(remembered);
-      else if (fit() < READABLE) show(beginning(nodes, width, coveredIn(frame.current).top));
+      if (remembered) return void flow.setViewport(remembered);
+      const view = whole();
+      show(view.zoom < READABLE ? beginning(nodes, width, coveredIn(frame.current).top) : view);
     });
     return () => cancelAnimationFrame(next);
-  }, [isReady, key, flow, fit, show, nodes, width, frame]);
+  }, [isReady, key, flow, whole, show, nodes, width, frame]);
 
   const remember = useCallback(
     (viewport: Viewport) => {
@@ -364,6 +433,15 @@ function useRememberedView(
     [key],
   );
   return { fit, remember };
+}
+
+function boundsOf(nodes: readonly TreeNode[]) {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const { position, width, height } of nodes) {
+    [left, top] = [Math.min(left, position.x), Math.min(top, position.y)];
+    [right, bottom] = [Math.max(right, position.x + width), Math.max(bottom, position.y + height)];
+  }
+  return { x: left, y: top, width: right - left, height: bottom - top };
 }
 
 const isSameView = (one: Viewport, other: Viewport | null): boolean =>
