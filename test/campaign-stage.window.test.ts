@@ -135,6 +135,12 @@ test("a map and a Scene are built by mouse and keys, and the table gets only wha
   await keys("Home", "PageUp", "Shift+ArrowRight", "Enter", "Shift+ArrowDown", "Enter");
   await soon(said).toBe("Wall laid from F1 to F6. 1 wall on the board.");
   await page.getByText("1 of 1 blocked from here.").waitFor();
+  // What is taken back here is not among the cells that the table shows below.
+  await button("Uncover").click();
+  await drag([15, 5]);
+  await soon(said).toContain("Uncovered the block around P6.");
+  await keys("Control+z");
+  await soon(said).toBe("Taken back.");
 
   await page.getByRole("tab", { name: "Scene" }).click();
   await button("Make a Scene").click();

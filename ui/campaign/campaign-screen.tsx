@@ -12,6 +12,8 @@ import { CampaignChooser } from "./files/campaign-chooser.tsx";
 import { SaveTrouble } from "./files/save-trouble.tsx";
 import { FollowWorld } from "./follow-world.tsx";
 import { useCampaign, useHeldCampaign } from "./held-campaign.ts";
+import { useUnseenLetters } from "./hosted/postbox.ts";
+import { useLiveSession } from "./hosted/use-closing.ts";
 import { SessionsTab } from "./journal/sessions-tab.tsx";
 import { PlayersTab } from "./players/players-tab.tsx";
 import { WhoSeesWhatTab } from "./players/who-sees-what.tsx";
@@ -28,8 +30,6 @@ const VIEWS: Readonly<Record<CampaignTab, ComponentType>> = {
   sessions: SessionsTab,
   voice: VoiceTab,
 };
-
-const TABS = TAB_ORDER.map((value) => ({ value, label: CAMPAIGN_TABS[value] }));
 
 export function CampaignScreen() {
   const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
@@ -49,6 +49,19 @@ function OpenCampaign() {
   const [tab, goTo] = useCampaignTab();
   const isPaneOpen = useLeftPane((pane) => pane.isOpen);
   const [showsTools, setShowsTools] = useState(false);
+  const letters = useUnseenLetters(useLiveSession(), tab === "players");
+  const tabs = TAB_ORDER.map((value) => ({
+    value,
+    label:
+      value === "players" && letters > 0 ? (
+        <>
+          {CAMPAIGN_TABS[value]} <span className="campaign-news">{letters}</span>
+          <span className="hvk-hidden">new in the postbox</span>
+        </>
+      ) : (
+        CAMPAIGN_TABS[value]
+      ),
+  }));
   const View = VIEWS[tab];
   return (
     <>
@@ -61,7 +74,7 @@ function OpenCampaign() {
           pressed={isPaneOpen}
           onClick={() => useLeftPane.setState({ isOpen: !isPaneOpen })}
         />
-        <Tabs label="Campaign" value={tab} onChange={goTo} tabs={TABS} />
+        <Tabs label="Campaign" value={tab} onChange={goTo} tabs={tabs} />
         <Button
           look="quiet"
           icon="panel-right"

@@ -3,6 +3,7 @@ import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import { textOrEmpty } from "../../common/unknown-values.ts";
+import { slashedPath } from "../editing/assets/asset-entries.ts";
 import { useEnumListsStore } from "../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { type ClassContext, classContextOf } from "../store/rules/classes/class-data.ts";
@@ -50,6 +51,8 @@ export interface CampaignWorld {
   inputs: readonly SourceInput[];
   facts: CampaignWorldFacts;
   objectNames: ObjectNames;
+  /** What the world calls its pictures and other files, by path. */
+  fileNames: ReadonlyMap<string, string>;
   /** The first entry that carries each object uid. */
   rowsByUid: ReadonlyMap<string, LoadedEntry>;
 }
@@ -145,6 +148,11 @@ export function buildCampaignWorld(
     inputs: sourceInputsOf(rows),
     facts: buildCampaignWorldFacts(rows, classContextOf(rows, lists), typeNames),
     objectNames: new Map([...rowsByUid].map(([uid, row]) => [uid, entryLabel(row)])),
+    fileNames: new Map(
+      rows
+        .filter(({ type }) => type === "asset")
+        .map((row) => [slashedPath(row.entry["file_path"]), entryLabel(row)]),
+    ),
   };
 }
 

@@ -22,7 +22,7 @@ export function GiveAllIdentities() {
   return (
     <>
       To give every entry one at once, see Object identities in{" "}
-      <a href="#/settings?topic=world">this world’s settings</a>.
+      <a href="#/settings?topic=world&part=world-identity">this world’s settings</a>.
     </>
   );
 }

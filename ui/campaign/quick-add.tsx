@@ -18,8 +18,10 @@ interface QuickAddProps {
 export function QuickAdd({ label, action = "Add", placeholder = label, onAdd, ...input }: QuickAddProps) {
   const [text, setText] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
-  function submit(event: FormEvent): void {
+  function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
+    // A press on the button takes the keyboard along.
+    event.currentTarget.querySelector("input")?.focus();
     const refusal = onAdd(text.trim()) ?? null;
     setProblem(refusal);
     if (refusal === null) setText("");

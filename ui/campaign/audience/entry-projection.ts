@@ -38,6 +38,21 @@ export function passagesFor(markdown: string, { audience, roster, threshold }: V
   }).text;
 }
 
+/** A heading that has nothing under it any more would tell that something was withheld. */
+function withoutBareHeadings(text: string): string {
+  const kept: string[] = [];
+  let isCode = false;
+  let below: "nothing" | "words" | number = "nothing";
+  for (const line of text.split("\n").toReversed()) {
+    if (/^\s*(?:```|~~~)/.test(line)) isCode = !isCode;
+    const level = isCode ? undefined : /^ {0,3}(#{1,6})(?:\s|$)/.exec(line)?.[1]!.length;
+    if (level !== undefined && (below === "nothing" || (below !== "words" && below <= level))) continue;
+    if (line.trim() !== "") below = level ?? "words";
+    kept.push(line);
+  }
+  return kept.toReversed().join("\n");
+}
+
 /** After the last sentence, or at the head of a paragraph, a heading or an item. */
 const SENTENCE_BEGINS = /(?:^|\n\s*\n|\n[ \t]*(?:[#*+-]+|\d+[.)])[ \t]|[.!?…][”"’')*_]*\s)[\s>#*_+\-“"‘'(]*$/;
 
@@ -62,7 +77,8 @@ export function proseForAudience(
   viewer: Viewer,
   reader = viewer,
 ): string {
-  const told = withoutDefinitions(withoutComments(unwrapSpoilerBlocks(passagesFor(markdown, reader))));
+  const left = withoutDefinitions(withoutComments(unwrapSpoilerBlocks(passagesFor(markdown, reader))));
+  const told = left.length < markdown.length ? withoutBareHeadings(left) : left;
   const text = pageLinksAsWikiLinks(told.replaceAll(PICTURES, ""));
   let spoken = "";
   let from = 0;

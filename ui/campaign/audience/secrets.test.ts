@@ -248,6 +248,15 @@ test("a link keeps the writer's own words for a stranger, but never its name; pl
   expect(concealedReferencesIn(payload, concealed, "player:ruth")).toEqual([{ label: "CORVIN" }]);
 });
 
+test("a heading over nothing but secrets is a secret too", () => {
+  const body =
+    "## The gate\n\n### By day\n\n> [audience:dm] Bribed.\n\n### By night\n\nGeese.\n\n```\n# a\n# b\n```\n\n## Not said\n\n> [spoiler:hidden] All of it.";
+  const campaign = grant(withRuth(), PARTY, "uid-gate");
+  expect(sent(campaign, [row("gate", {}, body)], RUTH).entries[0]!.body).toMatch(
+    /^## The gate\s+### By night\s+Geese\.\s+```\n# a\n# b\n```$/,
+  );
+});
+
 test("family is told only between entries that are both known, and not when either hides it", () => {
   const child = row("ann", {
     relationships: ["bo", "cy", "di"].map((id) => ({ person: `[[${id}]]`, type: "father" })),

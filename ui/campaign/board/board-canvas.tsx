@@ -1,5 +1,6 @@
 /** The game master's board with its floating tools. */
 import { Fragment, useId, useMemo, useRef, type ReactNode, type RefObject } from "react";
+import { UndoButtons } from "../../services/undo-buttons.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
@@ -97,6 +98,12 @@ export function BoardCanvas({ board, children }: { board: OpenBoard; children?: 
         <Button look="quiet" size="small" onClick={viewport.fit}>
           Fit
         </Button>
+        {!board.live.isOnTable && (
+          <>
+            <span className="hvk-divider" />
+            <UndoButtons {...board.history} />
+          </>
+        )}
         {control.offered && (
           <>
             <span className="hvk-divider" />

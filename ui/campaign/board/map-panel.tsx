@@ -1,4 +1,5 @@
 /** The pane beside a map in preparation. */
+import { dequal } from "dequal";
 import { useState } from "react";
 import { cellLabel, type CellRect } from "../../../common/campaign/board/cells.ts";
 import { counted } from "../../../common/display-words.ts";
@@ -10,7 +11,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { CampaignSection } from "../section-card.tsx";
-import { LARGEST_GRID, mapIssues } from "../store/battle-maps.ts";
+import { type BattleMap, LARGEST_GRID, mapIssues } from "../store/battle-maps.ts";
 import { changeMarker, drawableGrid, gridFittedTo, removeFromMap, updateMap } from "./map-edits.ts";
 import { wallLabel } from "./map-labels.ts";
 import { mapProblemSentence } from "./map-lists.ts";
@@ -169,8 +170,13 @@ const GRID_FIELDS = [
   { key: "originYPx", label: "Offset down" },
 ] as const;
 
+/** Then the next picture gets it spread over it too; one that was lined up by hand stays as it is. */
+async function isGridSpread({ art, grid }: BattleMap): Promise<boolean> {
+  const load = await loadMapArt(art.path);
+  return load.kind === "none" || (load.kind === "art" && dequal(gridFittedTo(grid, load.art), grid));
+}
+
 function MapSettings({ board: { map, edit, live } }: { board: OpenBoard }) {
-  /** The first picture gets the grid spread over it; a later one takes the grid as it was lined up. */
   async function setPicture(path: string, { fitsGrid }: { fitsGrid: boolean }): Promise<void> {
     const load = await loadMapArt(path);
     edit((now) =>
@@ -197,7 +203,9 @@ function MapSettings({ board: { map, edit, live } }: { board: OpenBoard }) {
         label="Picture"
         kind="image"
         path={map.art.path}
-        onChange={(path = "") => void setPicture(path, { fitsGrid: map.art.path === "" && !isLocked })}
+        onChange={(path = "") =>
+          void isGridSpread(map).then((isSpread) => setPicture(path, { fitsGrid: isSpread && !isLocked }))
+        }
       />
       {isLocked && (
         <p className="hvk-note">

@@ -30,6 +30,7 @@ async function createMap(): Promise<void> {
     label: "Name",
     placeholder: "Sundry Gate",
     okLabel: "Make the map",
+    cancelLabel: "Not now",
   });
   if (name === null) return;
   const map = newBattleMap(name.trim());

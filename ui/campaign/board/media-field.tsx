@@ -1,6 +1,5 @@
 /** Choosing a picture, film or sound: one that the world has, or a file that is then copied into it. */
 import { useRef, useState } from "react";
-import { worldAssetAddressFor } from "../../../common/asset-url.ts";
 import {
   admitMedia,
   chosenMediaImport,
@@ -9,7 +8,7 @@ import {
   type ChosenMediaImport,
   type MediaAdmissionView,
 } from "../../../common/campaign/scenes/media-admission.ts";
-import type { MediaClass } from "../../../common/campaign/scenes/media-sniff.ts";
+import { MEDIA_FORMATS, type MediaClass } from "../../../common/campaign/scenes/media-sniff.ts";
 import { hasText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { type AssetChoice, assetChoices } from "../../editing/assets/asset-choices.ts";
@@ -24,7 +23,9 @@ import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useCampaignWorld } from "../campaign-world.ts";
 import { CampaignNotice } from "../section-card.tsx";
+import { PictureTiles } from "./picture-tiles.tsx";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 interface Chosen {
@@ -64,6 +65,7 @@ interface MediaChooserProps {
 
 export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
   const choices = useWorldMedia(kind);
+  const hasTiles = kind === "image" && choices.length > 0;
   const input = useRef<HTMLInputElement>(null);
   const asked = useRef(0);
   const [chosen, setChosen] = useState<Chosen | "reading" | null>(null);
@@ -86,6 +88,8 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
 
   const file = chosen === "reading" ? null : chosen;
   const facts = file?.view.admitted ? file.view.facts : null;
+  const lookInWorld = (path: string) =>
+    void look(fileNameOf(path), { relativePath: path }, bridge().readAttachmentBytes(path));
   const inWorld = file && "relativePath" in file.place ? file.place.relativePath : null;
 
   async function accept(): Promise<void> {
@@ -106,19 +110,17 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
       onAct={accept}
       onDismiss={onDismiss}
       testId="media-chooser"
+      wide={hasTiles}
     >
-      {choices.length > 0 && (
+      {hasTiles && <PictureTiles choices={choices} chosenPath={inWorld} onChoose={lookInWorld} />}
+      {!hasTiles && choices.length > 0 && (
         <SelectField
           label="From this world"
           allowEmpty
           emptyLabel="Choose one"
           options={choices.map(({ path, name }) => ({ value: path, label: name }))}
           value={inWorld}
-          onChange={(path) =>
-            path
-              ? void look(fileNameOf(path), { relativePath: path }, bridge().readAttachmentBytes(path))
-              : setChosen(null)
-          }
+          onChange={(path) => (path ? lookInWorld(path) : setChosen(null))}
         />
       )}
       <div className="hvk-actions">
@@ -136,6 +138,10 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
         ref={input}
         type="file"
         hidden
+        accept={Object.values(MEDIA_FORMATS)
+          .filter(({ mediaClass }) => mediaClass === kind)
+          .flatMap(({ extensions }) => extensions.map((extension) => `.${extension}`))
+          .join()}
         data-testid="media-chooser-file"
         onChange={({ target }) => {
           const picked = target.files?.[0];
@@ -166,9 +172,6 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
         </SeverityNotice>
       )}
       {facts?.nameWarning && <SeverityNotice severity="warn">{facts.nameWarning}</SeverityNotice>}
-      {inWorld && facts?.mediaClass === "image" && (
-        <img className="media-preview" src={worldAssetAddressFor(inWorld)} alt="" />
-      )}
     </FormDialog>
   );
 }
@@ -184,11 +187,12 @@ interface MediaFieldProps {
 
 export function MediaField({ label, kind, path, onChange, required = false }: MediaFieldProps) {
   const [isChoosing, setChoosing] = useState(false);
+  const { fileNames } = useCampaignWorld();
   const noun = label.toLowerCase();
   return (
     <div className="board-row">
       <span className={path ? "hvk-cue__text hvk-clip" : "hvk-cue__text hvk-note"} title={path}>
-        {path ? fileNameOf(path) : `No ${noun}`}
+        {path ? (fileNames.get(path) ?? fileNameOf(path)) : `No ${noun}`}
       </span>
       <Button
         size="small"

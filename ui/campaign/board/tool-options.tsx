@@ -127,7 +127,12 @@ function TemplateOptions({ board: { template, setTemplate, covered, drawn, grid 
           : `${counted(covered.length, "cell")}: ${firstFive(covered.slice(0, 6).map(cellLabel))}`}
       </p>
       {covered.length > 0 && (
-        <p>{caught.length === 0 ? "No token stands in it." : `In it: ${inWords(caught.map(tokenLabel))}.`}</p>
+        <>
+          <p>
+            {caught.length === 0 ? "No token stands in it." : `In it: ${inWords(caught.map(tokenLabel))}.`}
+          </p>
+          <p className="hvk-note">Escape takes it off the board.</p>
+        </>
       )}
     </CampaignSection>
   );

@@ -12,7 +12,7 @@ import {
 } from "../../../common/campaign/board/cells.ts";
 import { letGoOfSelectedText } from "../../widgets/selected-text.ts";
 import { cellInGrid, type BattleMap } from "../store/battle-maps.ts";
-import { describeCell } from "./board-narration.ts";
+import { describeCell, distanceSentence } from "./board-narration.ts";
 import { tokenAt } from "./board-tools.ts";
 import type { BoardView, BoardViewport } from "./board-view.ts";
 import { FOG_EDITS, type FogTool, type OpenBoard } from "./use-board.ts";
@@ -52,6 +52,11 @@ export function useBoardInput(
   const [place, setPlace] = useState<Cell>({ cx: 0, cy: 0 });
   const [gesture, setGesture] = useState<Gesture | null>(null);
   const [said, setSaid] = useState("");
+  const [heard, setHeard] = useState(board.told);
+  if (heard !== board.told) {
+    setHeard(board.told);
+    setSaid(board.told.sentence);
+  }
   const cursor = clampedCell(place, grid);
 
   function cellUnder(event: PointerEvent): Cell {
@@ -107,6 +112,9 @@ export function useBoardInput(
       return viewport.setView({ ...gesture.view, x: gesture.view.x + across, y: gesture.view.y + down });
     }
     const cell = clampedCell(cellUnder(event), grid);
+    const { measureFrom, measureTo } = board.interaction;
+    if (tool === "measure" && measureFrom && !measureTo && !isSameCell(cursor, cell))
+      setSaid(distanceSentence(measureFrom, cell, grid.feetPerCell));
     setPlace((now) => (isSameCell(now, cell) ? now : cell));
     setGesture((now) => {
       if (now?.kind !== "fog" || isSameCell(now.cells.at(-1)!, cell)) return now;

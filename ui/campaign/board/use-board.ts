@@ -2,6 +2,8 @@
 import { useMemo, useState } from "react";
 import { templateCells, type AreaTemplate } from "../../../common/campaign/board/area-templates.ts";
 import { isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
+import { useEditHistory } from "../../services/edit-history.ts";
+import { useUndoKeys } from "../../services/undo-keys.ts";
 import { changeCampaign } from "../held-campaign.ts";
 import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import { patched } from "../store/lists.ts";
@@ -17,6 +19,7 @@ import {
 import { changeMap, cover, drawableGrid, uncover, updateMap } from "./map-edits.ts";
 import { useLiveBoard } from "./use-live-board.ts";
 
+const PIECES = ["tokens", "markers", "walls"] as const;
 const FIRST_TEMPLATE: Omit<AreaTemplate, "origin"> = { kind: "circle", sizeFt: 20 };
 
 export function useBoard(map: BattleMap) {
@@ -39,14 +42,42 @@ export function useBoard(map: BattleMap) {
     [template, origin, grid],
   );
 
-  const edit = (change: (map: BattleMap) => BattleMap) =>
-    changeCampaign((campaign) => changeMap(campaign, map.map_uid, change));
+  const change = (make: (map: BattleMap) => BattleMap) =>
+    changeCampaign((campaign) => changeMap(campaign, map.map_uid, make));
+  const steps = useEditHistory(map, (earlier) => change(() => earlier));
+  const [told, tell] = useState({ sentence: "" });
+  const history = {
+    ...steps,
+    undo(): void {
+      steps.undo();
+      if (steps.canUndo) tell({ sentence: "Taken back." });
+    },
+    redo(): void {
+      steps.redo();
+      if (steps.canRedo) tell({ sentence: "Done again." });
+    },
+  };
+  // What players have seen or moved since cannot be taken back.
+  useUndoKeys(live.isOnTable ? null : history);
+
+  /** From the panels. What is typed there is taken back together, and each removal alone. */
+  function edit(make: (map: BattleMap) => BattleMap): void {
+    const after = make(map);
+    const isTyping = PIECES.every((kind) => after[kind].length === map[kind].length);
+    change(make);
+    history.record(map, after, isTyping ? "typing" : undefined);
+  }
+
+  function put(after: BattleMap): void {
+    change(() => after);
+    history.record(map, after);
+  }
 
   /** Applies a tool at a cell and answers what is to be said of it. */
   function apply(used: BoardTool, cell: Cell): string {
     const before = { map: used === "select" ? drawn : map, interaction };
     const after = applyTool(used, before.map, cell, interaction, form);
-    if (after.map !== before.map) edit(() => after.map);
+    if (after.map !== before.map) put(after.map);
     const moved = used === "move" && selectedToken(after);
     // The table hears of a move with the next publication, unless the prepared cell is the same as before.
     if (moved && isSameCell(selectedToken(before)!.initialCell, cell)) live.putBack(moved);
@@ -56,7 +87,7 @@ export function useBoard(map: BattleMap) {
 
   function paint(used: FogTool, cells: readonly Cell[]): string {
     const painted = FOG_EDITS[used](map, cells);
-    edit(() => painted);
+    put(painted);
     return narrateTool(used, cells.at(-1)!, { map, interaction }, { map: painted, interaction });
   }
 
@@ -79,11 +110,15 @@ export function useBoard(map: BattleMap) {
     covered,
     chooseTool(next: BoardTool) {
       setTool(next);
-      setInteraction((now) => ({ ...now, wallStart: null }));
+      // A template stays: pieces are moved out of its way.
+      setInteraction((now) => ({ ...now, wallStart: null, measureFrom: null, measureTo: null }));
     },
     select: (selectedTokenId: string | null) => setInteraction((now) => ({ ...now, selectedTokenId })),
     setForm,
     setTemplate,
+    history,
+    /** What the board is to say next, in a new object each time. */
+    told,
     edit,
     apply,
     paint,

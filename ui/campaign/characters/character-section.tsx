@@ -175,16 +175,17 @@ function Character({
             const verdict = fieldRevealVerdict(ownValue(row.entry, field));
             const isHeld = verdict.verdict === "withheld";
             return (
-              <TickBox
-                key={field}
-                checked={ticked.includes(field)}
-                disabled={isHeld && !ticked.includes(field)}
-                onChange={(isOn) => tick(field, isOn)}
-              >
-                <span>
-                  {humanizeLabel(field)} {isHeld && <span className="hvk-note">{verdict.sentence}</span>}
-                </span>
-              </TickBox>
+              <div key={field}>
+                <TickBox
+                  checked={ticked.includes(field)}
+                  disabled={isHeld && !ticked.includes(field)}
+                  onChange={(isOn) => tick(field, isOn)}
+                >
+                  {humanizeLabel(field)}
+                </TickBox>
+                {/* Outside the box, which fades: the reason is there to be read. */}
+                {isHeld && <p className="hvk-note campaign-why">{verdict.sentence}</p>}
+              </div>
             );
           })}
         </div>

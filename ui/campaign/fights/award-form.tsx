@@ -74,6 +74,7 @@ export function AwardForm({
           <TextField
             label="XP each"
             inputMode="numeric"
+            voice={false}
             value={draft.amount}
             onChange={(amount) => edit({ amount })}
           />

@@ -230,7 +230,7 @@ function Surroundings({ encounter }: { encounter: Encounter }) {
         {loot.map(({ id, name, quantity }) => (
           <div key={id} className="campaign-line">
             <TextInput
-              style={{ flex: "0 0 3.5rem" }}
+              style={{ flex: "0 1 3.5rem" }}
               aria-label={`Quantity of ${name}`}
               value={quantity}
               onChange={(text) => edit((current) => editLootItem(current, id, { quantity: text }))}

@@ -59,7 +59,7 @@ export function FightPanel({ scene }: { scene: CampaignScene | null }) {
 }
 
 async function askToEnd(): Promise<void> {
-  const words = { title: "End the fight?", okLabel: "End the fight" };
+  const words = { title: "End the fight?", okLabel: "End the fight", cancelLabel: "Fight on" };
   if (
     await confirmDialog(
       "The turn order, hit points and conditions of this fight go. Its loot and awards come next.",
@@ -120,7 +120,7 @@ function Tracker({ fight }: { fight: RunningEncounter }) {
         </div>
         <div className="campaign-line">
           <Button onClick={() => step(previousTurn)}>← Previous</Button>
-          <Button look="primary" style={{ flex: 1 }} onClick={() => step(nextTurn)}>
+          <Button look="primary" style={{ flex: "1 0 auto" }} onClick={() => step(nextTurn)}>
             Next turn →
           </Button>
         </div>
@@ -141,10 +141,10 @@ function Tracker({ fight }: { fight: RunningEncounter }) {
           <p className="campaign-told">{notes}</p>
         </details>
       )}
-      <div className="campaign-line" aria-live="polite">
-        {lastChange}
+      <div className="campaign-row" aria-live="polite">
+        {lastChange && <span className="campaign-grow">{lastChange}</span>}
         {lastChange && (
-          <Button size="small" icon="undo-2" className="hvk-end" onClick={() => step(undoLastChange)}>
+          <Button size="small" icon="undo-2" onClick={() => step(undoLastChange)}>
             Undo
           </Button>
         )}

@@ -143,6 +143,8 @@ function FighterEdit({
       title: `What the players call ${realName}`,
       label: "Name players see",
       initialText: shownName,
+      okLabel: "Use this name",
+      cancelLabel: "Not now",
     });
     if (name?.trim()) patch({ shownName: name.trim() });
   }

@@ -43,6 +43,7 @@ async function loadTheFile(): Promise<void> {
   const isSure = await confirmDialog("What you changed here since the last save is lost.", {
     title: "Load the file?",
     okLabel: "Load the file",
+    cancelLabel: "Not now",
     danger: true,
   });
   const handle = heldHandle();

@@ -1,4 +1,5 @@
 /** Fetches what players sent, and takes it into the campaign. Pulling consumes nothing, so it is simply repeated. */
+import { useEffect } from "react";
 import { create } from "zustand";
 
 import { contributionsFrom } from "../../../common/campaign/hosted/answer-shapes.ts";
@@ -15,9 +16,27 @@ interface Postbox {
   sessionUid: string | null;
   contributions: readonly HeldContribution[];
   failure: FailedReading | null;
+  /** How many of them the game master has had before their eyes. */
+  seen: number;
 }
 
-export const usePostbox = create<Postbox>(() => ({ sessionUid: null, contributions: [], failure: null }));
+export const usePostbox = create<Postbox>(() => ({
+  sessionUid: null,
+  contributions: [],
+  failure: null,
+  seen: 0,
+}));
+
+/** What came since the postbox was last looked at. */
+export function useUnseenLetters(liveSessionUid: string | null, isLooking: boolean): number {
+  const { sessionUid, contributions, seen } = usePostbox();
+  useEffect(() => {
+    if (isLooking) usePostbox.setState({ seen: contributions.length });
+  }, [isLooking, contributions]);
+  return isLooking || liveSessionUid === null || sessionUid !== liveSessionUid
+    ? 0
+    : contributions.length - seen;
+}
 
 const liveSession = () => liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);
 
@@ -27,8 +46,8 @@ export async function pullPostbox(): Promise<boolean> {
   if (sessionUid === null) return false;
   const reading = await askTable(() => bridge().campaignSessionPullContributions(null), contributionsFrom);
   if (liveSession() !== sessionUid) return false;
-  const before = usePostbox.getState();
-  const known = before.sessionUid === sessionUid ? before.contributions : [];
+  if (usePostbox.getState().sessionUid !== sessionUid) usePostbox.setState({ contributions: [], seen: 0 });
+  const { contributions: known } = usePostbox.getState();
   if (reading.outcome !== "ok") {
     const wasOvertaken = reading.outcome === "withheld" && !wasNeverSent(reading.because);
     if (!wasOvertaken) usePostbox.setState({ sessionUid, contributions: known, failure: reading });

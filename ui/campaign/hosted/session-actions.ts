@@ -115,7 +115,7 @@ export function dismissRequest(): Promise<void> {
 export async function askToEnd(): Promise<void> {
   const isSure = await confirmDialog(
     "Your players lose the table, and its links stop working. Your campaign, the journal and what they sent you stay on this computer.",
-    { title: "End this session?", okLabel: "End session", danger: true },
+    { title: "End this session?", okLabel: "End session", cancelLabel: "Keep playing", danger: true },
   );
   if (isSure) await endTable();
 }

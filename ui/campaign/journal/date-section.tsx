@@ -104,7 +104,14 @@ function DateDialog({ onClose }: { onClose: () => void }) {
         allowEmpty={false}
       />
       <div className="campaign-numbers">
-        <TextField label="Year" inputMode="numeric" value={draft.year} onChange={edit("year")} autoFocus />
+        <TextField
+          label="Year"
+          inputMode="numeric"
+          voice={false}
+          value={draft.year}
+          onChange={edit("year")}
+          autoFocus
+        />
         <SelectField
           label="Month"
           value={draft.month}
@@ -112,7 +119,7 @@ function DateDialog({ onClose }: { onClose: () => void }) {
           options={calendar.months.map(({ name }, index) => ({ value: String(index), label: name }))}
           allowEmpty={false}
         />
-        <TextField label="Day" inputMode="numeric" value={draft.day} onChange={edit("day")} />
+        <TextField label="Day" inputMode="numeric" voice={false} value={draft.day} onChange={edit("day")} />
       </div>
     </FormDialog>
   );

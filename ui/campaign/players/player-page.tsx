@@ -41,7 +41,12 @@ export function PlayerPage({ player, act }: { player: CampaignPlayer; act: Act }
     const preview = removePlayerPreview(campaign, playerUid, objectNames);
     if (
       preview &&
-      (await confirmDialog(preview.detail, { title: preview.headline, okLabel: "Remove them", danger: true }))
+      (await confirmDialog(preview.detail, {
+        title: preview.headline,
+        okLabel: "Remove them",
+        cancelLabel: "Keep",
+        danger: true,
+      }))
     ) {
       act((current) => removePlayer(current, playerUid));
     }
@@ -132,7 +137,7 @@ export function PlayerPage({ player, act }: { player: CampaignPlayer; act: Act }
         </AwardForm>
       </CampaignSection>
       <div>
-        <Button look="danger" icon="user-round-x" onClick={() => void remove()}>
+        <Button look="danger" icon="user-round-x" className="hvk-button--flush" onClick={() => void remove()}>
           Remove from this campaign…
         </Button>
       </div>

@@ -141,6 +141,7 @@ function GroupPage({ group: { groupUid, name }, act }: { group: CampaignGroup; a
       (await confirmDialog(preview.detail, {
         title: preview.headline,
         okLabel: "Delete the group",
+        cancelLabel: "Keep",
         danger: true,
       }))
     ) {
@@ -170,7 +171,7 @@ function GroupPage({ group: { groupUid, name }, act }: { group: CampaignGroup; a
         ))}
       </CampaignSection>
       <div>
-        <Button look="danger" icon="trash-2" onClick={() => void remove()}>
+        <Button look="danger" icon="trash-2" className="hvk-button--flush" onClick={() => void remove()}>
           Delete this group…
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 
 import type { RosterOutcome } from "../audience/roster.ts";
 import { changeCampaign } from "../held-campaign.ts";
@@ -6,9 +6,16 @@ import type { Campaign } from "../store/campaign-record.ts";
 
 export type Act = (operation: (campaign: Campaign) => RosterOutcome | null) => void;
 
-/** Runs operations that say what they did, and keeps the last sentence for as long as `subject` is looked at. */
+/** The sentence lies over the page, so it leaves again. */
+const SAID_MS = 10_000;
+
+/** Runs operations that say what they did, and keeps the last sentence while `subject` is looked at, for a while. */
 export function useSaying(subject: string): [sentence: string | null, act: Act] {
   const [said, setSaid] = useState<{ subject: string; sentence: string } | null>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setSaid(null), SAID_MS);
+    return () => clearTimeout(timer);
+  }, [said]);
   const act: Act = (operation) =>
     changeCampaign((campaign) => {
       const outcome = operation(campaign);

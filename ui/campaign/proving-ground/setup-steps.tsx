@@ -64,6 +64,7 @@ export function SeatsStep({ seats }: ProvingGroundDurableState) {
             value={seat.name}
             onChange={(name) => change(place, { ...seat, name })}
             placeholder="The gatekeeper"
+            autoFocus={place === 0 || seat.name === ""}
           />
           <Segments
             label={`Who plays seat ${place + 1}`}

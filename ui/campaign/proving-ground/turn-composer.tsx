@@ -21,8 +21,9 @@ export function TurnComposer({ seat, text, onChange, isRunning, canTake, error, 
   const take = canTake ? onTake : undefined;
   const composer = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // A disabled box loses the keyboard; it gets it back unless the person has gone elsewhere.
-    if (!isRunning && document.activeElement === document.body)
+    // A disabled box or button loses the keyboard; the box gets it back unless the person has gone elsewhere.
+    const { activeElement } = document;
+    if (!isRunning && (activeElement === document.body || composer.current?.contains(activeElement)))
       composer.current?.querySelector("textarea")?.focus({ preventScroll: true });
   }, [isRunning]);
   return (

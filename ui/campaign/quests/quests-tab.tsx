@@ -40,6 +40,7 @@ export function QuestsTab() {
     questPickerSentence(campaign, catalogue),
     questsWithoutIdentitySentence(catalogue),
   ].filter(Boolean);
+  const rows = campaignQuestRows(campaign, catalogue);
   return (
     <div className="hvk-room">
       <div className="hvk-room__work campaign-work campaign-work--column">
@@ -52,13 +53,16 @@ export function QuestsTab() {
               onChange={(uid) => changeCampaign((current) => addQuest(current, uid, catalogue, momentNow()))}
             />
           )}
+          {offered.length > 0 && rows.length === 0 && (
+            <p className="hvk-note">None yet. Add what the party has taken on, and tick off what it does.</p>
+          )}
           {sentences.length > 0 && (
             <p className="hvk-note">
               {sentences.join(" ")} {catalogue.withoutIdentity.length > 0 && <GiveAllIdentities />}
             </p>
           )}
         </CampaignSection>
-        {campaignQuestRows(campaign, catalogue).map((row) => (
+        {rows.map((row) => (
           <Quest key={row.questUid} row={row} catalogue={catalogue} />
         ))}
       </div>
@@ -82,7 +86,12 @@ function Quest({
     );
 
   async function remove(): Promise<void> {
-    const words = { title: `Take “${name}” out of this campaign?`, okLabel: "Take it out", danger: true };
+    const words = {
+      title: `Take “${name}” out of this campaign?`,
+      okLabel: "Take it out",
+      cancelLabel: "Keep",
+      danger: true,
+    };
     if (await confirmDialog("Its ticks and your note go. The Quest entry stays in your world.", words)) {
       changeCampaign((campaign) => removeQuest(campaign, questUid));
     }

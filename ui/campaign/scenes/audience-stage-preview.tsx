@@ -9,6 +9,7 @@ import { AudienceBoard } from "../board/audience-board.tsx";
 import { mapPreviewSentences } from "../board/map-lists.ts";
 import { projectMap } from "../board/map-projection.ts";
 import { useOpenMap } from "../board/open-map.ts";
+import { useUncoveredPicture } from "../board/tiles/uncovered-picture.ts";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { heldRegistry, useCampaign } from "../held-campaign.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
@@ -17,7 +18,7 @@ import { mapName, type BattleMap } from "../store/battle-maps.ts";
 import { sceneTitle } from "./deck-view.ts";
 import { projectedBoxes } from "./frame-boxes.ts";
 import { stageViewOf } from "./live-stage.ts";
-import { previewSceneForAudience, whatReachesSentence } from "./scene-projection.ts";
+import { previewSceneForAudience, sceneMapOf, whatReachesSentence } from "./scene-projection.ts";
 import { StageFrame } from "./stage-frame.tsx";
 import { sceneOf } from "./use-scene.ts";
 
@@ -32,6 +33,8 @@ export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
   const scene = onTable?.scene_uid === selectedSceneUid ? onTable : sceneOf(campaign, selectedSceneUid);
   const stage = scene && live?.liveSceneUid === scene.scene_uid ? stageViewOf(live, scene) : null;
   const preview = scene && previewSceneForAudience({ campaign, scene, source, registry, stage }, choice);
+  const board = scene && sceneMapOf(scene, campaign.maps);
+  const tiles = useUncoveredPicture(board?.art.path, preview?.map);
   return (
     <>
       {scene && preview && (
@@ -41,7 +44,7 @@ export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
         >
           <p>{whatReachesSentence(preview, choice.label)}</p>
           <StageFrame
-            boxes={projectedBoxes(preview, registry)}
+            boxes={projectedBoxes(preview, registry, tiles)}
             spotlight={preview.payload.spotlightProjectionUid}
           />
         </CampaignSection>
@@ -58,6 +61,7 @@ export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
 }
 
 function MapPreview({ map, sent, label }: { map: BattleMap; sent: MapProjection; label: string }) {
+  const tiles = useUncoveredPicture(map.art.path, sent);
   const { headline, detail, wallNote } = mapPreviewSentences(map, sent, label);
   const named = [
     ...sent.tokens.flatMap(({ name, cell }) => (name === undefined ? [] : `${name} at ${cellLabel(cell)}`)),
@@ -67,7 +71,7 @@ function MapPreview({ map, sent, label }: { map: BattleMap; sent: MapProjection;
     <CampaignSection eyebrow="Map" title={mapName(map)}>
       <p>{headline}</p>
       <p className="hvk-note">{detail}</p>
-      <AudienceBoard map={sent} />
+      <AudienceBoard map={sent} tiles={tiles} />
       {named.length > 0 && <p>They read: {inWords(named)}.</p>}
       {map.walls.length > 0 && <p className="hvk-note">{wallNote}</p>}
     </CampaignSection>

@@ -4,6 +4,7 @@ import { counted, inWords } from "../../../common/display-words.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import { fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { audienceLabel, objectLabel, type ObjectNames } from "../audience/audience-choices.ts";
+import { linesReaching } from "../audience/grants.ts";
 import { mapName, type BattleMap } from "../store/battle-maps.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { CampaignScene, Ladder, SceneDeck, ScenePiece, SceneSection } from "../store/scene-deck.ts";
@@ -61,9 +62,10 @@ export function sceneDeckView(deck: SceneDeck, filter = ""): DeckView {
   };
 }
 
-/** What pieces are called by: the entries of the world and the maps of the campaign. */
+/** What pieces are called by: the entries and files of the world and the maps of the campaign. */
 export interface PieceNames {
   objectNames: ObjectNames;
+  fileNames: ReadonlyMap<string, string>;
   maps: readonly BattleMap[];
 }
 
@@ -89,7 +91,9 @@ export function sceneItemSummary(item: ScenePiece, { maps }: PieceNames): string
 
 export function itemName(item: ScenePiece, names: PieceNames): string {
   if (item.kind === "entry") return objectLabel(names.objectNames, item.entryRef);
-  return "assetRef" in item ? fileNameOf(item.assetRef) : sceneItemSummary(item, names);
+  return "assetRef" in item
+    ? (names.fileNames.get(item.assetRef) ?? fileNameOf(item.assetRef))
+    : sceneItemSummary(item, names);
 }
 
 export function presentationRungRows({ rungs, preparedRungIndex }: Ladder) {
@@ -115,10 +119,14 @@ export const andKnowLabel = ({ andKnow }: ScenePiece): string =>
 export function undoneDisguise(
   item: ScenePiece,
   { objectNames }: Pick<PieceNames, "objectNames">,
+  campaign: Campaign,
   stepsTaken?: LiveStage["rungs"],
 ): string | null {
   const name = item.kind === "entry" && objectNames.get(item.entryRef)?.trim();
   if (!name) return null;
+  const isKnownTo = (audience: Audience) =>
+    linesReaching(campaign, audience).some(({ objectUid }) => objectUid === item.entryRef);
+  if (audiencesOfItem(item).every(isKnownTo)) return null;
   const alias = item.ladder.rungs
     .slice(rungIndexOf(item, stepsTaken))
     .map(({ shownName = "" }) => shownName.trim())

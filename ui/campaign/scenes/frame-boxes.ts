@@ -1,7 +1,9 @@
 /** The boxes of the frame: from the Scene for its game master, from an audience's copy for a preview. */
 import { mediaPlaybackElement } from "../../../common/campaign/scenes/media-playback.ts";
 import type { MediaClass } from "../../../common/campaign/scenes/media-sniff.ts";
+import { hasText } from "../../../common/unknown-values.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
+import type { useUncoveredPicture } from "../board/tiles/uncovered-picture.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
 import { itemName, type PieceNames } from "./deck-view.ts";
 import { rungIndexOf, type LiveStage } from "./live-stage.ts";
@@ -23,8 +25,10 @@ export function preparedBoxes(scene: CampaignScene, names: PieceNames, live: Liv
       case "text":
         return { ...box, lines: item.text.split("\n") };
       case "entry": {
-        const rung = item.ladder.rungs[rungIndexOf(item, live?.rungs)];
-        return { ...box, name: rung?.shownName, lines: rung?.lines ?? [], art: artOf(rung?.artRef, "image") };
+        const { shownName, lines = [], artRef } = item.ladder.rungs[rungIndexOf(item, live?.rungs)] ?? {};
+        if (!artRef && ![shownName, ...lines].some(hasText))
+          return { ...box, name: itemName(item, names), lines: ["Players see only an empty box."] };
+        return { ...box, name: shownName, lines, art: artOf(artRef, "image") };
       }
       case "map": {
         const path = names.maps.find(({ map_uid }) => map_uid === item.mapRef)?.art.path;
@@ -41,9 +45,13 @@ export function preparedBoxes(scene: CampaignScene, names: PieceNames, live: Liv
   });
 }
 
-export function projectedBoxes({ payload, map }: ScenePreview, registry: ProjectionRegistry): FrameBox[] {
+export function projectedBoxes(
+  { payload, map }: ScenePreview,
+  registry: ProjectionRegistry,
+  tiles: ReturnType<typeof useUncoveredPicture>,
+): FrameBox[] {
   const fileOf = (uid: string | undefined) => registry.sourceOf(uid ?? "")?.sourceUid;
-  return payload.items.map((item) => {
+  return payload.items.flatMap((item) => {
     const box = { key: item.projectionUid, kind: item.kind, placement: item.placement, lines: [] };
     switch (item.kind) {
       case "image":
@@ -59,9 +67,10 @@ export function projectedBoxes({ payload, map }: ScenePreview, registry: Project
           art: artOf(fileOf(item.artProjectionUid), "image"),
         };
       case "map":
-        return { ...box, board: map?.map_uid === item.mapProjectionUid ? map : undefined };
+        return { ...box, board: map?.map_uid === item.mapProjectionUid ? { map, tiles } : undefined };
+      // Only moves its members together, and has no box on a player's stage either.
       case "group":
-        return box;
+        return [];
     }
   });
 }

@@ -10,6 +10,7 @@ import { TickBox } from "../../widgets/tick.tsx";
 import { MediaField } from "../board/media-field.tsx";
 import { useOpenMapUid } from "../board/open-map.ts";
 import { useCampaignTab } from "../campaign-tabs.ts";
+import { useCampaign } from "../held-campaign.ts";
 import { changeWithMembers, removeItem } from "./deck-edits.ts";
 import { itemName, undoneDisguise } from "./deck-view.ts";
 import { LadderEditor } from "./ladder-editor.tsx";
@@ -28,7 +29,7 @@ export function PiecePane({ scene, item }: PieceProps) {
   const [armed, setArmed] = useState<string | null>(null);
   const title =
     item.kind === "entry" || item.kind === "map" ? itemName(item, names) : ITEM_KIND_LABELS[item.kind];
-  const disguise = undoneDisguise(item, names);
+  const disguise = undoneDisguise(item, names, useCampaign());
   const setShown = (initiallyShown: boolean) =>
     editScene(scene, (now) => changeWithMembers(now, item.uid, (one) => ({ ...one, initiallyShown })));
   return (

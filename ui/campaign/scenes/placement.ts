@@ -39,6 +39,14 @@ export function resizedBy(from: Placement, corner: Offset, by: Offset): Placemen
   );
 }
 
+/** Shrunk to the shape of its picture, so that no bare box stands beside that. `ratio` is width by height. */
+export function huggedTo(from: Placement, ratio: number): Placement {
+  const own = (from.widthPct * ASPECT) / from.heightPct;
+  return ratio > own
+    ? { ...from, heightPct: tidy((from.heightPct * own) / ratio) }
+    : { ...from, widthPct: tidy((from.widthPct * ratio) / own) };
+}
+
 /** The handle above the piece follows the pointer. */
 export function turnedTowards(from: Placement, point: Offset, { snaps }: { snaps: boolean }): Placement {
   const across = (point.x - from.xPct - from.widthPct / 2) * ASPECT;

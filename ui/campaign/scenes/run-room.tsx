@@ -9,6 +9,7 @@ import { FightPanel, hasFightToShow } from "../fights/fight-panel.tsx";
 import { SceneFightStrip } from "../fights/fight-strip.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { Seen } from "../section-card.tsx";
+import { patched } from "../store/lists.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
 import { sceneTitle } from "./deck-view.ts";
 import { useEarlyDelivery } from "./early-delivery.ts";
@@ -19,7 +20,7 @@ import { RunningOrder } from "./running-order.tsx";
 import { sceneMapOf } from "./scene-projection.ts";
 import { DeliveryNoteLine } from "./sound-panel.tsx";
 import { StageFrame } from "./stage-frame.tsx";
-import { sceneOf, usePieceNames } from "./use-scene.ts";
+import { editScene, sceneOf, usePieceNames } from "./use-scene.ts";
 
 export function RunRoom() {
   const campaign = useCampaign();
@@ -99,6 +100,11 @@ function UpNext() {
             <p className="hvk-note">
               “{sceneTitle(scene)}”: {put.detail.replace(/\.?$/, ".")}
             </p>
+          )}
+          {scene.status === "draft" && (
+            <Button onClick={() => editScene(scene, (now) => patched(now, { status: "ready" }))}>
+              Mark it ready
+            </Button>
           )}
           <Button disabled={!put.ok} busy={stage.busy} onClick={() => stage.putLive(scene.scene_uid)}>
             Put it on the table

@@ -38,6 +38,7 @@ async function nameSection(section: SceneSection | null): Promise<void> {
     label: "Name",
     initialText: section?.label,
     okLabel: section ? "Rename" : "Add section",
+    cancelLabel: "Not now",
     validate: (text) => (hasText(text) ? null : "A section needs a name."),
   });
   if (label === null) return;

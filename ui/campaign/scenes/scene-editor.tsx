@@ -1,8 +1,10 @@
 /** The middle of Prepare: one Scene with its frame, its pieces and the game master's notes. */
 import { useState } from "react";
+import { worldAssetAddressFor } from "../../../common/asset-url.ts";
 import { ITEM_KIND_LABELS } from "../../../common/campaign/scenes/projected-scene.ts";
 import { confirmDialog, promptDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { entryTypeIcon } from "../../widgets/entry-types.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Icon, type IconName } from "../../widgets/icon.tsx";
@@ -13,6 +15,7 @@ import { TextInput } from "../../widgets/text-input.tsx";
 import { STATUS_CHOICES } from "../board/maps-tab.tsx";
 import { MediaChooser } from "../board/media-field.tsx";
 import { useCampaignTab } from "../campaign-tabs.ts";
+import { useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
@@ -24,7 +27,7 @@ import { newSceneItem, type PieceDraft } from "../store/scene-pieces.ts";
 import { copySceneInDeck, firstPlacement, moveScene, removeScene, templateFromScene } from "./deck-edits.ts";
 import { itemName, sceneItemSummary, sceneTitle } from "./deck-view.ts";
 import { newRung } from "./ladder-editor.tsx";
-import { offFrameNote } from "./placement.ts";
+import { huggedTo, offFrameNote } from "./placement.ts";
 import { usePlayedStage } from "./played-stage.ts";
 import { StageEditor } from "./stage-editor.tsx";
 import { chooseItem, editDeck, editScene, usePieceNames } from "./use-scene.ts";
@@ -40,9 +43,14 @@ const KIND_ICONS: Record<ScenePiece["kind"], IconName> = {
 
 export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: ScenePiece | null }) {
   const names = usePieceNames();
+  const { rowsByUid } = useCampaignWorld();
   const { live, notice } = useLiveStage();
   const [said, setSaid] = useState<string | null>(null);
   const change = (patch: Partial<CampaignScene>) => editScene(scene, (now) => patched(now, patch));
+  const iconOf = (item: ScenePiece) => {
+    const entry = item.kind === "entry" && rowsByUid.get(item.entryRef);
+    return entry ? entryTypeIcon(entry.type) : KIND_ICONS[item.kind];
+  };
   const offFrame = offFrameNote(scene.items.map(({ placement }) => placement));
   return (
     <section className="hvk-room__work hvk-scene" aria-label={sceneTitle(scene)}>
@@ -94,7 +102,7 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
               aria-pressed={item === chosen}
               onClick={() => chooseItem(item === chosen ? null : item.uid)}
             >
-              <Icon name={KIND_ICONS[item.kind]} />
+              <Icon name={iconOf(item)} />
               <b className="hvk-clip">{itemName(item, names)}</b>
               <span className="hvk-note hvk-cue__text hvk-clip">
                 {item.kind === "entry" ? sceneItemSummary(item, names) : ITEM_KIND_LABELS[item.kind]}
@@ -138,6 +146,17 @@ function AddPiece({ scene }: { scene: CampaignScene }) {
     chooseItem(item.uid);
   }
 
+  async function addPicture(assetRef: string): Promise<void> {
+    const picture = new Image();
+    picture.src = worldAssetAddressFor(assetRef);
+    // One that cannot be drawn keeps the usual box.
+    await picture.decode().catch(() => undefined);
+    const { naturalWidth, naturalHeight } = picture;
+    const usual = firstPlacement(scene, "image");
+    const placement = naturalHeight > 0 ? huggedTo(usual, naturalWidth / naturalHeight) : usual;
+    add({ kind: "image", assetRef, placement });
+  }
+
   function addEntry(): void {
     add({ kind: "entry", entryRef, ladder: { rungs: [newRung()] } });
     setEntryRef("");
@@ -164,7 +183,8 @@ function AddPiece({ scene }: { scene: CampaignScene }) {
       disabled: hasBoard,
       onSelect: () => add({ kind: "map", mapRef: map.map_uid }),
     })),
-    { label: "Go to Maps", icon: "map", onSelect: () => goTo("maps") },
+    ...(maps.length > 0 ? [{ kind: "rule" } as const] : []),
+    { label: "Go to Maps", onSelect: () => goTo("maps") },
   ];
   return (
     <>
@@ -177,7 +197,9 @@ function AddPiece({ scene }: { scene: CampaignScene }) {
       {(asking === "image" || asking === "video") && (
         <MediaChooser
           kind={asking}
-          onChoose={(assetRef) => add({ kind: asking, assetRef })}
+          onChoose={(assetRef) =>
+            asking === "image" ? void addPicture(assetRef) : add({ kind: asking, assetRef })
+          }
           onDismiss={dismiss}
         />
       )}
@@ -218,6 +240,7 @@ function SceneMenu({ scene, say }: { scene: CampaignScene; say: (sentence: strin
       label: "Name",
       initialText: title,
       okLabel: "Save template",
+      cancelLabel: "Not now",
     });
     if (name === null) return;
     const template = templateFromScene(scene, name.trim() || title);

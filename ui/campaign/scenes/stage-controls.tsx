@@ -44,7 +44,7 @@ export function StageControls() {
     <>
       <section className="hvk-stack" aria-busy={stage.busy}>
         <div>
-          <div className="hvk-pane__head">
+          <div className="hvk-pane__head scene-chooser">
             {stage.busy ? (
               <span className="hvk-note" role="status">
                 {isAway ? "Your table does not answer. Still trying…" : "Telling the table…"}
@@ -137,7 +137,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
           const { uid } = item;
           const isSeen = shown && !live.blackout;
           const restriction = restrictionSentence(item, campaign);
-          const disguise = !shown && item.andKnow && undoneDisguise(item, names, live.rungs);
+          const disguise = !shown && item.andKnow && undoneDisguise(item, names, campaign, live.rungs);
           return (
             <li
               key={uid}

@@ -1,7 +1,10 @@
 /** The frame of a Scene in preparation: pieces are moved, resized and turned on it, by mouse or by keys. */
 import { useRef, useState, type PointerEvent } from "react";
 import type { Placement } from "../../../common/campaign/table-words.ts";
+import { useEditHistory } from "../../services/edit-history.ts";
+import { useUndoKeys } from "../../services/undo-keys.ts";
 import { letGoOfSelectedText } from "../../widgets/selected-text.ts";
+import { patched } from "../store/lists.ts";
 import type { CampaignScene, ScenePiece } from "../store/scene-deck.ts";
 import { placeItem } from "./deck-edits.ts";
 import { preparedBoxes } from "./frame-boxes.ts";
@@ -16,6 +19,8 @@ const CORNERS = [
   { x: 1, y: 1 },
 ];
 const TURN_HANDLE = CORNERS.length;
+/** What it takes above its piece, of the frame's height. */
+const HANDLE_PCT = 6;
 
 interface Drag {
   item: ScenePiece;
@@ -31,8 +36,14 @@ export function StageEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
   const boxes = preparedBoxes(scene, usePieceNames(), null).map((box) =>
     box.key === drag?.item.uid ? { ...box, placement: drag.placement } : box,
   );
-  const place = (item: ScenePiece, placement: Placement) =>
+  const history = useEditHistory({ items: scene.items }, ({ items }) =>
+    editScene(scene, (now) => patched(now, { items })),
+  );
+  useUndoKeys(history);
+  function place(item: ScenePiece, placement: Placement, name?: string): void {
     editScene(scene, (now) => placeItem(now, item.uid, placement));
+    history.record({ items: scene.items }, { items: placeItem(scene, item.uid, placement).items }, name);
+  }
 
   function pointOf({ currentTarget, clientX, clientY }: PointerEvent) {
     const { left, top, width, height } = currentTarget.getBoundingClientRect();
@@ -87,6 +98,7 @@ export function StageEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
           ref={grip}
           className="hvk-stage__grip"
           style={placementStyle(drag?.placement ?? chosen.placement)}
+          data-at-top={(drag?.placement ?? chosen.placement).yPct < HANDLE_PCT || undefined}
           role="application"
           tabIndex={0}
           aria-label={placementDescription(chosen.placement)}
@@ -96,7 +108,7 @@ export function StageEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
               event.ctrlKey || event.metaKey || event.altKey ? null : placedByKey(chosen.placement, event);
             if (!placement) return;
             event.preventDefault();
-            place(chosen, placement);
+            place(chosen, placement, `keys:${chosen.uid}`);
           }}
         >
           {[0, 1, 2, 3, TURN_HANDLE].map((handle) => (

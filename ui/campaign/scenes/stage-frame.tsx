@@ -1,6 +1,5 @@
 /** The frame of a Scene with a box for each piece. It draws what it is handed, and knows no campaign. */
-import type { ComponentPropsWithRef, CSSProperties } from "react";
-import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
+import type { ComponentProps, ComponentPropsWithRef, CSSProperties } from "react";
 import type { MediaPlayback } from "../../../common/campaign/scenes/media-playback.ts";
 import { ITEM_KIND_LABELS } from "../../../common/campaign/scenes/projected-scene.ts";
 import type { Placement } from "../../../common/campaign/table-words.ts";
@@ -18,7 +17,7 @@ export interface FrameBox {
   lines: readonly string[];
   art?: MediaPlayback | undefined;
   /** Drawn in the art's place. */
-  board?: MapProjection | undefined;
+  board?: ComponentProps<typeof AudienceBoard> | undefined;
   isHeldBack?: boolean;
 }
 
@@ -58,7 +57,7 @@ export function StageFrame({ boxes, spotlight, isPlayed = false, children, ...re
           data-dimmed={hasSpotlight && key !== spotlight}
           data-off-frame={(key !== spotlight && isOffFrame(placement)) || undefined}
         >
-          {board && <AudienceBoard map={board} />}
+          {board && <AudienceBoard {...board} />}
           {art?.element === "img" && <img src={art.src} alt="" draggable={false} />}
           {art?.element === "video" && (
             <video src={art.src} loop={art.loop} controls={isPlayed} preload="metadata" playsInline />

@@ -31,7 +31,8 @@ export function TwoStepDestroyButton({
     if (isArmed) onDestroy();
   }
   return (
-    <span className="hvk-actions">
+    // The words begin where those above them do, as long as nothing is drawn around them.
+    <span className="hvk-actions" style={isArmed ? undefined : { marginLeft: "calc(-1 * var(--space-2))" }}>
       <Button
         look={isArmed ? "danger-primary" : "danger"}
         size="small"

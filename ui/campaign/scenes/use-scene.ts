@@ -34,7 +34,7 @@ export function editItem<Item extends ScenePiece>(
 export const sceneOf = ({ sceneDeck }: Campaign, sceneUid: string | null | undefined): CampaignScene | null =>
   sceneDeck.scenes.find(({ scene_uid }) => scene_uid === sceneUid) ?? null;
 
-export const usePieceNames = (): PieceNames => ({
-  objectNames: useCampaignWorld().objectNames,
-  maps: useCampaign().maps,
-});
+export function usePieceNames(): PieceNames {
+  const { objectNames, fileNames } = useCampaignWorld();
+  return { objectNames, fileNames, maps: useCampaign().maps };
+}

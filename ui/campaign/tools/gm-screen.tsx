@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 
 import { EntryBody } from "../../entries/entry-body.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
@@ -68,7 +68,12 @@ export function GmScreen({
 }
 
 async function removeCard({ cardUid, title, body }: NoteCard): Promise<void> {
-  const words = { title: `Remove “${title}”?`, okLabel: "Remove the card", danger: true };
+  const words = {
+    title: `Remove “${title}”?`,
+    okLabel: "Remove the card",
+    cancelLabel: "Keep",
+    danger: true,
+  };
   if (body.trim() === "" || (await confirmDialog("What you wrote on it goes with it.", words))) {
     changeTools("cards", (all) => all.filter((card) => card.cardUid !== cardUid));
   }
@@ -77,10 +82,13 @@ async function removeCard({ cardUid, title, body }: NoteCard): Promise<void> {
 function Cards({ cards }: { cards: readonly NoteCard[] }) {
   const write = (cardUid: string, body: string) =>
     changeTools("cards", (all) => all.map((card) => (card.cardUid === cardUid ? { ...card, body } : card)));
-  const add = (title: string) =>
-    title === ""
-      ? TOOL_SENTENCES["no-title"]
-      : changeTools("cards", (all) => [...all, { cardUid: mintUid(), title, body: "" }]);
+  const [newest, setNewest] = useState("");
+  function add(title: string): string | void {
+    if (title === "") return TOOL_SENTENCES["no-title"];
+    const cardUid = mintUid();
+    changeTools("cards", (all) => [...all, { cardUid, title, body: "" }]);
+    setNewest(cardUid);
+  }
   return (
     <CampaignSection title="Cards">
       {cards.map((card) => (
@@ -98,6 +106,7 @@ function Cards({ cards }: { cards: readonly NoteCard[] }) {
           <textarea
             aria-label={card.title}
             value={card.body}
+            autoFocus={card.cardUid === newest}
             onChange={(event) => write(card.cardUid, event.target.value)}
           />
         </div>

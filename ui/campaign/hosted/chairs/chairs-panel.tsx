@@ -37,7 +37,7 @@ export function ChairsPanel() {
     <CampaignSection title="Chairs" actions={counter}>
       {note && <TableNotice note={note} onRetry={() => rereadRoster()} />}
       {seats.length > 0 && (
-        <ul className="hvk-stack">
+        <ul className="hvk-stack table-seats">
           {seats.map((seat) => {
             const chairName = playerName(campaign, seat.playerUid);
             const row = seatRowView(seat, chairName, { inFlight: inFlight.includes(seat.accountUid) });
