@@ -113,7 +113,7 @@ export function mapPreviewSentences(map: BattleMap, sent: MapProjection, audienc
     headline: `You have prepared ${things(map)}. ${audienceLabel} would receive ${things(sent)}.`,
     detail:
       "The pane below is exactly what would be sent, so it cannot show you what it is hiding: it has no access to it. Anything withheld is absent from what is sent rather than hidden inside it, and the only place it still exists is your own prepared lists above.",
-    wallNote: `Your ${counted(map.walls.length, "wall")} are never sent to any player, under any fog, for any audience. They exist to work out what can be seen, on this machine.`,
+    wallNote: `Your ${counted(map.walls.length, "wall is", "walls are")} never sent to any player, under any fog, for any audience. ${map.walls.length === 1 ? "It exists" : "They exist"} to work out what can be seen, on this machine.`,
   };
 }
 

@@ -60,6 +60,6 @@ export function sightSummary(lines: readonly SightLine[], selected: MapPiece | n
   if (walls === 0) return "There are no walls on this map, so nothing blocks anything.";
   const blocked = lines.filter((line) => line.blocked).length;
   return blocked === 0
-    ? `Nothing is blocked from here: ${counted(walls, "wall")} on this map, and none of them is in the way.`
+    ? `Nothing is blocked from here: ${counted(walls, "wall")} on this map, and ${walls === 1 ? "it is not" : "none of them is"} in the way.`
     : `${blocked} of ${lines.length} blocked from here.`;
 }

@@ -95,5 +95,5 @@ export function offFrameNote(placements: readonly Placement[]): string | null {
     ...(cropped > 0 ? [`${counted(cropped, "is", "are")} partly cropped by it`] : []),
   ];
   if (parts.length === 0) return null;
-  return `${parts.join(" and ")}. They are still sent to your table. The frame crops, it does not hide. To keep something back, change who may see it in Who sees what: Starts hidden is preparation for a live reveal and does not decide what travels.`;
+  return `${parts.join(" and ")}. ${off + cropped === 1 ? "It is" : "They are"} still sent to your table. The frame crops, it does not hide. To keep something back, change who may see it in Who sees what: Starts hidden is preparation for a live reveal and does not decide what travels.`;
 }
