@@ -1,9 +1,15 @@
 /** A right click on a wrong word, from the page through the core and back. */
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+
 import { expect, test } from "vitest";
 
+import { SETTINGS_FILE } from "../core/base/data-folder.ts";
 import { attachSpellcheckContextMenu } from "../core/shell/spelling/spellcheck-menu.ts";
 import { createWordJudge } from "../core/shell/spelling/spellcheck-suggestions.ts";
 import { startTestDesktop } from "../runtime/testing/test-desktop.ts";
+import { launchTavro } from "./launch-tavro.ts";
+import { worldOnDisk } from "./world-on-disk.ts";
 
 const html = `<!doctype html><body style="margin: 0"><textarea style="font: 40px monospace; padding: 0">teh king</textarea>`;
 
@@ -30,4 +36,24 @@ test("the first suggestion takes the place of a wrong word", async () => {
   } finally {
     await desktop.stop();
   }
+});
+
+test("the English chosen at a word is the one that the settings show and keep", async () => {
+  await using home = await worldOnDisk({ "documents/sea.md": "---\nname: Sea\n---\nHarbour lights.\n" });
+  const env = { LC_ALL: "en_US.UTF-8" };
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder, env });
+  const { page } = tavro;
+  await page.getByTestId("home-grid").waitFor();
+  await page.evaluate(() => void (location.hash = "/documents/sea"));
+  const line = page.locator("[contenteditable=true] p", { hasText: "Harbour" });
+  await line.click({ button: "right", position: { x: 10, y: 10 } });
+  await page.locator("html > [popover]").waitFor();
+  // Past cut, copy, paste and "select all", the offer stands last.
+  for (let row = 0; row < 5; row++) await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+
+  await page.evaluate(() => void (location.hash = "/settings?topic=writing"));
+  await expect.poll(() => page.getByTestId("settings-spelling").inputValue()).toBe("en-GB");
+  const kept = () => readFile(join(home.dataFolder, SETTINGS_FILE), "utf8");
+  await expect.poll(kept).toContain('"spellLanguage": "en-GB"');
 });

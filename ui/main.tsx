@@ -8,6 +8,7 @@ import { createAppRouter } from "./shell/app-router.ts";
 import { keepFormOfCopies } from "./entries/copied-passages.ts";
 import { takeKeptWorkAlong } from "./shell/worlds/moved-world.ts";
 import { startAppUpdateMirror } from "./shell/app-updates.ts";
+import { chooseSpellLanguage } from "./shell/settings/spell-language.ts";
 import { connectScreenHandlers } from "./services/close-guard.ts";
 import { tellWhatWasCutShort } from "./services/long-runs.ts";
 import { useUiStore } from "./services/frame-state.ts";
@@ -52,6 +53,7 @@ async function start(): Promise<void> {
     );
     return;
   }
+  bridge().onSpellLanguageChosen(chooseSpellLanguage);
   createRoot(page).render(<App lastWorld={lastWorld} router={createAppRouter()} />);
 }
 

@@ -9,7 +9,7 @@ import type {
   ViewSettings,
 } from "../settings.ts";
 import type { CustomTheme } from "../themes.ts";
-import { ask, request } from "./kinds.ts";
+import { ask, listener, request } from "./kinds.ts";
 
 export interface CrashReportingStatus {
   /** The person's choice. */
@@ -62,5 +62,7 @@ export const settingsCalls = {
 
   /** Null while the checker is not running. */
   spellStatus: ask<SpellStatus | null>("spell:status"),
+  /** The menu at a marked word chose it. The page saves it as its own, or its next change would bring the old one back. */
+  onSpellLanguageChosen: listener<string>("spell:language-chosen"),
   spellLearnWords: request<[words: readonly string[]], { added: number; total: number }>("spell:learnWords"),
 };

@@ -11,12 +11,13 @@
 import { join } from "node:path";
 
 import { applicationCalls } from "../../common/bridge/application.ts";
+import { settingsCalls } from "../../common/bridge/settings.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { AppWindow, Desktop } from "../../runtime/index.ts";
 import { type CoreServices, registerIpcHandlers } from "../bridge/register-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "../bridge/registry.ts";
 import { createAchievementTriggers } from "../community/achievement-triggers.ts";
-import { pushToAll } from "../shell/push.ts";
+import { pushTo, pushToAll } from "../shell/push.ts";
 import { installAssetProtocol } from "../entries/assets/asset-scheme.ts";
 import { RESTORE_TOOLS } from "./recovery-switches-by-flag.ts";
 import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
@@ -143,7 +144,13 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
     });
     window.on("files-given", ({ paths }) => paths.forEach(supplyPath));
     const language = () => spellcheck?.suggestionLanguage();
-    attachSpellcheckContextMenu(window, { spelling, language, judge });
+    const chooseLanguage = (chosen: string) => pushTo(window, settingsCalls.onSpellLanguageChosen, chosen);
+    attachSpellcheckContextMenu(window, {
+      spelling,
+      language,
+      judge,
+      chooseLanguage: application.platform === "darwin" ? undefined : chooseLanguage,
+    });
     window.on("focus", () => updates.nudge("focus"));
     return window;
   }

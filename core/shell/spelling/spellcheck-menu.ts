@@ -2,9 +2,12 @@
 import type { AppWindow, EditCommand, MenuRow, Spelling, WindowEvents } from "../../../runtime/index.ts";
 import type { JudgeWord } from "./spellcheck-suggestions.ts";
 
+const languageNames = new Intl.DisplayNames(["en-GB"], { type: "language" });
+
 export const SPELL_MENU_LABELS = {
   noSuggestions: "No suggestions",
   add: (word: string) => `Add "${word}" to dictionary`,
+  checkAs: (language: string) => `Check as ${languageNames.of(language)}`,
   cut: "Cut",
   copy: "Copy",
   paste: "Paste",
@@ -16,6 +19,7 @@ export type SpellMenuItem =
   | { readonly kind: "suggestion"; readonly text: string }
   | { readonly kind: "no-suggestions" }
   | { readonly kind: "add"; readonly word: string }
+  | { readonly kind: "check-as"; readonly language: string }
   | { readonly kind: "separator" }
   | { readonly kind: "edit"; readonly command: EditCommand };
 
@@ -23,13 +27,15 @@ export interface SpellMenuRequest {
   /** Empty when the word under the pointer is right, or there is none. */
   readonly misspelledWord: string;
   readonly suggestions: readonly string[];
+  /** Another language to check in, where the word is right. */
+  readonly rightIn?: string | undefined;
   readonly editable: boolean;
   readonly selection: string;
 }
 
 /** Nothing in it means that no menu is shown. */
 export function spellMenuTemplate(request: SpellMenuRequest): SpellMenuItem[] {
-  const { suggestions, editable, selection } = request;
+  const { suggestions, rightIn, editable, selection } = request;
   const word = request.misspelledWord.trim();
   const separator = { kind: "separator" } as const;
   const edit = (command: EditCommand) => ({ kind: "edit", command }) as const;
@@ -39,7 +45,9 @@ export function spellMenuTemplate(request: SpellMenuRequest): SpellMenuItem[] {
     const offered = suggestions.filter((text) => text.trim() !== "").slice(0, MAX_SUGGESTIONS);
     if (offered.length === 0) items.push({ kind: "no-suggestions" });
     items.push(...offered.map((text) => ({ kind: "suggestion", text }) as const));
-    items.push({ kind: "add", word }, separator);
+    items.push({ kind: "add", word });
+    if (rightIn !== undefined) items.push({ kind: "check-as", language: rightIn });
+    items.push(separator);
   }
   if (editable) items.push(edit("cut"), edit("copy"), edit("paste"), separator, edit("selectAll"));
   else if (selection.trim() !== "") items.push(edit("copy"));
@@ -55,11 +63,13 @@ export interface SpellMenuServices {
   /** Undefined while nothing is checked; then the menu only edits. */
   readonly language: () => string | undefined;
   readonly judge: JudgeWord;
+  /** Undefined where the system's own settings decide. */
+  readonly chooseLanguage?: ((language: string) => void) | undefined;
 }
 
 /** Returns its undo. */
 export function attachSpellcheckContextMenu(window: MenuWindow, services: SpellMenuServices): () => void {
-  const { spelling, language, judge } = services;
+  const { spelling, language, judge, chooseLanguage } = services;
 
   async function open({ word, editable, selection }: WindowEvents["context-menu"]): Promise<void> {
     const isKnown = word === "" || (await spelling.words()).includes(word);
@@ -67,6 +77,7 @@ export function attachSpellcheckContextMenu(window: MenuWindow, services: SpellM
     const items = spellMenuTemplate({
       misspelledWord: verdict?.misspelled ? word : "",
       suggestions: verdict?.suggestions ?? [],
+      rightIn: chooseLanguage && verdict?.rightIn,
       editable,
       selection,
     });
@@ -75,6 +86,7 @@ export function attachSpellcheckContextMenu(window: MenuWindow, services: SpellM
     const chosen = items[(await window.showMenu(items.map(rowOf))) ?? -1];
     if (chosen?.kind === "suggestion") window.replaceWord(chosen.text);
     if (chosen?.kind === "add") await spelling.addWord(chosen.word);
+    if (chosen?.kind === "check-as") chooseLanguage?.(chosen.language);
     if (chosen?.kind === "edit") window.edit(chosen.command);
   }
 
@@ -100,6 +112,8 @@ function rowOf(item: SpellMenuItem): MenuRow {
       return { label: item.text };
     case "add":
       return { label: SPELL_MENU_LABELS.add(item.word) };
+    case "check-as":
+      return { label: SPELL_MENU_LABELS.checkAs(item.language) };
     case "edit":
       return { label: SPELL_MENU_LABELS[item.command] };
     default:

@@ -127,3 +127,22 @@ test("a wrong word can be mended or learnt, and is right from then on", async ()
   expect(await click("Zorbladine", 'Add "Zorbladine" to dictionary')).toContain("No suggestions");
   expect(await click("Zorbladine", "")).toEqual(["Cut", "Copy", "Paste", "-", "Select all"]);
 });
+
+test.each([
+  ["harbour", "en-US", "Check as British English", ["en-GB"]],
+  ["Unfavourably", "en-US", "Check as British English", ["en-GB"]],
+  ["color", "en-GB", "Check as American English", ["en-US"]],
+  ["esky", "en-GB", "Check as Australian English", ["en-AU"]],
+  ["Zorbladine", "en-CA", "-", []],
+])("below %j, which is wrong in %s, stands %j", async (word, checked, label, chosen) => {
+  const { window, click, done } = clickingWindow();
+  const services = { spelling: fakeSpelling(), language: () => checked, judge: createWordJudge() };
+  attachSpellcheckContextMenu(window, {
+    ...services,
+    chooseLanguage: (language) => void done.push(language),
+  });
+
+  const labels = await click(word, label === "-" ? "" : label);
+  expect(labels[labels.indexOf(`Add "${word}" to dictionary`) + 1]).toBe(label);
+  expect(done).toEqual(chosen);
+});

@@ -4,13 +4,13 @@ import type { SpellStatus } from "../../../common/bridge/settings.ts";
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
 import { VoiceToTextSettings } from "../../capture/dictation/voice-to-text-settings.tsx";
 import { NamingSettingRows } from "../../editors/naming/naming-settings.tsx";
-import { useNotificationStore } from "../../services/notifications.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select, type ChoiceGroup } from "../../widgets/select.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { sayIfNotKept } from "./settings-saving.ts";
+import { chooseSpellLanguage } from "./spell-language.ts";
 
 export function WritingTopic() {
   const tutorialCompleted = useSettingsStore((settings) => settings.tutorialCompleted);
@@ -69,21 +69,11 @@ function SpellingRow() {
         className="settings__choice"
         value={language}
         options={[{ value: "", label: "This computer’s language" }, ...languageChoices(status)]}
-        onChange={(next) => sayIfNotKept("The spelling language", changeLanguage(next))}
+        onChange={chooseSpellLanguage}
         data-testid="settings-spelling"
       />
     </SettingRow>
   );
-}
-
-async function changeLanguage(spellLanguage: string): Promise<void> {
-  await useSettingsStore.getState().update({ spellLanguage });
-  // The checker keeps the language that it has when it cannot get another.
-  if (useSettingsStore.getState().accessibility.spellLanguage === spellLanguage) return;
-  useNotificationStore.getState().push({
-    kind: "problem",
-    message: "The spelling language was not changed: its dictionary could not be fetched.",
-  });
 }
 
 function languageChoices({ available, bundled }: SpellStatus): ChoiceGroup[] {
