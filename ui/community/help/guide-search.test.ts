@@ -24,6 +24,8 @@ test("a snippet is plain text around the match, and begins at a word", () => {
   expect(hit).toMatchObject({ group: "More", snippet: { match: "Harbour", after: ` ${"x".repeat(119)}…` } });
   expect(hit?.snippet.before).toBe(`…${"seventeen ".repeat(5)}the Old `);
   expect(searchHelpGuides([guide("Ports", text)], "ports")[0]?.snippet.after).toHaveLength(181);
+  const blocks = guide("Tides", "## Two tides\n\nOne\ncomes.\n\n- high\n- low");
+  expect(searchHelpGuides([blocks], "tides")[0]?.snippet.after).toBe(" · One comes. high · low");
 });
 
 test("front matter loses one matching pair of quotes, and without its end is body", () => {

@@ -86,9 +86,11 @@ function plainTextOf(guide: HelpGuide): string {
       .flatMap((block) =>
         block.kind === "h1" || block.kind === "hr" ? [] : "items" in block ? listTexts(block) : block.text,
       )
-      .map(plainLine)
-      .join(" ")
-      .replaceAll(/\s+/g, " ");
+      .map((text) => plainLine(text).replaceAll(/\s+/g, " ").trim())
+      .join("\n")
+      // A heading, and most items of a list, end without a full stop.
+      .replaceAll(/(?<=[\p{L}\p{N})])\n/gu, " · ")
+      .replaceAll("\n", " ");
   plainTexts.set(guide, plain);
   return plain;
 }

@@ -134,7 +134,7 @@ function SupportContact() {
       </HelpCard>
       <HelpCard title="When something went wrong">
         <p className="hvk-note">
-          Your version, your system and the newest lines of the app log, to paste into a letter. Nothing is
+          Your version, your system and the newest lines of the app log, to paste into an email. Nothing is
           sent.
         </p>
         <div className="hvk-actions">
