@@ -76,7 +76,7 @@ test("the owner writes and publishes a pack, and a person installs what was writ
 
   // Two more are planned and drafted from the library's source.
   await openTab(owner, "Wizard");
-  await owner.getByText("Entity list", { exact: true }).click();
+  await owner.getByText("Entry list", { exact: true }).click();
   broker.script(
     "author-draft",
     JSON.stringify({ entities: [listed("Salt Mother", "character"), listed("Gull Rock", "place")] }),

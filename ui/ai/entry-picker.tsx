@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 import { entryLinkTargets } from "../entries/link-targets.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -14,16 +16,23 @@ interface EntryPickerProps {
 /** Adds one entry to a list that stands beside it. */
 export function EntryPicker({ label, among, takenIds, onPick }: EntryPickerProps) {
   const targets = entryLinkTargets(among, useSpoilerThreshold());
+  // Empty again for the next one, and still where the keyboard is.
+  const [turn, setTurn] = useState(0);
   return (
     <LinkTargetsProvider value={targets}>
       <LinkPicker
-        key={takenIds.length}
+        key={turn}
+        autoFocus={turn > 0}
         inline
         label={label}
         placeholder={`${label}…`}
         value={null}
         excludedIds={takenIds}
-        onChange={(entry) => entry && onPick(entry.id)}
+        onChange={(entry) => {
+          if (!entry) return;
+          setTurn(turn + 1);
+          onPick(entry.id);
+        }}
       />
     </LinkTargetsProvider>
   );

@@ -5,7 +5,7 @@ export function SpoilerFilterNote() {
   if (useSpoilerThreshold() === "all") return null;
   return (
     <p className="hvk-note" data-testid="ai-spoiler-filter">
-      Tavro AI is not told what the <a href="#/settings?topic=world">spoiler filter</a> hides.
+      Tavro AI is not told what the <a href="#/settings?topic=world&part=spoilers">spoiler filter</a> hides.
     </p>
   );
 }

@@ -110,10 +110,10 @@ function NoVersions({ history, busy, readAgain, startHistory, nameDraft }: Entry
       return (
         <EmptyState
           icon="history"
-          title="This world keeps no history"
+          title="Earlier versions are not kept"
           body="With git on this computer, Tavro can keep every version of what you write."
           action={{
-            label: busy ? "Starting…" : "Start a history",
+            label: busy ? "Starting…" : "Keep earlier versions",
             onClick: () => void startHistory(),
             "data-testid": "history-start",
           }}

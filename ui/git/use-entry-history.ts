@@ -126,7 +126,7 @@ export function useEntryHistory(entry: LoadedEntry) {
         await commitsAreDone();
         const result = await bridge().gitMarkDraft(entry.relativePath, name);
         if (!result.ok)
-          throw new Error("message" in result ? result.message : "This world keeps no history.");
+          throw new Error("message" in result ? result.message : "Earlier versions are not kept.");
         setNotice({ kind: "named", name: name.trim() });
         readAgain();
       });

@@ -130,8 +130,9 @@ function TurnOn() {
             </LinkButton>
           }
         >
-          The Bin holds {counted(binned, "item")} of this world. Restore or delete them first: an entry that
-          went there before history began has to stay there.
+          The Bin holds {counted(binned, "item")} of this world. Restore or delete{" "}
+          {binned === 1 ? "it" : "them"} first: an entry that went there before history began has to stay
+          there.
         </SeverityNotice>
       )}
     </>

@@ -41,7 +41,11 @@ export function BrandIcon(props: BrandIconProps) {
       {...common}
       aria-hidden
       className={classNames("hvk-brand-icon", className)}
-      style={{ width: size, height: size, mask: `url("${picture}") center / contain no-repeat` }}
+      style={{
+        width: `${size / 16}rem`,
+        height: `${size / 16}rem`,
+        mask: `url("${picture}") center / contain no-repeat`,
+      }}
     />
   );
 }

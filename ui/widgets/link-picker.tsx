@@ -18,6 +18,7 @@ export interface LinkPickerProps extends FieldWords {
   /** Without the label's line, for rows of a list; the label is then only spoken. */
   inline?: boolean | undefined;
   disabled?: boolean | undefined;
+  autoFocus?: boolean | undefined;
   "data-testid"?: string | undefined;
 }
 
@@ -91,6 +92,7 @@ function EntryCombobox(props: EntryComboboxProps) {
           aria-invalid={props["aria-invalid"]}
           data-testid={props["data-testid"]}
           placeholder={placeholder}
+          autoFocus={props.autoFocus}
         />
         {current && (
           <Combobox.Clear className="hvk-link-picker__clear" aria-label={`Clear ${label}`}>

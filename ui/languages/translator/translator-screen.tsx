@@ -4,13 +4,13 @@ import { useSearchParams } from "react-router";
 import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
 import { AiStatusNotice, useAiStatus } from "../../ai/ai-status.tsx";
 import { SpoilerFilterNote } from "../../ai/spoiler-filter-note.tsx";
-import { entryRoute } from "../../store/entry-route.ts";
 import { fileIdOf } from "../../store/loaded-entry.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
+import { LanguageFormLink } from "../language-form-link.tsx";
 import { NoLanguages } from "../no-languages.tsx";
 import { vocabularyRoute } from "../routes.ts";
 import { useLanguages, type WorldLanguage } from "../world-languages.ts";
@@ -104,10 +104,10 @@ function NoneSwitchedOn({ languages }: { languages: readonly WorldLanguage[] }) 
       body={
         <>
           Edit a language and tick “Translator enabled”:{" "}
-          {languages.map(({ id, name, row }, position) => (
-            <span key={id}>
+          {languages.map((language, position) => (
+            <span key={language.id}>
               {position > 0 && ", "}
-              <a href={`#${entryRoute(row.entry.id, "language")}`}>{name}</a>
+              <LanguageFormLink language={language}>{language.name}</LanguageFormLink>
             </span>
           ))}
         </>

@@ -159,6 +159,15 @@ test("signed out it says so, and the passage is still there after a visit to the
   await screen.findByDisplayValue("The wall holds.");
 });
 
+test("where no language is open to the translator, its link leads to the box that opens one", async () => {
+  await using _tavro = await pageOnCore({
+    files: { "languages/tide.md": "---\nname: Tidespeech\n---\n" },
+    route: "/translator",
+  });
+  fireEvent.click(await screen.findByRole("link", { name: "Tidespeech" }));
+  expect((await screen.findAllByText("Translator enabled")).length).toBeGreaterThan(0);
+});
+
 test("a build without Tavro AI says so", async () => {
   await using _tavro = await pageOnCore({ files, route: "/translator" });
   await typePassage();

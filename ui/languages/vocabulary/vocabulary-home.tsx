@@ -3,7 +3,6 @@ import { useNavigate } from "react-router";
 
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { entryRoute } from "../../store/entry-route.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { EVERY_LANGUAGE, useVocabulary } from "../../store/vocabulary-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -14,6 +13,7 @@ import { SearchInput } from "../../widgets/search-input.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { Toolbar } from "../../widgets/toolbar.tsx";
+import { LanguageFormLink } from "../language-form-link.tsx";
 import { NoLanguages } from "../no-languages.tsx";
 import { translatorRoute, vocabularyRoute } from "../routes.ts";
 import { useLanguages, type WorldLanguage } from "../world-languages.ts";
@@ -98,11 +98,11 @@ function Languages({ languages }: { languages: readonly WorldLanguage[] }) {
             {
               key: "translator",
               head: "Translator",
-              cell: ({ id, row, translator_enabled }) =>
-                translator_enabled ? (
-                  <a href={`#${translatorRoute(id)}`}>Translate</a>
+              cell: (language) =>
+                language.translator_enabled ? (
+                  <a href={`#${translatorRoute(language.id)}`}>Translate</a>
                 ) : (
-                  <a href={`#${entryRoute(row.entry.id, "language")}`}>Switched off in its entry</a>
+                  <LanguageFormLink language={language}>Switched off in its entry</LanguageFormLink>
                 ),
             },
             {

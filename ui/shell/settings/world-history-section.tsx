@@ -55,11 +55,11 @@ export function WorldHistorySection() {
         </>
       ) : (
         <SettingRow
-          title="This world keeps no history"
+          title="None are kept yet"
           note="With git on this computer, Tavro can keep every version of what you write."
         >
           <Button busy={isBusy} onClick={keepAll} data-testid="settings-start-history">
-            Start a history
+            Keep earlier versions
           </Button>
         </SettingRow>
       )}

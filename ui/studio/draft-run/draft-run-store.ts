@@ -218,7 +218,7 @@ export function startListingRun(pack: PackSummary): Promise<void> {
       { proposed_at: new Date().toISOString(), proposals: [...proposals, ...added] },
       pack.pack_id,
     );
-    return `${counted(added.length, "entry", "entries")} added to the entity list.`;
+    return `${counted(added.length, "entry", "entries")} added to the entry list.`;
   });
 }
 

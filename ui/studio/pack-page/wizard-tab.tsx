@@ -34,7 +34,7 @@ const STEPS: Record<WizardStep, { label: string; title: string; why: string }> =
     why: "Tavro AI proposes only these, and the checks refuse any other.",
   },
   entities: {
-    label: "Entity list",
+    label: "Entry list",
     title: "Which entries should it have?",
     why: "Let Tavro AI propose a list, or plan each by hand. Nothing is drafted yet.",
   },
@@ -70,12 +70,14 @@ export function WizardTab({ pack }: { pack: PackSummary }) {
   return (
     <>
       <div className="studio-row">
-        <Segments
-          label="Steps"
-          value={step}
-          onChange={(chosen) => go(chosen)}
-          options={WIZARD_STEPS.map((value) => ({ value, label: STEPS[value].label }))}
-        />
+        <div>
+          <Segments
+            label="Steps"
+            value={step}
+            onChange={(chosen) => go(chosen)}
+            options={WIZARD_STEPS.map((value) => ({ value, label: STEPS[value].label }))}
+          />
+        </div>
         <span className="hvk-note">
           {place + 1} of {WIZARD_STEPS.length}
         </span>
@@ -180,7 +182,7 @@ function EntitiesStep({
         </Button>
       </div>
       <BriefTable
-        label="Entity list"
+        label="Entry list"
         briefs={withBriefs(list)}
         disabled={work.isBusy}
         onEdit={setEdited}
@@ -205,7 +207,9 @@ function RunStep({ pack, list }: { pack: PackSummary; list: EntityListDraft }) {
     <div className="hvk-actions">
       <DraftButton pack={pack} briefs={open} />
       <span className="hvk-note">
-        {list.proposals.length - open.length} of {list.proposals.length} on the entity list are written.
+        {list.proposals.length === 0
+          ? "Nothing is on the entry list yet."
+          : `${list.proposals.length - open.length} of ${list.proposals.length} on the entry list are written.`}
       </span>
     </div>
   );

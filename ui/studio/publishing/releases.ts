@@ -174,7 +174,7 @@ export async function saveCover(
   );
 }
 
-export async function exportPack(packId: string): Promise<WorkNote | string | undefined> {
+export async function exportPack(packId: string): Promise<WorkNote | undefined> {
   const destination = await bridge().packExportPickDestination(packId);
   if (destination === null) return undefined;
   const result = await bridge().packExportRun(destination, packId);
@@ -186,10 +186,12 @@ export async function exportPack(packId: string): Promise<WorkNote | string | un
     );
   const done = `${counted(result.entryCount, "entry", "entries")} and ${counted(result.imageCount, "picture")} exported to ${result.destination}.`;
   const unapproved = result.unapprovedArtworkCount;
+  const path = result.destination;
   return unapproved === 0
-    ? done
+    ? { severity: "ok", text: done, path }
     : {
         severity: "warn",
         text: `${done} ${counted(unapproved, "picture is", "pictures are")} not approved yet.`,
+        path,
       };
 }

@@ -5,12 +5,15 @@ import { useLocation } from "react-router";
 import { isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { type Severity, SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
 import type { Answer } from "./use-answer.ts";
 
 export interface WorkNote {
   text: string;
   severity: Severity;
   undo?: () => void;
+  /** The file that it tells of. */
+  path?: string;
 }
 
 export const failure = (text: string): WorkNote => ({ text, severity: "danger" });
@@ -47,13 +50,15 @@ export type Work = ReturnType<typeof useWork>;
 
 export function WorkNotice({ work: { note, isBusy } }: { work: Work }) {
   if (!note) return null;
-  const undo = note.undo && (
+  const actions = note.undo ? (
     <Button size="small" disabled={isBusy} onClick={note.undo}>
       Undo
     </Button>
+  ) : (
+    note.path && <ShowInFolder path={note.path} />
   );
   return (
-    <SeverityNotice severity={note.severity} actions={undo} live data-testid="cs-notice">
+    <SeverityNotice severity={note.severity} actions={actions} live data-testid="cs-notice">
       {note.text}
     </SeverityNotice>
   );
