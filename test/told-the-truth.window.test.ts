@@ -130,6 +130,7 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
   await bram!.sees("it does not know whether that move was made");
   find();
   await expect.poll(() => pieces(bram!), PATIENT).toEqual(["6,4"]);
+  await bram!.page.getByTestId("player-move-notice").waitFor({ state: "detached" });
   await onBoard("Uncover", "ArrowRight", "ArrowDown");
   await onBoard("Uncover", "Shift+ArrowRight", "ArrowRight", "Shift+ArrowDown");
   for (const phone of [bram!, cleo!]) await expect.poll(() => pieces(phone), PATIENT).toEqual(["6,4", "0,0"]);
@@ -164,6 +165,10 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
   await cleo!.sees("A hooded ferryman");
   await cleo!.tab("What I know");
   await cleo!.sees("He keeps the ferry.");
+  // They know him now, so there is nothing left to warn of.
+  await piece("Corvin Vale").getByRole("button", { name: "Take it off the stage" }).click();
+  await piece("Corvin Vale").getByRole("button", { name: "Put it on the stage" }).waitFor();
+  expect(await piece("Corvin Vale").innerText()).not.toContain("disguise");
 
   // The recap that they are sent does not say what the game master calls the Scene.
   await tab("Sessions");

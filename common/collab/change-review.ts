@@ -176,7 +176,7 @@ export interface ReconciliationVerdict {
   addedFields?: string[];
   notice?: string;
   /** In another copy of the world, by an owner before this one or on another computer. */
-  ruledElsewhere?: "taken" | "refused";
+  ruledElsewhere?: "taken" | "partly-taken" | "refused";
 }
 
 // ---- Answers -----------------------------------------------------------------------------------------------

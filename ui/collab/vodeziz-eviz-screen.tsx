@@ -4,13 +4,16 @@ import { useSearchParams } from "react-router";
 import { isWorldRole } from "../../common/collab/roles.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { WorldActivity } from "../history/world-activity.tsx";
+import { useEachMinute } from "../services/each-minute.ts";
 import { VoicePage } from "../services/voice-section.tsx";
 import { useWorldStore } from "../store/world-store.ts";
 import { Page } from "../widgets/page.tsx";
+import { RouteHero } from "../widgets/route-hero.tsx";
 import { Tabs } from "../widgets/tabs.tsx";
 import { refreshCollaborationStatus, useCollaborationView } from "./collaboration-store.ts";
 import { roleInRoom } from "./collaboration-view.ts";
 import { MembersPanel } from "./hosting/members-panel.tsx";
+import { OutsideRoom } from "./hosting/outside-room.tsx";
 import { RoomPanel } from "./hosting/room-panel.tsx";
 import { ChangeInbox } from "./inbox/change-inbox.tsx";
 import { useDesk } from "./propose/draft-store.ts";
@@ -85,11 +88,23 @@ function VoiceTab() {
 
 function ProposeInRole() {
   const view = useCollaborationView();
+  const { draft } = useDesk(useWorldStore((store) => store.path) ?? "");
+  // What was begun before stays within reach.
+  if (roleInRoom(view) === "not-hosting" && !isBegun(draft)) {
+    return (
+      <>
+        <RouteHero title="Propose a change" />
+        <OutsideRoom />
+      </>
+    );
+  }
   if (view.state !== "active" || !isWorldRole(view.role)) return <ProposeTab />;
   return <ProposeTab status={{ state: "active", role: view.role, reportsPending: null }} />;
 }
 
 function useFreshStatus(world: string | null, tab: VodezizEvizTab): void {
+  // Nobody is told of a new role, and this screen may stay open all evening.
+  useEachMinute(() => void refreshCollaborationStatus());
   const account = useAccountStore(({ identity, session }) => identity?.userId ?? session.status);
   useEffect(() => {
     const refresh = () => void refreshCollaborationStatus();
@@ -97,10 +112,7 @@ function useFreshStatus(world: string | null, tab: VodezizEvizTab): void {
     // Somebody may have said in a chat that the role is another now.
     const moments = ["online", "focus"];
     for (const moment of moments) window.addEventListener(moment, refresh);
-    // Nobody is told of a new role, and this screen may stay open all evening.
-    const minutes = setInterval(() => document.hidden || refresh(), 60_000);
     return () => {
-      clearInterval(minutes);
       for (const moment of moments) window.removeEventListener(moment, refresh);
     };
   }, [world, tab, account]);

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, screen, within } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { accountStandIn } from "../../test/services/account.ts";
@@ -11,6 +11,7 @@ import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { unsavedWork } from "../services/close-guard.ts";
+import { useSupportThreadsStore } from "./model/readings.ts";
 import { useCommunitySupportStore } from "./model/support-store.ts";
 
 const field = (name: string | RegExp) => screen.findByRole<HTMLTextAreaElement>("textbox", { name });
@@ -21,6 +22,9 @@ async function type(name: string | RegExp, value: string): Promise<void> {
 }
 
 test("nothing typed goes astray or twice, and the next person sees nothing of it", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const aMinuteLater = () => act(() => void vi.advanceTimersByTime(60_000));
   await using standIns = await startStandIns();
   await standIns.use(accountStandIn);
   const { server, state } = await standIns.use(communityStandIn);
@@ -73,6 +77,22 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   await press(/^Billing/);
   await screen.findByText("Paid twice?");
   await expect.poll(() => billing.unread).toBe(false);
+  // One that comes while somebody sits and writes there leaves them where they are, and so does an outage.
+  const hasNews = () => useSupportThreadsStore.getState().value?.some(({ unread }) => unread);
+  await expect.poll(hasNews).toBe(false);
+  const reply = await field("Your reply");
+  supportOperations(state)["support-reply"]({ ref: billing.ref, body: "We have paid it back." });
+  aMinuteLater();
+  await screen.findByText("We have paid it back.");
+  await expect.poll(hasNews).toBe(false);
+  const comeBack = server.fault({ kind: "drop" });
+  aMinuteLater();
+  await screen.findByText(/could not reach the Community service/);
+  screen.getByRole("button", { name: /^Billing/ });
+  expect([reply.isConnected, reply.value]).toEqual([true, "Half a thought"]);
+  comeBack();
+  await press("Try again");
+  await expect.poll(() => screen.queryByText(/could not reach the Community service/)).toBeNull();
 
   // A refusal that arrives elsewhere waits in the conversation that it is about.
   const account = standIns.accounts.byEmail(PEOPLE.ada.email)!;
@@ -90,7 +110,7 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   server.fault({ kind: "lose-answer", on: "POST", times: 1 });
   await press("Send the reply");
   await expect.poll(async () => (await field("Your reply")).value).toBe("");
-  expect(billing.messages).toHaveLength(3);
+  expect(billing.messages).toHaveLength(4);
   await type("Your reply", "Half a thought");
 
   // The answer about Ada's reports arrives after Bram has signed in.
@@ -158,5 +178,8 @@ test("without the service the screen says so, and does not look empty", async ()
   await screen.findByText("Announcements can’t be reached");
   expect(screen.queryByText("Nothing posted yet")).toBeNull();
   await tavro.go("/community");
+  await screen.findByText(/The Community is not set up in this copy of Tavro/);
+  await tavro.go("/community?tab=feedback");
+  await screen.findByRole("heading", { name: "Tell us" });
   await screen.findByText(/The Community is not set up in this copy of Tavro/);
 });

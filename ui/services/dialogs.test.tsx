@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   alertDialog,
   choiceDialog,
@@ -62,6 +62,14 @@ test("the focus is on the button that loses nothing", async () => {
   await waitFor(() => expect(document.activeElement).toBe(keep));
   fireEvent.click(keep);
   await answer;
+});
+
+test("what is typed before the window draws again goes into the question's field", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  void promptDialog({ title: "Name the preset" });
+  const field = await screen.findByRole("textbox");
+  await waitFor(() => expect(document.activeElement).toBe(field));
 });
 
 test("a prompt holds back a text that its caller refuses", async () => {

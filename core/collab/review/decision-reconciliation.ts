@@ -84,7 +84,7 @@ export function reconcileServedListing(
 /** What was taken elsewhere and is missing here stays on offer: otherwise it would be lost to this copy. */
 function ruledElsewhere(
   verdict: ReconciliationVerdict,
-  { wasTaken, closed }: EarlierRuling,
+  { taken, closed }: EarlierRuling,
 ): ReconciliationVerdict {
   const offerable = closed === "all" ? [] : verdict.offerable.filter((field) => !closed.includes(field));
   const isSettled = closed === "all" || (verdict.offerable.length > 0 && offerable.length === 0);
@@ -92,7 +92,9 @@ function ruledElsewhere(
     ...verdict,
     offerable,
     ...(isSettled && { state: "settled", withheld: true }),
-    ...((isSettled || wasTaken) && { ruledElsewhere: wasTaken ? "taken" : "refused" }),
+    ...(taken.length > 0
+      ? { ruledElsewhere: offerable.every((field) => taken.includes(field)) ? "taken" : "partly-taken" }
+      : isSettled && { ruledElsewhere: "refused" }),
   };
 }
 

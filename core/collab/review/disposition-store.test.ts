@@ -85,6 +85,25 @@ test("what a refusal settled stays settled while the offer grows, and accepting 
   });
 });
 
+test("of what another owner decided, a part that was still open is not told as accepted", () => {
+  const served = { changesetUid: "set", objectUid: "mill", proposalAttestation: "v1" };
+  const offer = { ...served, canonical: "present", offeredFields: ["a", "b"] } as const;
+  const told = (taken: string[], closed: "all" | string[] = []) =>
+    reconcileServedListing(
+      [offer],
+      null,
+      { state: "ready" },
+      new Map([["set mill", { taken, closed }]]),
+    ).verdicts.get("set mill")?.ruledElsewhere;
+  expect([told(["a", "b"]), told(["a"]), told(["a"], ["b"]), told([], "all"), told([])]).toEqual([
+    "taken",
+    "partly-taken",
+    "taken",
+    "refused",
+    undefined,
+  ]);
+});
+
 test("an acceptance answers only for its own version, and only while the entry still shows it", async () => {
   const { put, verdict } = await store();
   await put({ objects: { "set mill v1": STORED } });

@@ -10,12 +10,12 @@ import { readAuthActivation } from "../../account/access-token.ts";
 import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
 import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
 import type { LiveSessionAuthority } from "../session/session-authority.ts";
-import { readHostedGranularVerdicts, tookAnything } from "../verdicts/verdict-read-back.ts";
+import { readHostedGranularVerdicts } from "../verdicts/verdict-read-back.ts";
 import { identityOfEntry } from "./owner-snapshots.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 
 export interface EarlierRuling {
-  wasTaken: boolean;
+  taken: readonly string[];
   /** What is not to be offered again. */
   closed: "all" | readonly string[];
 }
@@ -60,9 +60,9 @@ export async function readEarlierRulings(
   const inWorld = new Set(entries.map(identityOfEntry));
   return new Map(
     [...verdicts].map(([key, verdict]) => {
-      const { wholeRejected, rejectedFields, acceptedCreate } = verdict;
+      const { wholeRejected, acceptedFields, rejectedFields, acceptedCreate } = verdict;
       const isOver = wholeRejected || (acceptedCreate && inWorld.has(acceptedCreate.canonicalObjectUid));
-      return [key, { wasTaken: tookAnything(verdict), closed: isOver ? "all" : rejectedFields }];
+      return [key, { taken: wholeRejected ? [] : acceptedFields, closed: isOver ? "all" : rejectedFields }];
     }),
   );
 }

@@ -19,13 +19,13 @@ import { applyPulledContributions, saveChoiceOntoCharacter } from "../characters
 import { type PlannedPress, planPress, recordPublished } from "../hosted/publishing/stage-presses.ts";
 import { recapSeed } from "../journal/journal-views.ts";
 import { addScene } from "../scenes/deck-edits.ts";
-import { emptyLiveStage } from "../scenes/live-stage.ts";
+import { emptyLiveStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
 import { type Campaign, newCampaign, parseCampaign, serialiseCampaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf } from "../store/class-table.ts";
 import { setThreshold } from "../store/disclosures.ts";
 import { addEncounter, changeEncounter, endFight, newCombatant, startFight } from "../store/encounters.ts";
 import { reconcileEntryBindings } from "../store/entry-bindings.ts";
-import { newScene } from "../store/scene-pieces.ts";
+import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { setRecap, startSession } from "../store/sessions.ts";
 import { payloadForAudience } from "./audience-payload.ts";
 import { concealedReferencesIn } from "./audience-preview.ts";
@@ -339,9 +339,14 @@ test("a shared recap reaches the players line by line, without what is for other
   expect(recapsFor(RUTH, true)).toEqual(["We met Ada.\n\nShe lied.\n\n> Not to you."]);
 });
 
-test("a recap that is begun from the journal does not say what the game master calls a Scene or a fight", () => {
+test("a recap that is begun from the journal tells no names of the game master’s, and of no whisper", () => {
   const name = "SECRET “Osk betrays them” began.";
-  const scene = newScene({ title: name, status: "ready" });
+  const whisper = newSceneItem({
+    kind: "text",
+    text: "SECRET",
+    visibility: { grants: [{ audience: RUTH, capability: "view" }] },
+  });
+  const scene = newScene({ title: name, status: "ready", items: [whisper] });
   let campaign = startSession(addEncounter(newCampaign("c", ""), "ambush", name), "s", NOW.atIso);
   campaign = { ...campaign, sceneDeck: addScene(campaign.sceneDeck, scene) };
   const shown = { live: emptyLiveStage("s"), scene: null };
@@ -352,6 +357,10 @@ test("a recap that is begun from the journal does not say what the game master c
     NOW.atIso,
   ) as PlannedPress;
   campaign = recordPublished(campaign, shown, put);
+  const make = (live: LiveStage) => revealOnStage(live, scene, scene.items[0]!.uid, true);
+  const told = planPress({ kind: "change", sceneUid: scene.scene_uid, make }, put.after, campaign, "later");
+  campaign = recordPublished(campaign, put.after, told as PlannedPress);
+  expect(campaign.sessions[0]!.activity).toHaveLength(2);
   const when = { ...NOW, sessionUid: "s" };
   campaign = endFight(startFight(campaign, "ambush", when), when);
   expect(recapSeed(campaign.sessions[0]!)).toBe(

@@ -2,6 +2,7 @@
 import { type Audience, audiencesReaching, sameAudience } from "../../../common/campaign/audiences.ts";
 import { audienceLabel, objectLabel, type ObjectNames } from "../audience/audience-choices.ts";
 import { CAPABILITY_LABELS, linesReaching, sessionLabel, whatAudienceKnows } from "../audience/grants.ts";
+import { NOT_FOR_ALL } from "../scenes/live-stage.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { Disclosure } from "../store/disclosures.ts";
 import { type CampaignSession, type JournalLine, sessionOf } from "../store/sessions.ts";
@@ -62,6 +63,7 @@ const NAMED_BY_THE_GM: readonly [line: RegExp, unnamed: string][] = [
 /** A first draft, for the game master to cut and to share by hand. */
 export function recapSeed({ activity }: Pick<CampaignSession, "activity">): string {
   return activity
+    .filter(({ text }) => !text.startsWith(NOT_FOR_ALL))
     .toSorted((one, other) => byCodeUnits(one.atIso, other.atIso))
     .map(({ text }) => NAMED_BY_THE_GM.reduce((told, [line, unnamed]) => told.replace(line, unnamed), text))
     .join("\n");

@@ -35,6 +35,7 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
   const date = useDateStatus();
   const { sessionUid, recap, activity } = row.session;
   const text = recap?.text ?? "";
+  const seed = recapSeed(row.session);
   const save = (next: Recap | undefined) => changeCampaign((current) => setRecap(current, sessionUid, next));
   const write = (next: string) => save(next === "" ? undefined : { text: next, shared: false });
 
@@ -72,8 +73,8 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
         prose
       />
       <div className="campaign-row">
-        {text === "" && activity.length > 0 && (
-          <Button size="small" onClick={() => write(recapSeed(row.session))}>
+        {text === "" && seed !== "" && (
+          <Button size="small" onClick={() => write(seed)}>
             Start from the journal
           </Button>
         )}

@@ -102,16 +102,24 @@ function restaged(
   return { state: { ...live, revealed, spotlightItemUid }, kind, line };
 }
 
+const isForTheTable = ({ visibility }: ScenePiece): boolean =>
+  !visibility || visibility.grants.some(({ audience }) => ["everyone", "party"].includes(audience.kind));
+
 /** The journal may be read out or shared, so it calls an entry only what the table was told, and not just one player. */
 function journalName(live: LiveStage, scene: CampaignScene, itemUid: string): string {
   const item = scene.items.find(({ uid }) => uid === itemUid);
   if (!item) return "a piece";
   if (item.kind !== "entry") return `a ${ITEM_KIND_LABELS[item.kind].toLowerCase()}`;
-  const isForTheTable =
-    !item.visibility ||
-    item.visibility.grants.some(({ audience }) => ["everyone", "party"].includes(audience.kind));
-  if (!isForTheTable) return "a piece";
+  if (!isForTheTable(item)) return "a piece";
   return item.ladder.rungs[rungIndexOf(item, live.rungs)]?.shownName ?? "a piece";
+}
+
+/** Begins a line about a whisper. No recap takes it over: the others would learn that somebody was told something. */
+export const NOT_FOR_ALL = "Not for the whole table: ";
+
+function journalLine(scene: CampaignScene, itemUid: string, line: string): string {
+  const item = scene.items.find(({ uid }) => uid === itemUid);
+  return !item || isForTheTable(item) ? line : NOT_FOR_ALL + line.charAt(0).toLowerCase() + line.slice(1);
 }
 
 export function revealOnStage(
@@ -122,7 +130,7 @@ export function revealOnStage(
 ): StageChange {
   const moving = movesWith(scene, itemUid);
   const name = journalName(live, scene, itemUid) + (moving.length > 1 ? ` of ${moving.length - 1}` : "");
-  const line = show ? `Showed ${name}.` : `Took ${name} off the stage.`;
+  const line = journalLine(scene, itemUid, show ? `Showed ${name}.` : `Took ${name} off the stage.`);
   return restaged(live, scene, (uid) => (moving.includes(uid) ? show : undefined), { kind: "reveal", line });
 }
 
@@ -146,7 +154,8 @@ export function advancePresentationRung(live: LiveStage, scene: CampaignScene, i
   const [next, count] = [rungIndexOf(item, live.rungs) + 1, item.ladder.rungs.length];
   if (next >= count) return unchanged(live, kind);
   const state = { ...live, rungs: { ...live.rungs, [itemUid]: next } };
-  return { state, kind, line: `Stepped a piece on to step ${next + 1} of ${count}.` };
+  const line = journalLine(scene, itemUid, `Stepped a piece on to step ${next + 1} of ${count}.`);
+  return { state, kind, line };
 }
 
 /** Null goes back to the whole stage. Only what is on the stage can fill the screen. */
@@ -158,7 +167,7 @@ export function spotlightOnStage(live: LiveStage, scene: CampaignScene, itemUid:
   const line =
     itemUid === null
       ? "Went back to the whole stage."
-      : `Filled the screen with ${journalName(live, scene, itemUid)}.`;
+      : journalLine(scene, itemUid, `Filled the screen with ${journalName(live, scene, itemUid)}.`);
   return { state: { ...live, spotlightItemUid: itemUid }, kind, line };
 }
 

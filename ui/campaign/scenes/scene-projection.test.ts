@@ -225,7 +225,7 @@ test("a group moves with its members, the spotlight leaves with its piece, and n
   const whispered = setItemAudience(scene, "SECRET-item-1", RUTH, true);
   expect(
     [scene, whispered].map((one) => revealOnStage(last.state, one, "SECRET-item-1", false).line),
-  ).toEqual(["Took SECRET name off the stage.", "Took a piece off the stage."]);
+  ).toEqual(["Took SECRET name off the stage.", "Not for the whole table: took a piece off the stage."]);
   const snapshots = [{ uid: "same", label: "", shown: { "SECRET-item-0": true, "SECRET-item-4": false } }];
   for (const change of [
     advancePresentationRung(last.state, scene, "SECRET-item-1"),

@@ -86,7 +86,7 @@ export function InviteForm({ membership: { run, running }, overview }: RoomProps
 }
 
 export function NewInvitationCard({ invitation }: { invitation: NonNullable<ActionSuccess["invitation"]> }) {
-  const { code, link, role, inviteeKind, askedMode, previousOutcome } = invitation;
+  const { code, link, role, inviteeKind, askedMode, previousOutcome, isSpent } = invitation;
   const { phrase, warning } = invitationBinding(inviteeKind);
   const mismatch = invitationKindMismatch(askedMode, inviteeKind);
   return (
@@ -96,8 +96,16 @@ export function NewInvitationCard({ invitation }: { invitation: NonNullable<Acti
       data-testid="vodeziz-eviz-new-invitation"
     >
       {mismatch && <SeverityNotice severity="warn">{mismatch}</SeverityNotice>}
-      <p className="hvk-text">{[ROLE_LABELS[role], phrase, ...expiry(invitation)].join(" · ")}</p>
-      {warning && <SeverityNotice severity="warn">{warning}</SeverityNotice>}
+      <p className="hvk-text">
+        {[ROLE_LABELS[role], phrase, ...(isSpent ? [] : expiry(invitation))].join(" · ")}
+      </p>
+      {isSpent ? (
+        <SeverityNotice severity="info" live>
+          This code no longer works. It was used, it was withdrawn, or it has expired.
+        </SeverityNotice>
+      ) : (
+        warning && <SeverityNotice severity="warn">{warning}</SeverityNotice>
+      )}
       <div className="wr-code">
         <code className="hvk-code" data-testid="vodeziz-eviz-invitation-link">
           {link}
@@ -126,7 +134,7 @@ export function PendingInvitations({ membership: { run, running }, overview: { i
     <VodezizEvizCard title="Pending invitations">
       <ul>
         {invitations.rows.map((invitation) => (
-          <li key={invitation.ref} className="wr-row" data-testid="vodeziz-eviz-invitation-row">
+          <li key={invitation.issuedAt} className="wr-row" data-testid="vodeziz-eviz-invitation-row">
             <Icon name={invitation.inviteeKind === "link" ? "link" : "mail"} />
             <div>
               <b>For {inviteeName(invitation)}</b>

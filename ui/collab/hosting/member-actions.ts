@@ -19,7 +19,11 @@ import { doneNotice, type RoomNotice } from "./membership-notices.ts";
 export interface ActionSuccess {
   readonly notice: RoomNotice;
   /** The core never serves its code again. */
-  readonly invitation?: NewInvitation & { readonly askedMode: InviteMode };
+  readonly invitation?: NewInvitation & {
+    readonly askedMode: InviteMode;
+    /** Undefined until the roster has listed it. */
+    readonly isSpent?: boolean;
+  };
 }
 
 export interface MemberAction {

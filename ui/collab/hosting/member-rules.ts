@@ -3,6 +3,10 @@ import type { MemberView } from "../../../common/collab/membership.ts";
 import { ROLES_THAT_MAY_MANAGE_MEMBERS, type WorldRole } from "../../../common/collab/roles.ts";
 import type { Overview } from "./membership-answers.ts";
 
+/** A member's reference is another after each read. This stays, so that a choice made on the screen does too. */
+export const memberKey = ({ displayName, handle, grantedAt }: MemberView): string =>
+  [displayName, handle, grantedAt].join("|");
+
 /** `whyNot` is null where the viewer may change the member's role and remove them. */
 export function memberManagementRules(viewerRole: WorldRole, member: MemberView): { whyNot: string | null } {
   if (member.isYou) {

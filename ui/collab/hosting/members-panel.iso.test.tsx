@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { fireEvent, screen, within } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { giveIdentities } from "../../../test/hosted-world.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
@@ -13,6 +13,8 @@ import { handOverRoute } from "../../account/account-routes.ts";
 import { changeDraft } from "../propose/draft-store.ts";
 
 test("nothing is sent without a yes, and an outage keeps the members and what was typed", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
   await using standIns = await startStandIns();
   const service = await standIns.use(collaborationStandIn);
   await standIns.use(proposalsStandIn);
@@ -27,6 +29,9 @@ test("nothing is sent without a yes, and an outage keeps the members and what wa
     },
   });
   await screen.findByText(/If you expected to be, ask its owner/);
+  // Nobody would get what is written there.
+  await tavro.go("/vodeziz-eviz?tab=propose");
+  await press("Host or join");
   await press("Start Vodeziz’ Eviz");
   await press("Cancel");
 
@@ -46,6 +51,29 @@ test("nothing is sent without a yes, and an outage keeps the members and what wa
   await screen.findByText(/“cleo” is not an email address/);
   expect(service.server.received.filter(({ method }) => method === "POST")).toEqual([]);
   expect(await tavro.bridge.worldHistoryStatus()).toMatchObject({ state: "off" });
+
+  // A role that changed elsewhere reaches the screen when somebody comes back to it.
+  for (const role of ["admin", "owner"] as const) {
+    service.grant(service.worlds.get(worldUid)!, ada!, role);
+    fireEvent.focus(window);
+    await expect
+      .poll(() => screen.getAllByTestId("vodeziz-eviz-member-row")[0]?.textContent)
+      .toMatch(new RegExp(`${role} · in this world`, "i"));
+  }
+
+  // What others do reaches whoever stays on the screen.
+  fireEvent.change(address, { target: { value: PEOPLE.cleo.email } });
+  await press("Create invitation");
+  const create = screen.getByRole("button", { name: "Create invitation" });
+  await expect.poll(() => create).toHaveProperty("disabled", false);
+  const room = service.worlds.get(worldUid)!;
+  room.invitations[0]!.state = "consumed";
+  service.grant(room, standIns.accounts.byEmail(PEOPLE.cleo.email)!, "viewer");
+  act(() => void vi.advanceTimersByTime(60_000));
+  const card = within(screen.getByTestId("vodeziz-eviz-new-invitation"));
+  await card.findByText(/no longer works/);
+  card.getByTestId("vodeziz-eviz-invitation-link");
+  expect(screen.getAllByTestId("vodeziz-eviz-member-row")).toHaveLength(3);
 
   service.server.fault({ kind: "drop" });
   fireEvent.change(address, { target: { value: PEOPLE.cleo.email } });

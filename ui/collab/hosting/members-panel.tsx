@@ -1,23 +1,20 @@
-import { useNavigate } from "react-router";
-
 import type { MemberView } from "../../../common/collab/membership.ts";
 import { isWorldRole, ROLES_THAT_MAY_MANAGE_MEMBERS } from "../../../common/collab/roles.ts";
 import { counted } from "../../../common/display-words.ts";
 import { longDate } from "../../widgets/written-dates.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
-import { EmptyState } from "../../widgets/empty-state.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { ROLE_LABELS } from "../role-text.ts";
 import { SideAvatar, VodezizEvizCard } from "../vodeziz-eviz-card.tsx";
-import { tabRoute } from "../vodeziz-eviz-route.ts";
 import { ClosedRoom, type RoomProps } from "./hosting-controls.tsx";
 import { InviteForm, NewInvitationCard, PendingInvitations } from "./invitations.tsx";
 import { changeRole, removeMember } from "./member-actions.ts";
-import { memberManagementRules } from "./member-rules.ts";
+import { memberKey, memberManagementRules } from "./member-rules.ts";
 import { subReadNotice } from "./membership-notices.ts";
+import { OutsideRoom } from "./outside-room.tsx";
 import { HandOver, OfferToYou, TransferLanding } from "./ownership.tsx";
 import { isOutsideRoom, RoomNotices } from "./room-notices.tsx";
 import { useMembership } from "./use-membership.ts";
@@ -25,7 +22,6 @@ import { VodezizEvizNotice } from "./vodeziz-eviz-notice.tsx";
 
 export function MembersPanel() {
   const membership = useMembership();
-  const navigate = useNavigate();
   const { overview, invitation, reload } = membership;
   return (
     <>
@@ -39,14 +35,7 @@ export function MembersPanel() {
         {/* Outside the roster: the code must not be lost when the read after it fails. */}
         {invitation && <NewInvitationCard invitation={invitation} />}
         {overview && <Roster membership={membership} overview={overview} />}
-        {isOutsideRoom(membership) && (
-          <EmptyState
-            icon="users-round"
-            title="You are not in a room for this world"
-            body="Host it, or accept an invitation from whoever does."
-            action={{ label: "Host or join", onClick: () => void navigate(tabRoute("room")) }}
-          />
-        )}
+        {isOutsideRoom(membership) && <OutsideRoom />}
       </div>
     </>
   );
@@ -63,7 +52,7 @@ function Roster(room: RoomProps) {
       <VodezizEvizCard title="In this world" meta={counted(members.length, "member")}>
         <ul>
           {members.map((member) => (
-            <MemberRow key={member.ref} {...room} member={member} />
+            <MemberRow key={memberKey(member)} {...room} member={member} />
           ))}
         </ul>
       </VodezizEvizCard>

@@ -15,7 +15,7 @@ import {
   offerOwnership,
   withdrawOwnershipOffer,
 } from "./member-actions.ts";
-import { transferLandingWords } from "./member-rules.ts";
+import { memberKey, transferLandingWords } from "./member-rules.ts";
 import type { Overview } from "./membership-answers.ts";
 
 /** For whom the world is offered to. */
@@ -46,9 +46,9 @@ export function OfferToYou({ membership, overview: { ownershipOffer: offer } }: 
 
 /** For the owner. */
 export function HandOver({ membership, overview: { members, ownershipOffer: offer } }: RoomProps) {
-  const [chosenRef, setChosenRef] = useState<string>();
+  const [chosenKey, setChosenKey] = useState<string>();
   const admins = members.filter(({ role }) => role === "admin");
-  const chosen = admins.find(({ ref }) => ref === chosenRef) ?? admins[0];
+  const chosen = admins.find((admin) => memberKey(admin) === chosenKey) ?? admins[0];
   const card = { title: "Hand this world over", "data-testid": "vodeziz-eviz-hand-over" };
   if (offer) {
     const takeBack = (
@@ -85,9 +85,9 @@ export function HandOver({ membership, overview: { members, ownershipOffer: offe
         label="New owner"
         hint="They accept in their own Tavro, and you become an admin."
         allowEmpty={false}
-        value={chosen.ref}
-        onChange={setChosenRef}
-        options={admins.map(({ ref, displayName }) => ({ value: ref, label: displayName }))}
+        value={memberKey(chosen)}
+        onChange={setChosenKey}
+        options={admins.map((admin) => ({ value: memberKey(admin), label: admin.displayName }))}
       />
     </VodezizEvizCard>
   );

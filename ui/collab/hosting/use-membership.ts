@@ -3,8 +3,9 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { useEachMinute } from "../../services/each-minute.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { refreshCollaborationStatus } from "../collaboration-store.ts";
+import { refreshCollaborationStatus, useCollaborationStore } from "../collaboration-store.ts";
 import { confirmWorldHistoryForHosting } from "./history-check.ts";
 import type { ActionSuccess, MemberAction } from "./member-actions.ts";
 import {
@@ -37,6 +38,7 @@ export function useMembership(): Membership {
   const [invitation, setInvitation] = useState<Membership["invitation"]>(null);
   const [running, setRunning] = useState<MemberAction | null>(null);
   const lastRead = useRef<Promise<void>>(Promise.resolve());
+  const isActing = useRef(false);
   const account = useAccountStore(({ identity, session }) => identity?.userId ?? session.status);
 
   // One after the other: the core honours the references of the overview that it finished last.
@@ -46,12 +48,23 @@ export function useMembership(): Membership {
       setRead(result);
       // Through an outage the last roster stays, and with it what was typed below it. Its references still hold.
       if (result.outcome !== "unreachable") setOverview(result.outcome === "ok" ? result.value : null);
+      if (result.outcome === "ok") setInvitation((shown) => shown && withStanding(shown, result.value));
       // The roster may have shown the core that this account's role has changed.
       await refreshCollaborationStatus();
     });
     return lastRead.current;
   }, []);
   useEffect(() => void reload(), [reload, account]);
+  // The references of an action that is under way hold only until the next read.
+  useEachMinute(() => void (isActing.current || reload()));
+  // The status is asked for every minute, so it is the first to know that this account's role is another, or none.
+  const role = useCollaborationStore(({ status }) =>
+    status?.state === "active" ? status.role : status?.state === "refused" ? null : undefined,
+  );
+  const isOutdated = overview !== null && role !== undefined && role !== overview.myRole;
+  useEffect(() => {
+    if (isOutdated) void reload();
+  }, [isOutdated, reload]);
   const isCutOff = read?.outcome === "unreachable";
   useEffect(() => {
     if (!isCutOff) return;
@@ -62,13 +75,14 @@ export function useMembership(): Membership {
 
   async function run(action: MemberAction): Promise<boolean> {
     const { path } = useWorldStore.getState();
-    if (action.question) {
-      const { text, ...options } = action.question;
-      if (!(await confirmDialog(text, { ...options, cancelLabel: "Not now" }))) return false;
-    }
-    setRunning(action);
-    setNotice(null);
+    isActing.current = true;
     try {
+      if (action.question) {
+        const { text, ...options } = action.question;
+        if (!(await confirmDialog(text, { ...options, cancelLabel: "Not now" }))) return false;
+      }
+      setRunning(action);
+      setNotice(null);
       const history = action.hosts && (await confirmWorldHistoryForHosting());
       if (history?.outcome === "refused") setNotice(refusedNotice(history.sentence));
       if (history && history.outcome !== "proceed") return false;
@@ -85,6 +99,7 @@ export function useMembership(): Membership {
       await reload();
       return result.outcome === "ok";
     } finally {
+      isActing.current = false;
       setRunning(null);
     }
   }
@@ -98,4 +113,16 @@ export function useMembership(): Membership {
     reload,
     run,
   };
+}
+
+/** Once it was listed and is no more, somebody has used it, or taken it back elsewhere. */
+function withStanding(
+  shown: NonNullable<Membership["invitation"]>,
+  { invitations }: Overview,
+): Membership["invitation"] {
+  if (invitations.outcome !== "ok") return shown;
+  const isListed = invitations.rows.some(
+    ({ inviteeHint, expiresAt }) => inviteeHint === shown.inviteeHint && expiresAt === shown.expiresAt,
+  );
+  return isListed || shown.isSpent !== undefined ? { ...shown, isSpent: !isListed } : shown;
 }

@@ -11,6 +11,11 @@ import { asHeading } from "./long-text.ts";
 import type { ChangeInboxModel } from "./use-change-inbox.ts";
 
 const FILTERS = Object.keys(INBOX_FILTERS) as InboxFilter[];
+const RULED_BEFORE = {
+  taken: "Accepted before",
+  "partly-taken": "Partly accepted before",
+  refused: "Turned down before",
+};
 
 export function ChangeSetList({ model }: { model: ChangeInboxModel }) {
   const { allRows, rows, filter, inbox } = model;
@@ -66,9 +71,7 @@ function ChangeSetItem({ row, model }: { row: SetRow; model: ChangeInboxModel })
         <span className="hvk-note">{row.decisionLine ?? facts.filter(Boolean).join(" · ")}</span>
         {row.hasConflict && <Chip tone="warn">{row.hasParked ? "Parked" : "Conflict"}</Chip>}
         {row.hasHeld && !row.hasConflict && <Chip tone="info">Held</Chip>}
-        {row.ruledElsewhere && (
-          <Chip tone="info">{row.ruledElsewhere === "taken" ? "Accepted before" : "Turned down before"}</Chip>
-        )}
+        {row.ruledElsewhere && <Chip tone="info">{RULED_BEFORE[row.ruledElsewhere]}</Chip>}
       </button>
     </li>
   );

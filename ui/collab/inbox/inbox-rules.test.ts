@@ -98,6 +98,7 @@ test("a change is read in names, unless two entries have the same one", () => {
     "In Wrackham.",
     "In [[Wrackham]].",
   ]);
+  expect(shownSides("updated", "", "2026-12-27T14:05:09.000Z")[1]).toMatch(/^27 Dec 2026, \d\d:05$/);
 });
 
 test("a change is hidden with any file of its entry, for a copy may not say yet that it is", () => {

@@ -31,6 +31,7 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { humanizeLabel, optionLabel } from "../../widgets/labels.ts";
+import { dateAndTime } from "../../widgets/written-dates.ts";
 import { fieldLabel } from "../field-label.ts";
 
 const HIDDEN_TITLE = "A change with hidden parts";
@@ -94,6 +95,7 @@ export function changeReader(
 
   /** As the entry's own page would say it. In running text a link keeps its brackets, or a new one would not show. */
   function inWords(field: string, text: string, schema: Schema | undefined): string {
+    if (field === "updated") return dateAndTime(text) || text;
     if (field === "entry_type") return schemaOf(schemas, text)?.name ?? text;
     if (schema?.fields.find(({ id }) => id === field)?.type === "choice") {
       return text.split(", ").map(optionLabel).join(", ");

@@ -42,6 +42,10 @@ test("a draft proposes what was changed in it, and undoes nothing that reached t
     rewritten.replace("Three", "Third"),
   );
 
+  const wentOn = withText(MIRA, rowOf({ body: "She sails." }), "She sails. She sings, and rows.");
+  const accepted = rowOf({ body: "She sails. She sings." });
+  expect(proposedStateOf(wentOn, accepted).body).toBe("She sails. She sings, and rows.");
+
   const tagged = (...tags: string[]) => rowOf({ frontmatter: { tags } });
   const retagged = withField(MIRA, tagged("pilot", "north"), "tags", ["north", "ferry"]);
   expect(proposedStateOf(retagged, tagged("pilot", "crew")).frontmatter).toEqual({ tags: ["ferry", "crew"] });

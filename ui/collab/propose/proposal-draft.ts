@@ -56,7 +56,17 @@ export function proposedStateOf(entry: DraftEntry, onDisk: LoadedEntry | undefin
 function proposedTextOf({ body, bodyBefore }: DraftEntry, onDisk: LoadedEntry | undefined): string {
   if (body === undefined) return onDisk?.body ?? "";
   if (!onDisk || bodyBefore === undefined || [bodyBefore, body].includes(onDisk.body)) return body;
+  // The owner's copy brings back what was proposed before. Merged into a text that goes on from there, it would stand twice.
+  if (holdsWordsOf(onDisk.body, bodyBefore) && holdsWordsOf(body, onDisk.body)) return body;
   return mergeText(bodyBefore, onDisk.body, body) ?? body;
+}
+
+/** In their order, with others between them. */
+function holdsWordsOf(text: string, part: string): boolean {
+  const wordsOf = (whole: string): string[] => whole.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = wordsOf(text);
+  let at = 0;
+  return wordsOf(part).every((word) => (at = words.indexOf(word, at) + 1) > 0);
 }
 
 /** What has come to the list on the disk since, or left it, does so here too. */

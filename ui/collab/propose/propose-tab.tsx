@@ -2,7 +2,8 @@ import { useEffect, useState } from "react";
 
 import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
 import type { CollaborationStatus } from "../../../common/collab/status.ts";
-import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
+import { type ProposalSubmissionOutcome, SETTLED_STATES } from "../../../common/collab/submission.ts";
+import { isOneOf } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -21,7 +22,9 @@ import {
 } from "./draft-store.ts";
 import { NewEntryDialog } from "./new-entry-dialog.tsx";
 import { type DraftEntry, draftKeyOf, withEntryChanged } from "./proposal-draft.ts";
+import { failureSentence, STANDING_WORDS } from "./outbox-listing.ts";
 import { submitNotice } from "./submit-answers.ts";
+import { useOutboxListing } from "./use-outbox.ts";
 import "./propose.css";
 
 const AI_QUESTION = "Did AI help write this change?";
@@ -127,7 +130,11 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
             {problem}
           </SeverityNotice>
         )}
-        {answer && <Answer answer={answer} />}
+        {answer?.outcome === "queued" ? (
+          <AnswerFromOutbox answer={answer} />
+        ) : (
+          answer && <Answer answer={answer} />
+        )}
         <div className="hvk-actions">
           <Button
             look="primary"
@@ -144,6 +151,21 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
       </footer>
       {isNaming && <NewEntryDialog inDraft={draft.entries} onAdd={add} onDismiss={() => setNaming(false)} />}
     </div>
+  );
+}
+
+/** It may leave, or be refused, while this page is open. */
+function AnswerFromOutbox({ answer }: { answer: Extract<ProposalSubmissionOutcome, { outcome: "queued" }> }) {
+  const { listing } = useOutboxListing();
+  if (listing?.outcome !== "ok") return <Answer answer={answer} />;
+  const item = listing.items.find(({ changesetUid }) => changesetUid === answer.changesetUid);
+  if (!item) return null;
+  if (!isOneOf(SETTLED_STATES, item.standing)) return <Answer answer={answer} />;
+  const { tone, sentence } = STANDING_WORDS[item.standing];
+  return (
+    <SeverityNotice severity={tone === "neutral" ? "info" : tone} live data-testid="propose-answer">
+      {sentence} {failureSentence(item)}
+    </SeverityNotice>
   );
 }
 

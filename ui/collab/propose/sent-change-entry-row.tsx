@@ -22,7 +22,7 @@ interface Props {
 }
 
 export function SentChangeEntryRow({ verdict, number, change }: Props) {
-  const { name, fieldName } = useNamesOf(verdict, change);
+  const { name, fieldName, hasOwnersCopy } = useNamesOf(verdict, change);
   const openFields = openFieldsOf(verdict, change);
   const mark = MARKS[decisionOf(verdict, openFields)];
   return (
@@ -41,7 +41,7 @@ export function SentChangeEntryRow({ verdict, number, change }: Props) {
           own.
         </p>
       )}
-      {verdict.acceptedCreate && (
+      {verdict.acceptedCreate && !hasOwnersCopy && (
         <p data-testid="sent-change-entry-created-as">
           This new entry is now in the owner’s world. Before you propose more changes to it, Tavro needs the
           owner’s accepted copy. Your own draft is not treated as that copy.
@@ -55,9 +55,10 @@ export function SentChangeEntryRow({ verdict, number, change }: Props) {
 /** A verdict holds no names. They come from this computer's copy, or from what was remembered of a new entry. */
 function useNamesOf({ objectUid, acceptedCreate: became }: ObjectVerdict, { newEntries }: SentChange) {
   const threshold = useSpoilerThreshold();
-  const row = useWorldStore((world) => world.entries).find(
-    ({ entry }) => (entry["object_uid"] ?? entry.id) === objectUid,
-  );
+  const entries = useWorldStore((world) => world.entries);
+  const rowOf = (uid: string) => entries.find(({ entry }) => (entry["object_uid"] ?? entry.id) === uid);
+  const ownersCopy = became && rowOf(became.canonicalObjectUid);
+  const row = ownersCopy ?? rowOf(objectUid);
   const created = became
     ? newEntries.find(
         ({ entryType, entryId }) => entryType === became.entryType && entryId === became.entryId,
@@ -67,5 +68,6 @@ function useNamesOf({ objectUid, acceptedCreate: became }: ObjectVerdict, { newE
   return {
     name: row ? (isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name) : created?.name,
     fieldName: (field: string) => fieldLabel(field, schema),
+    hasOwnersCopy: ownersCopy !== undefined,
   };
 }

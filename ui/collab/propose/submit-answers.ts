@@ -40,6 +40,11 @@ export function refusalSentence(code: string, reason: string): string {
   return REFUSALS.get(code) ?? asSentence(`${reason}: ${code}`);
 }
 
+/** To the core, a world without an identity is none; the person has it open. */
+function whyNotSent({ code, reason }: { code: string; reason: string }): string {
+  return code === "no-world" ? "You are not in a room for this world." : asSentence(reason);
+}
+
 export function submitNotice(answer: ProposalSubmissionOutcome): SubmitNotice {
   const kept = "What you wrote is still here.";
   switch (answer.outcome) {
@@ -64,7 +69,7 @@ export function submitNotice(answer: ProposalSubmissionOutcome): SubmitNotice {
         text: `${refusalSentence(answer.code, answer.reason)} ${kept}`,
       };
     case "not-submitted":
-      return { severity: "danger", title: "Nothing was sent", text: `${asSentence(answer.reason)} ${kept}` };
+      return { severity: "danger", title: "Nothing was sent", text: `${whyNotSent(answer)} ${kept}` };
     case "unreachable":
       return {
         severity: "warn",

@@ -12,7 +12,7 @@ export function GuideScreen() {
   const navigate = useNavigate();
   const guide = HELP_GUIDES.find((other) => other.slug === slug);
   const rail = (
-    <nav aria-label="Guides">
+    <nav aria-label="Guides" className="help-guides">
       <NavLink href={`#${HELP_ROUTE}`} icon="search">
         Search the guides
       </NavLink>

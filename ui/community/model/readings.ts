@@ -13,7 +13,7 @@ export interface Reading<Value> {
   status: "idle" | "loading" | "ready";
   /** Of the last answer: what is shown stays while it is read again. */
   availability: Availability;
-  /** Null unless `ready` or `empty`. */
+  /** Null unless `ready` or `empty`, or kept through an outage. */
   value: Value | null;
   isConfigured: boolean;
   /** Does nothing while a read is under way. */
@@ -27,6 +27,7 @@ type ReadingStore<Value> = UseBoundStore<StoreApi<Reading<Value>>>;
 function createReading<Name extends string, Value>(
   ask: () => Promise<AccountOutcome<Record<Name, Value>>>,
   name: Name,
+  { outlastsOutage = false } = {},
 ): ReadingStore<Value> {
   let latest = 0;
   const store = create<Reading<Value>>()((set, get) => ({
@@ -41,11 +42,12 @@ function createReading<Name extends string, Value>(
       const answer = await askForAccount(ask, UNREACHABLE);
       if (!answer || turn !== latest) return;
       if (answer.kind === "ok") return get().show((answer as Record<Name, Value>)[name]);
+      const availability = absenceOf(answer.kind);
       set({
         status: "ready",
-        value: null,
-        availability: absenceOf(answer.kind),
-        isConfigured: answer.kind !== "not-configured",
+        value: outlastsOutage && availability === "unavailable" ? get().value : null,
+        availability,
+        isConfigured: answer.kind !== "not-configured" && sessionStatus() !== "not-configured",
       });
     },
     show(value) {
@@ -61,10 +63,12 @@ function createReading<Name extends string, Value>(
   return store;
 }
 
+const sessionStatus = () => useAccountStore.getState().session.status;
+
 function absenceOf(word: string): Availability {
-  // Offline the core has no token either, but asking this person to sign in would be wrong.
-  const isAway = useAccountStore.getState().session.status === "backend-unavailable";
-  return (word === "signed-out" && !isAway) || word === "session-invalid" ? word : "unavailable";
+  // Offline, and without accounts, the core has no token either, but asking this person to sign in would be wrong.
+  const maySignIn = !["backend-unavailable", "not-configured"].includes(sessionStatus());
+  return (word === "signed-out" && maySignIn) || word === "session-invalid" ? word : "unavailable";
 }
 
 export const useCommunityAnnouncementsStore = createReading(
@@ -78,7 +82,9 @@ export const useScoreStore = createReading(() => bridge().communityScore(), "tot
 export const useBadgesStore = createReading(() => bridge().communityBadges(), "badges");
 export const useChallengesStore = createReading(() => bridge().communityChallenges(), "challenges");
 export const useProgressStore = createReading(() => bridge().communityProgress(), "progress");
-export const useSupportThreadsStore = createReading(() => bridge().communitySupportThreads(), "threads");
+export const useSupportThreadsStore = createReading(() => bridge().communitySupportThreads(), "threads", {
+  outlastsOutage: true,
+});
 
 /** Reads when the panel opens, when another account signs in, and when something was earned. */
 export function useReading<Value>(useStore: ReadingStore<Value>): Reading<Value> {

@@ -42,6 +42,8 @@ interface SupportState {
   editNew: (change: Partial<SupportState["newDraft"]>) => void;
   editReply: (ref: string, text: string) => void;
   select: (ref: string) => Promise<void>;
+  /** Fetches what has been added to the open conversation. A failure leaves it as it is. */
+  catchUp: () => Promise<void>;
   startNew: () => void;
   clear: () => void;
   openThread: () => Promise<void>;
@@ -89,10 +91,13 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     return answer.ref;
   }
 
-  async function read(ref: string): Promise<void> {
+  async function read(ref: string, { isAsked = true } = {}): Promise<void> {
     const answer = await askForAccount(() => bridge().communitySupportThread(ref), UNREACHABLE);
     if (!answer || get().open.ref !== ref) return;
-    if (answer.kind !== "ok") return set({ open: { kind: "failed", ref, word: answer.kind } });
+    if (answer.kind !== "ok") {
+      if (isAsked) set({ open: { kind: "failed", ref, word: answer.kind } });
+      return;
+    }
     set({ open: { kind: "ready", ref, messages: answer.messages } });
     const row = () => threads().value?.find((thread) => thread.ref === ref);
     // The list may be older than a reply that was just read, which would be called new for ever after.
@@ -121,6 +126,11 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     select(ref) {
       set({ open: { kind: "loading", ref } });
       return read(ref);
+    },
+
+    async catchUp() {
+      const { open } = get();
+      if (open.kind === "ready") await read(open.ref, { isAsked: false });
     },
 
     async openThread() {

@@ -11,6 +11,7 @@ import {
   type SupportThread,
 } from "../../../common/community/support.ts";
 import { SUPPORT_EMAIL } from "../../../common/maker.ts";
+import { useEachMinute } from "../../services/each-minute.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -38,18 +39,22 @@ export function SupportStatusBadge({ status }: { status: SupportStatus }) {
 
 export function SupportPanel() {
   const threads = useReading(useSupportThreadsStore);
-  const { open, refusals, replyDrafts, select, startNew } = useCommunitySupportStore();
+  const { open, refusals, replyDrafts, select, catchUp, startNew } = useCommunitySupportStore();
   const isSignedIn = useIsSignedIn();
   const openThread = threads.value?.find(({ ref }) => ref === open.ref);
-  // The conversation that was left open may have been answered since.
+  // The conversation that is open may have been answered since.
   const isBehind =
     open.kind === "ready" &&
     openThread !== undefined &&
     openThread.unread &&
     openThread.messageCount > open.messages.length;
   useEffect(() => {
-    if (isBehind) void select(useCommunitySupportStore.getState().open.ref ?? "");
-  }, [isBehind, select]);
+    if (isBehind) void catchUp();
+  }, [isBehind, catchUp]);
+  useEachMinute(() => {
+    void threads.load();
+    if (isBehind) void catchUp();
+  });
 
   return (
     <>
@@ -82,7 +87,7 @@ export function SupportPanel() {
           {open.kind === "none" && threads.value && (
             <EmptyState
               icon="life-buoy"
-              title={threads.availability === "empty" ? "No conversations yet" : "Choose a conversation"}
+              title={threads.value.length === 0 ? "No conversations yet" : "Choose a conversation"}
               body="Only you and Fernhollow Games can read what you write here."
             />
           )}

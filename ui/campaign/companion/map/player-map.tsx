@@ -1,4 +1,12 @@
-import { type CSSProperties, type PointerEvent, use, useLayoutEffect, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type PointerEvent,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { Link } from "react-router";
 
 import { type Cell, cellLabel, clampedCell, isSameCell } from "../../../../common/campaign/board/cells.ts";
@@ -57,6 +65,15 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
     tokens.flatMap(({ artProjectionUid: id }) => (id ? [{ id, priority: 3, mode: "blob" }] : [])),
   );
   const moving = useSending(moveNotice);
+  const { status, forget } = moving;
+  const sent = useRef<{ id: string; to: Cell }>(null);
+  // Where the answer was lost, the piece's new place is the answer.
+  useEffect(() => {
+    const hasArrived = tokens.some(
+      ({ id, cell }) => id === sent.current?.id && isSameCell(cell, sent.current.to),
+    );
+    if (status?.tone === "unknown" && hasArrived) forget();
+  }, [status, tokens, forget]);
   const [drag, setDrag] = useState<{ press: MapPress; over: Cell } | null>(null);
 
   const scroller = useRef<HTMLDivElement>(null);
@@ -73,6 +90,7 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
     if (tokens.some((token) => token.id === tokenProjectionUid && isSameCell(token.cell, cell))) return;
     const { cx: toCol, cy: toRow } = cell;
     moving.run(async () => {
+      sent.current = { id: tokenProjectionUid, to: cell };
       const answer = await table.client.campaignSessionMoveToken({ tokenProjectionUid, toCol, toRow });
       // The sentence says where the piece is drawn, so the piece is drawn there first.
       if (answer.outcome === "ok") await table.refresh();
@@ -135,7 +153,7 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
         </div>
       </div>
       {hint && <p className="hvk-note">{hint}</p>}
-      <OutcomeLine notice={moving.status} testId="player-move-notice" />
+      <OutcomeLine notice={status} testId="player-move-notice" />
       {notes.map(({ id, cell, note }) => (
         <p key={id} className="hvk-note">{`⚑ ${cellLabel(cell)}: ${note}`}</p>
       ))}

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 
 import type { TableOutcome } from "../client/table-client.ts";
 import type { OutcomeNotice } from "./outcome-notices.ts";
@@ -23,5 +23,6 @@ export function useSending(noticeOf: (answer: TableOutcome) => OutcomeNotice) {
     }
   }
 
-  return { busy, status, run: (action: () => Promise<TableOutcome>) => void send(action) };
+  const forget = useCallback(() => setStatus(null), []);
+  return { busy, status, forget, run: (action: () => Promise<TableOutcome>) => void send(action) };
 }
