@@ -30,7 +30,7 @@ test("a story is sketched in beats, joined, saved, and one beat becomes an entry
   await page.keyboard.type("She swims");
   await press("Fit");
 
-  await card("The gate shuts").locator(".source").dragTo(card("She swims").locator(".target"));
+  await card("The gate shuts").locator(".source").dragTo(card("She swims"));
   await card("The gate shuts").focus();
   await page.keyboard.press("Enter");
   await page

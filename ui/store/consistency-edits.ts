@@ -143,7 +143,8 @@ function meaningOf(type: string): string {
 }
 
 function inverseOf(type: string): string | undefined {
-  return INVERSES.get(meaningOf(type));
+  // A partner means what a spouse does, but is not made one.
+  return type.trim().toLowerCase() === "partner" ? "partner" : INVERSES.get(meaningOf(type));
 }
 
 /** A file that could not be parsed is left alone: written again, its text would not be what it was. */

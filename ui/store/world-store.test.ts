@@ -198,6 +198,17 @@ test("a relationship is told by both characters, in one save and once", async ()
   ]);
 });
 
+test("an unmarried partner is not married to the other side, and a spouse there is not doubled", async () => {
+  const partnerOf = (id: string) => [{ person: `[[${id}]]`, type: "partner" }];
+  const cleo = { fields: { id: "cleo", relationships: [{ person: "[[ann]]", type: "spouse" }] } };
+  await openWorld({ entries: [ann, bob, { type: "character", ...cleo }] });
+  const relationships = [...partnerOf("bob"), ...partnerOf("cleo")];
+  await world().updateEntry({ ...entry("ann"), entry: { ...entry("ann").entry, relationships } });
+
+  expect(core.file("character", "bob")!.frontmatter["relationships"]).toMatchObject(partnerOf("ann"));
+  expect(core.file("character", "cleo")!.frontmatter["relationships"]).toHaveLength(1);
+});
+
 test("who no longer appears in an event is no longer among its participants", async () => {
   const participants = [{ character: "[[ann]]", role: "guest" }, { character: "[[bob]]" }];
   await openWorld({

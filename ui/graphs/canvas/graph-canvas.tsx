@@ -5,6 +5,7 @@ import {
   useReactFlow,
   type Connection,
   type Edge,
+  type FinalConnectionState,
   type FitViewOptions,
   type Node,
   type NodeChange,
@@ -26,6 +27,7 @@ import {
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
+import { lineToCard } from "../../widgets/line-to-card.ts";
 import { LabeledPillEdge } from "./labeled-pill-edge.tsx";
 import type { Point } from "./layered-layout.ts";
 
@@ -117,6 +119,10 @@ function Canvas(props: GraphCanvasProps) {
       onNodeDragStop: (_: unknown, { id, position }: Node) =>
         latest.current.onMove?.(new Map([[id, placeInFile(position, latest.current.scale)]])),
       onConnect: (connection: Connection) => latest.current.onConnect?.(connection),
+      onConnectEnd(event: globalThis.MouseEvent | TouchEvent, end: FinalConnectionState) {
+        const line = lineToCard(event, end);
+        if (line) latest.current.onConnect?.(line);
+      },
       onNodeContextMenu(event: MouseEvent, { id }: Node) {
         if (!latest.current.onNodeMenu) return;
         event.preventDefault();

@@ -287,7 +287,7 @@ export class WebScene {
 
   /** The panel stands there, which grows with the size of text. */
   private get leftMargin(): number {
-    return 28 + 232 * this.painter.textScale;
+    return 28 + 248 * this.painter.textScale;
   }
 
   private get shownCamera(): WebCamera {

@@ -2,6 +2,9 @@ import { Handle, Position, type NodeProps } from "@xyflow/react";
 import { createContext, memo, useContext } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
+import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -49,6 +52,9 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
   const children = childCounts.get(id) ?? 0;
   const isCollapsed = collapsedIds.has(id);
   const more = occupants.length - HOLDERS_SHOWN;
+  // There is room to say who somebody is who holds an office alone.
+  const holderId = occupants.length === 1 ? occupants[0]!.characterId : null;
+  const holder = useWorldStore(({ entries }) => holderId && findEntryById(entries, holderId, "character"));
   return (
     <div className="hvk-node tree-node office-node" data-entry-type="faction">
       <Handle type="target" id="top" position={Position.Top} isConnectable={false} />
@@ -64,6 +70,7 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
         {more > 0 && <li className="hvk-note">and {more} more</li>}
         {vacant && <li className="hvk-note">Vacant</li>}
       </ul>
+      {holder && <HolderWords row={holder} />}
       {children > 0 && (
         // For the pointer. The card is a button itself and can hold no other; the keys use the inspector's.
         <span
@@ -82,6 +89,10 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
     </div>
   );
 });
+
+function HolderWords({ row }: { row: LoadedEntry }) {
+  return <span className="tree-node__text">{useEntryExcerpt(row, { prefer: "summary" })}</span>;
+}
 
 export function HolderName({ characterId }: { characterId: string | null }) {
   const threshold = useSpoilerThreshold();

@@ -114,7 +114,7 @@ export function placeFamilyTreeCharacters(
     bottom = Math.max(bottom, y + ENTRY_NODE.height);
   }
   if (left === Infinity) left = 0;
-  const unions = family.unions.map(({ id, partners }) => ({ id, position: below(partners, positions) }));
+  const unions = belowPartners(family.unions, positions);
 
   const dividerY = bottom + DIVIDER_GAP / 2;
   family.unconnectedIds.forEach((id, index) =>
@@ -127,11 +127,49 @@ export function placeFamilyTreeCharacters(
   return { positions, unions, divider: hasDivider ? { x: left, y: dividerY } : null };
 }
 
-function below(partners: readonly string[], positions: ReadonlyMap<string, TreePosition>): TreePosition {
-  const places = partners.map((id) => positions.get(id) ?? { x: 0, y: 0 });
-  const middle = places.reduce((sum, { x }) => sum + x, 0) / places.length + ENTRY_NODE.width / 2;
-  const lowest = Math.max(...places.map(({ y }) => y)) + ENTRY_NODE.height;
-  return { x: middle - UNION_NODE.width / 2, y: lowest + 30 };
+/** How far the line of one couple runs below that of another, and for how many there is room above the children. */
+const LANE = { height: 10, count: 3 };
+/** A union may stand this far from the middle of its line. */
+const ASIDE = [0, -1 / 2, 1 / 2, -1 / 4, 1 / 4].map((share) => share * COLUMN_SPACING);
+
+/**
+ * Below each couple. Where the lines of two couples would run as one, as for somebody who married twice, the longer one runs
+ * deeper, and no union stands on a line of others: the children of one couple would hang on another.
+ */
+function belowPartners(unions: readonly Union[], positions: ReadonlyMap<string, TreePosition>): UnionNode[] {
+  const couples = unions.map(({ id, partners }) => {
+    const places = partners.map((partner) => positions.get(partner) ?? { x: 0, y: 0 });
+    const across = places.map(({ x }) => x);
+    const [left, right] = [Math.min(...across), Math.max(...across)];
+    return { id, left, right, row: Math.max(...places.map(({ y }) => y)) };
+  });
+  return [...new Set(couples.map(({ row }) => row))].flatMap((height) => {
+    const couplesOfRow = couples.filter(({ row }) => row === height);
+    const lanes: (typeof couples)[] = [];
+    const linesDown = couplesOfRow.flatMap(({ left, right }) => [left, right]);
+    return couplesOfRow
+      .toSorted((a, b) => a.right - a.left - (b.right - b.left))
+      .map((couple): UnionNode => {
+        const free = lanes.findIndex((lane) =>
+          lane.every(({ left, right }) => right <= couple.left || couple.right <= left),
+        );
+        const lane = free < 0 ? Math.min(lanes.length, LANE.count - 1) : free;
+        (lanes[lane] ??= []).push(couple);
+        const middle = (couple.left + couple.right) / 2;
+        const aside = ASIDE.find((by) =>
+          linesDown.every((x) => Math.abs(x - middle - by) > UNION_NODE.width),
+        );
+        const x = middle + (aside ?? 0);
+        linesDown.push(x);
+        return {
+          id: couple.id,
+          position: {
+            x: x + (ENTRY_NODE.width - UNION_NODE.width) / 2,
+            y: couple.row + ENTRY_NODE.height + 30 + lane * LANE.height,
+          },
+        };
+      });
+  });
 }
 
 // ---- The focused view ----------------------------------------------------------------------------------------

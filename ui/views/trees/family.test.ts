@@ -53,6 +53,18 @@ test("children stand below both parents, who share a union", () => {
   expect(divider).toBeNull();
 });
 
+test("nobody's children hang on the line of another couple", () => {
+  const row = { ann: { x: 0, y: 0 }, bo: { x: 248, y: 0 }, cy: { x: 496, y: 0 }, di: { x: 744, y: 0 } };
+  const { unions } = place("ann bo cy di", ["ann spouse bo", "bo spouse di", "ann spouse cy"], row);
+  const lines = Object.values(row).map(({ x }) => x + ENTRY_NODE.width / 2);
+  const middles = unions.map(({ position }) => position.x + 6);
+  for (const middle of middles) expect(lines).not.toContain(middle);
+  expect(new Set(middles).size).toBe(3);
+  const depth = Object.fromEntries(unions.map(({ id, position }) => [id, position.y]));
+  expect(depth["union:ann+bo"]).toBeLessThan(depth["union:ann+cy"]!);
+  expect(depth["union:bo+di"]).not.toBe(depth["union:ann+cy"]);
+});
+
 test("who married into a family stands beside the partner, and a childless aunt beside her brother", () => {
   const { positions } = place("gran pa aunt love me", [
     "pa parent gran",

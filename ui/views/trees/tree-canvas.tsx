@@ -9,6 +9,7 @@ import {
   type Connection,
   type Edge,
   type EdgeTypes,
+  type FinalConnectionState,
   type Node,
   type NodeChange,
   type NodeTypes,
@@ -33,6 +34,7 @@ import {
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { classNames } from "../../widgets/class-names.ts";
+import { lineToCard } from "../../widgets/line-to-card.ts";
 import { wantsStillness } from "../../widgets/wants-stillness.ts";
 import { CanvasTools, handleCanvasKey } from "../timeline/canvas-tools.tsx";
 import { neighbourOf } from "./node-order.ts";
@@ -221,6 +223,10 @@ function Canvas(props: TreeCanvasProps) {
         latest.current.onMove(node as TreeNode, node.position, latest.current.nodes),
       onConnect: ({ source, target }: Connection) =>
         source !== target && latest.current.onConnect?.(source, target),
+      onConnectEnd(event: globalThis.MouseEvent | TouchEvent, end: FinalConnectionState) {
+        const line = lineToCard(event, end);
+        if (line) latest.current.onConnect?.(line.source, line.target);
+      },
       // Without it the lines let every press through.
       onEdgeClick: () => latest.current.onSelect(null),
       onEdgeDoubleClick: (event: MouseEvent, edge: Edge) =>
