@@ -165,6 +165,10 @@ test("a map and a Scene are built by mouse and keys, and the table gets only wha
   await page.getByRole("radio", { name: "Run" }).click();
   await button("Put it on the table").click();
   await page.getByText("On the table now").waitFor();
+  // The rest of the world stays within reach of a running table.
+  await button("Show the sidebar").click();
+  await page.getByRole("link", { name: "All entries" }).waitFor();
+  await page.keyboard.press("Escape");
   const held = () => service.table().tiles.get("player:ruth") ?? [];
   const shown = () =>
     cellsShownBy(

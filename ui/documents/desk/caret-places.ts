@@ -18,11 +18,10 @@ export function keepCaret(editor: Editor, document: string): () => void {
     const { doc, tr } = view.state;
     const caret = TextSelection.near(doc.resolve(Math.min(Math.floor(place), doc.content.size)));
     view.dispatch(tr.setSelection(caret));
-    const { node } = view.domAtPos(caret.head);
-    const block = node instanceof Element ? node : node.parentElement;
+    const line = view.coordsAtPos(caret.head);
     // With the lines before it, to find the way back into the text.
-    if (block && block.getBoundingClientRect().bottom > innerHeight * 0.8)
-      block.scrollIntoView({ block: "center" });
+    if (line.bottom > innerHeight * 0.8)
+      view.dom.closest(".hvk-desk__sheet")?.scrollBy(0, line.top - innerHeight / 2);
   }
   let latest = view.state.selection.head;
   const keep = () => {

@@ -71,34 +71,35 @@ export function DeskTools({ desk, openPane, onTogglePane }: DeskToolsProps) {
           {dictate?.({ value: "", onChange: (words) => insertSpoken(editor, words), label: "Dictate" })}
         </>
       )}
-      <Button
-        look="quiet"
-        size="small"
-        className="hvk-end"
-        icon={isReading ? "pencil" : "book-open"}
-        onClick={() => desk.setReading(!isReading)}
-      >
-        {isReading ? "Write" : "Read"}
-      </Button>
-      <Button
-        look="quiet"
-        size="small"
-        icon="history"
-        onClick={() => void navigate(historyRoute(controller.id, controller.type))}
-      >
-        Drafts
-      </Button>
-      <Button look="quiet" size="small" icon="file-down" onClick={beginExport}>
-        Export…
-      </Button>
-      <IconButton
-        small
-        icon="panel-right"
-        label="Links and checks"
-        className="desk-world-button"
-        pressed={openPane === "world"}
-        onClick={() => onTogglePane("world")}
-      />
+      <div className="hvk-end desk-tools-end">
+        <Button
+          look="quiet"
+          size="small"
+          icon={isReading ? "pencil" : "book-open"}
+          onClick={() => desk.setReading(!isReading)}
+        >
+          {isReading ? "Write" : "Read"}
+        </Button>
+        <Button
+          look="quiet"
+          size="small"
+          icon="history"
+          onClick={() => void navigate(historyRoute(controller.id, controller.type))}
+        >
+          Drafts
+        </Button>
+        <Button look="quiet" size="small" icon="file-down" onClick={beginExport}>
+          Export…
+        </Button>
+        <IconButton
+          small
+          icon="panel-right"
+          label="Links and checks"
+          className="desk-world-button"
+          pressed={openPane === "world"}
+          onClick={() => onTogglePane("world")}
+        />
+      </div>
       <Suspense>{exported && <ExportPanel source={exported} onClose={() => setExported(null)} />}</Suspense>
       {isTitlePageOpen && <TitlePageDialog controller={controller} onClose={() => setTitlePageOpen(false)} />}
     </div>

@@ -51,8 +51,8 @@ interface CurrentCell {
 /** A row is as wide as the table. */
 const ONE_COLUMN = { minColumnWidth: Number.MAX_SAFE_INTEGER, gap: 0 };
 const FIRST_ROWS = 40;
-const NAME_WIDTH = 240;
-const TICK_WIDTH = 40;
+/** Half of a column grows with the text. The rest is air. */
+const roomFor = (width: number) => `calc(${width / 2}px + ${width / 32}rem)`;
 
 /**
  * The table itself. It is one stop for the Tab key, and keeps the focus while the arrow keys move a mark from cell to
@@ -156,7 +156,7 @@ export const DataTableGrid = memo(function DataTableGrid(props: DataTableGridPro
   }
 
   const widths = columns.map((field) => FIELD_KINDS[field.type].column.width);
-  const tracks = [NAME_WIDTH, ...widths].map((width) => `minmax(${width}px, ${width}fr)`).join(" ");
+  const tracks = widths.map((width) => `minmax(${roomFor(width)}, ${width}fr)`).join(" ");
   return (
     <div className="data-table__scroll">
       <div
@@ -171,8 +171,8 @@ export const DataTableGrid = memo(function DataTableGrid(props: DataTableGridPro
         className="data-table__grid"
         style={
           {
-            "--tracks": `${TICK_WIDTH}px ${tracks}`,
-            minWidth: [TICK_WIDTH, NAME_WIDTH, ...widths].reduce((sum, width) => sum + width, 0),
+            "--tracks": `var(--tick) minmax(var(--name), 240fr) ${tracks}`,
+            minWidth: `calc(var(--tick) + var(--name) + ${roomFor(widths.reduce((sum, width) => sum + width, 0))})`,
           } as CSSProperties
         }
         onKeyDown={onKeyDown}

@@ -56,8 +56,8 @@ export function GenericEntryForm(props: GenericEntryFormProps) {
       <EntryHeroPicture entry={entry} offerAdd={!isReadOnly} />
       <FormHead schema={schema} />
       <div className="hvk-fields">
-        <TextListField label="Aliases" fieldKey="aliases" placeholder="alternative name" />
-        <TextListField label="Tags" fieldKey="tags" placeholder="tag" />
+        <TextListField label="Aliases" fieldKey="aliases" placeholder="alternative name" optional />
+        <TextListField label="Tags" fieldKey="tags" placeholder="tag" optional />
       </div>
       <SchemaFields schema={schema} managedKeys={managedKeys}>
         {text ?? (

@@ -23,6 +23,7 @@ test.each([
   ["typing mod k", library, "command-palette"],
   ["mod shift K", library, "command-palette"],
   ["typing mod s", library, "save"],
+  ["typing mod S", library, "save"],
   ["mod shift S", library, "none"],
   ["typing mod n", library, "new-entry"],
   ["mod shift N", library, "none"],

@@ -46,6 +46,8 @@ export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
   if (key === "Escape") return { kind: "close-overlays" };
   // Nearly every press is a letter of somebody's text, which waits for all that follows.
   if (isTyping && !mod) return NONE;
+  // Caps Lock makes no other key of it.
+  const letter = key.toLowerCase();
   const isQuiet = screenAt(path)?.quiet === true;
   const isEntry = path.startsWith("/entries/");
   const unless = (isBlocked: boolean, kind: SimpleKind): ShortcutAction => (isBlocked ? NONE : { kind });
@@ -55,9 +57,8 @@ export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
   };
 
   if (mod) {
-    const letter = key.toLowerCase();
     if (letter === "k") return unless(isQuiet, "command-palette");
-    if (key === "s") return unless(isQuiet, "save");
+    if (letter === "s" && !shift) return unless(isQuiet, "save");
     if (letter === "n" && !shift && !alt) return unless(isQuiet, "new-entry");
     if (letter === "j" && !shift && !alt) return goTo("J", isQuiet);
     if (letter === "v" && shift && !alt) return goTo("Shift+V", isQuiet || isTyping);
@@ -69,7 +70,7 @@ export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
   if (key === "ArrowLeft" && alt && !mod && !shift && hasWayBack) return { kind: "entry-back" };
   if (key === "?") return unless(isQuiet, "cheatsheet");
   if (key === "/") return { kind: "focus-search" };
-  if (key === "f" && !shift && !alt && !mod) return unless(isQuiet, "focus-mode");
+  if (letter === "f" && !shift && !alt && !mod) return unless(isQuiet, "focus-mode");
   return NONE;
 }
 

@@ -48,6 +48,7 @@ const TOOLS_ROOM = 60;
 const INSPECTOR_ROOM = 324;
 /** Times the size of the letters. */
 const LONGEST_LABEL = 14.6;
+const USUAL_FONT_SIZE = 13;
 /** The part of the window by which one can move before events are drawn anew. */
 const STRIDE = 0.25;
 /** How far events are drawn beyond where they would be cut off. */
@@ -56,10 +57,15 @@ const EDGE = 20;
 export function TimelineCanvas(props: TimelineCanvasProps) {
   const { events, calendar, typesById, selection, onSelect, onOpen } = props;
   const surface = useRef<HTMLDivElement>(null);
-  const { width, height, lane, widthOf } = useSurface(surface);
+  const { width, height, lane, textScale, widthOf } = useSurface(surface);
   const range = useMemo(() => rangeOf(events), [events]);
   const yearDays = useMemo(() => calendar.months.reduce((sum, { days }) => sum + days, 0), [calendar]);
-  const { view, dragBy, zoomAt, zoomBy, fit, fitRange, glideTo } = useTimelineView(width, range, yearDays);
+  const { view, dragBy, zoomAt, zoomBy, fit, fitRange, glideTo } = useTimelineView(
+    width,
+    range,
+    yearDays,
+    textScale,
+  );
   useCanvasGestures(surface, { onDrag: dragBy, onZoom: zoomAt });
 
   const perSide = Math.max(1, Math.floor((height / 2 - lane - TOOLS_ROOM) / lane));
@@ -153,7 +159,13 @@ export function TimelineCanvas(props: TimelineCanvasProps) {
       >
         {width > 0 && (
           <>
-            <TimelineAxis view={view} anchor={anchor} width={width} calendar={calendar} />
+            <TimelineAxis
+              view={view}
+              anchor={anchor}
+              width={width}
+              textScale={textScale}
+              calendar={calendar}
+            />
             <div className="timeline-layer" style={{ transform: `translateX(${-shift}px)` }}>
               <svg className="timeline-stems">
                 <path
@@ -202,16 +214,19 @@ interface TimelineAxisProps {
   view: TimelineView;
   anchor: number;
   width: number;
+  textScale: number;
   calendar: CalendarDefinition;
 }
 
-function TimelineAxis({ view, anchor, width, calendar }: TimelineAxisProps) {
+function TimelineAxis({ view, anchor, width, textScale, calendar }: TimelineAxisProps) {
   const { scale } = view;
+  // Larger labels need as much more room as if the days were narrower.
+  const labelScale = scale / textScale;
   const axis = useMemo(
-    () => axisTicks(anchor, anchor + (width * (1 + STRIDE)) / scale, scale, calendar),
-    [anchor, width, scale, calendar],
+    () => axisTicks(anchor, anchor + (width * (1 + STRIDE)) / scale, labelScale, calendar),
+    [anchor, width, scale, labelScale, calendar],
   );
-  const place = axisPlaceText(view.start, scale, axis.unit, calendar);
+  const place = axisPlaceText(view.start, labelScale, axis.unit, calendar);
   return (
     <div className="timeline-axis" aria-hidden>
       <div className="timeline-layer" style={{ transform: `translateX(${(anchor - view.start) * scale}px)` }}>
@@ -374,14 +389,14 @@ function isInSight({ startEpoch, endEpoch }: TimelineEvent, { start, scale }: Ti
 
 /** The canvas's size, the height of a lane in it, and the room that each name needs. */
 function useSurface(surface: RefObject<HTMLDivElement | null>) {
-  const [size, setSize] = useState({ width: 0, height: 0, font: "", fontSize: 13 });
+  const [size, setSize] = useState({ width: 0, height: 0, font: "", fontSize: USUAL_FONT_SIZE });
   useLayoutEffect(() => {
     const element = surface.current;
     if (!element) return;
     const measure = () => {
       const { font, fontSize } = getComputedStyle(element);
       const { clientWidth: width, clientHeight: height } = element;
-      setSize({ width, height, font, fontSize: Number.parseFloat(fontSize) || 13 });
+      setSize({ width, height, font, fontSize: Number.parseFloat(fontSize) || USUAL_FONT_SIZE });
     };
     measure();
     const sizes = new ResizeObserver(measure);
@@ -391,7 +406,8 @@ function useSurface(surface: RefObject<HTMLDivElement | null>) {
 
   const { font, fontSize } = size;
   const widthOf = useMemo(() => nameMeasure(font, fontSize), [font, fontSize]);
-  return { width: size.width, height: size.height, lane: Math.round(fontSize * 2.7), widthOf };
+  const lane = Math.round(fontSize * 2.7);
+  return { width: size.width, height: size.height, lane, textScale: fontSize / USUAL_FONT_SIZE, widthOf };
 }
 
 function nameMeasure(font: string, fontSize: number): (event: TimelineEvent) => number {
@@ -405,6 +421,8 @@ function nameMeasure(font: string, fontSize: number): (event: TimelineEvent) => 
       width = pen ? pen.measureText(name).width * 1.03 + name.length * 0.2 : name.length * fontSize * 0.55;
       widths.set(name, width);
     }
-    return Math.ceil(Math.min(LONGEST_LABEL * fontSize, width + (isPoint ? 33 : 38)));
+    return Math.ceil(
+      Math.min(LONGEST_LABEL * fontSize, width + 25 + (isPoint ? 8 / USUAL_FONT_SIZE : 1) * fontSize),
+    );
   };
 }

@@ -23,13 +23,17 @@ const ROOM_LEFT = 48;
 const ROOM_RIGHT = 220;
 
 /** Which stretch of time is in sight, on a canvas of this width. */
-export function useTimelineView(width: number, all: DayRange, yearDays: number) {
+export function useTimelineView(width: number, all: DayRange, yearDays: number, textScale: number) {
   const [view, setView] = useState<TimelineView | null>(() => recallView(MEMORY_KEY) ?? null);
   useEffect(() => {
     if (view) rememberView(MEMORY_KEY, view);
   }, [view]);
 
-  const wholeView = useMemo(() => viewOf(all, width, yearDays / 4), [all, width, yearDays]);
+  const roomRight = ROOM_RIGHT * textScale;
+  const wholeView = useMemo(
+    () => viewOf(all, width, roomRight, yearDays / 4),
+    [all, width, roomRight, yearDays],
+  );
   const farthest = wholeView.scale / 4;
   const glide = useRef(0);
   const stop = useCallback(() => cancelAnimationFrame(glide.current), []);
@@ -75,15 +79,15 @@ export function useTimelineView(width: number, all: DayRange, yearDays: number) 
       zoomAt: (factor: number, x: number) => show(zoomed(factor, x)),
       zoomBy: (factor: number) => glideTo(zoomed(factor, width / 2)),
       fit: () => glideTo(wholeView),
-      fitRange: (range: DayRange) => glideTo(viewOf(range, width, 1)),
+      fitRange: (range: DayRange) => glideTo(viewOf(range, width, roomRight, 1)),
       glideTo,
     };
-  }, [farthest, wholeView, width, glideTo, stop]);
+  }, [farthest, wholeView, width, roomRight, glideTo, stop]);
   return { view: shown, ...actions };
 }
 
-function viewOf({ from, to }: DayRange, width: number, leastDays: number): TimelineView {
-  const room = Math.max(120, width - ROOM_LEFT - ROOM_RIGHT);
+function viewOf({ from, to }: DayRange, width: number, roomRight: number, leastDays: number): TimelineView {
+  const room = Math.max(120, width - ROOM_LEFT - roomRight);
   const scale = Math.min(NEAREST, room / Math.max(leastDays, to - from));
   const spare = Math.max(0, room - (to - from) * scale) / 2;
   return { start: from - (ROOM_LEFT + spare) / scale, scale };

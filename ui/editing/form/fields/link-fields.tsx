@@ -5,6 +5,7 @@ import type {
   LinkListField as LinkListFieldDef,
 } from "../../../../common/schemas.ts";
 import { wikiLink } from "../../../store/rules/wiki-links.ts";
+import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { Field, type FieldWords } from "../../../widgets/field.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
 import { LinkPicker } from "../../../widgets/link-picker.tsx";
@@ -41,9 +42,10 @@ function missingTypeWarning(
   return `This world has no entry type called ${types.join(" or ")}, so there is nothing to choose from.`;
 }
 
-function placeholderFor(types: readonly string[] | undefined): string {
-  const [only, ...others] = types ?? [];
-  return only && others.length === 0 ? `Find: ${humanizeLabel(only).toLowerCase()}` : "Find an entry";
+function usePlaceholder([only, ...others]: readonly string[] = []): string {
+  const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, only ?? ""));
+  if (!only || others.length > 0) return "Find an entry";
+  return `Find: ${(schema?.name ?? humanizeLabel(only)).toLowerCase()}`;
 }
 
 export function LinkField({
@@ -55,6 +57,7 @@ export function LinkField({
   ...words
 }: LinkProps & { value: string; onChange: (link: string | undefined) => void }) {
   const types = allowedTypes(field);
+  const placeholder = usePlaceholder(types);
   return (
     <OfferedEntries field={field} allEntryTypes={allEntryTypes} onLink={(id) => onChange(wikiLink(id))}>
       {(choose) => (
@@ -65,7 +68,7 @@ export function LinkField({
           onChange={(entry) => (entry ? choose(entry.id) : onChange(undefined))}
           types={types}
           excludedIds={entryId === undefined ? undefined : [entryId]}
-          placeholder={placeholderFor(types)}
+          placeholder={placeholder}
         />
       )}
     </OfferedEntries>
@@ -83,6 +86,7 @@ export function LinkListField({
   const id = useId();
   const targets = useLinkTargets();
   const types = allowedTypes(field);
+  const placeholder = usePlaceholder(types);
   const linked = values.map(linkedId);
   const excluded = entryId === undefined ? linked : [...linked, entryId];
   return (
@@ -124,7 +128,7 @@ export function LinkListField({
               onChange={(entry) => entry && choose(entry.id)}
               types={types}
               excludedIds={excluded}
-              placeholder={values.length === 0 ? placeholderFor(types) : "Add…"}
+              placeholder={values.length === 0 ? placeholder : "Add…"}
             />
           )}
         </OfferedEntries>
