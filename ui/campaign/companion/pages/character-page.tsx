@@ -57,7 +57,7 @@ function Sheet({ character }: { character: SharedCharacter }) {
       ? [["You have", heldEntries.map((held) => held.name).join(", ")] as const]
       : []),
   ];
-  const isOnlyAName = [levels, facts, choices, requests, progression].every(({ length }) => length === 0);
+  const hasEmptySheet = [levels, facts, choices, requests, progression].every(({ length }) => length === 0);
   return (
     <>
       <div>
@@ -69,7 +69,7 @@ function Sheet({ character }: { character: SharedCharacter }) {
           </p>
         )}
       </div>
-      {isOnlyAName && <p className="hvk-note">So far you see only the name.</p>}
+      {hasEmptySheet && <p className="hvk-note">Your DM has shared nothing from the sheet yet.</p>}
       {raised && (
         <SeverityNotice severity="ok" glyph={<Icon name="medal" />} data-testid="player-level-up">
           <b>{raised.title}</b>
