@@ -86,6 +86,7 @@ export function findEntryById(
 
 /** Whether a new entry of the type can have the id. Two that differ in case only are one file on most computers. */
 export function isFreeEntryId(entries: readonly LoadedEntry[], type: string, id: string): boolean {
+  if (!takenNamesOf(entries).has(id.toLowerCase())) return true;
   const rows = entryIndexOf(entries).byType.get(type) ?? [];
   return !rows.some((row) => namesOf(row).includes(id.toLowerCase()));
 }
@@ -102,8 +103,8 @@ export function freeEntryId(
   wanted: string,
   alsoTaken: readonly string[] = [],
 ): string {
-  const taken = new Set([...entries.flatMap(namesOf), ...alsoTaken.map((id) => id.toLowerCase())]);
-  return freeStubId(wanted, (id) => taken.has(id.toLowerCase()));
+  const [taken, also] = [takenNamesOf(entries), new Set(alsoTaken.map((id) => id.toLowerCase()))];
+  return freeStubId(wanted, (id) => taken.has(id.toLowerCase()) || also.has(id.toLowerCase()));
 }
 
 /** What stands in an entry that was made for its name alone, until somebody writes it. */
@@ -115,3 +116,12 @@ export function freeStubId(wanted: string, isTaken: (id: string) => boolean): st
 }
 
 const namesOf = (row: LoadedEntry): string[] => [row.entry.id.toLowerCase(), fileIdOf(row).toLowerCase()];
+
+const takenNames = new WeakMap<readonly LoadedEntry[], ReadonlySet<string>>();
+
+/** A dialog asks again at every letter of a name. */
+function takenNamesOf(entries: readonly LoadedEntry[]): ReadonlySet<string> {
+  const known = takenNames.get(entries) ?? new Set(entries.flatMap(namesOf));
+  takenNames.set(entries, known);
+  return known;
+}

@@ -1,6 +1,7 @@
 import { Dialog as Base } from "@base-ui/react/dialog";
 import { useEffect, useRef, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
+import { focusAtOnce } from "./focus-at-once.ts";
 
 export interface AppDialogProps {
   title: string;
@@ -58,7 +59,10 @@ export function AppDialog(props: AppDialogProps) {
               const first = sheet.current?.querySelector<HTMLElement>("[data-autofocus]");
               // A suggested name gives way to the first key.
               if (first instanceof HTMLInputElement) first.select();
-              return first ?? fieldBehindItsDictation(sheet.current) ?? longText(sheet.current) ?? true;
+              const field = first ?? fieldAtTop(sheet.current);
+              // A button waits a moment: the key that opened the dialog may not press it, too.
+              if (!field?.matches("button") && focusAtOnce(field)) return false;
+              return field ?? longText(sheet.current) ?? true;
             }}
           >
             {eyebrow && <p className="hvk-eyebrow">{eyebrow}</p>}
@@ -78,7 +82,7 @@ export function DialogText({ children }: { children: ReactNode }) {
 }
 
 const firstControlIn = (sheet: HTMLElement | null) =>
-  sheet?.querySelector("button, input, select, textarea, a[href]");
+  sheet?.querySelector<HTMLElement>("button, input, select, textarea, a[href]");
 
 /** Where nothing but the buttons below a long text could have the focus, it would begin at its end. */
 function longText(sheet: HTMLElement | null): HTMLElement | null {
@@ -87,7 +91,9 @@ function longText(sheet: HTMLElement | null): HTMLElement | null {
 }
 
 /** A field's dictation button stands before it, and must not take the keys that are meant for the field. */
-function fieldBehindItsDictation(sheet: HTMLElement | null): HTMLElement | null | undefined {
-  const dictation = firstControlIn(sheet)?.closest(".dictation");
-  return dictation?.closest(".hvk-field")?.querySelector("input, textarea, [contenteditable]");
+function fieldAtTop(sheet: HTMLElement | null): HTMLElement | null | undefined {
+  const first = firstControlIn(sheet);
+  const dictation = first?.closest(".dictation");
+  if (dictation) return dictation.closest(".hvk-field")?.querySelector("input, textarea, [contenteditable]");
+  return first?.matches("select, textarea, input:not([type=radio])") ? first : null;
 }

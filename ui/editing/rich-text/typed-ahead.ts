@@ -3,8 +3,11 @@ import type { Editor } from "@tiptap/core";
 
 import { useDialogsStore } from "../../services/dialogs.tsx";
 
-/** A first page can be long in coming. Where none asks for the letters, as while editing is locked, the keys are free then. */
-const LONGEST_WAIT_MS = 5000;
+/**
+ * A first page can be long in coming. Where none asks for the letters, as while editing is locked, the keys are free after
+ * five seconds. They are counted in moments, so that a window that was busy all the time does not run out of them.
+ */
+const [MOMENTS, MOMENT_MS] = [50, 100];
 
 export class HeldLetters {
   #letters = "";
@@ -56,11 +59,15 @@ export async function whileHoldingLetters(open: () => Promise<void>): Promise<vo
   letters.start();
   try {
     await open();
-    waiting = setTimeout(letGoOfLetters, LONGEST_WAIT_MS);
+    letGoAfter(MOMENTS);
   } catch (error) {
     letGoOfLetters();
     throw error;
   }
+}
+
+function letGoAfter(moments: number): void {
+  waiting = setTimeout(() => (moments > 1 ? letGoAfter(moments - 1) : letGoOfLetters()), MOMENT_MS);
 }
 
 export function letGoOfLetters(): void {

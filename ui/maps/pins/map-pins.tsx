@@ -20,25 +20,32 @@ export interface MapPinsProps {
 
 /** Of so few, every one is drawn in full. */
 const MOST_IN_FULL = 250;
+const IN_A_FRAME = 500;
 const NO_LOOKS: ReadonlyMap<string, PinLook> = new Map();
 
 /** The pins of a map, over an element as large as its sheet. */
 export const MapPins = memo(function MapPins({ pins, sheet, part, selectedId, onPick }: MapPinsProps) {
   const { popup, hover } = usePinPopup(pins);
   const isCrowded = pins.length > MOST_IN_FULL;
-  // First the map, then all dots, then the marks: all at once would hold the window up.
-  const step = useSteps(2);
+  // First the map, then the dots, then the marks in their places: all at once would hold the window up.
+  const portions = Math.ceil(pins.length / IN_A_FRAME);
+  const step = useSteps(2 * portions);
+  const hasMarks = isCrowded && step > portions;
   const looks = useMemo(
-    () => (isCrowded && step === 2 ? pinLooks(pins, sheet, part) : NO_LOOKS),
-    [isCrowded, step, pins, sheet, part],
+    () => (hasMarks ? pinLooks(pins, sheet, part) : NO_LOOKS),
+    [hasMarks, pins, sheet, part],
   );
+  const drawn = isCrowded ? pins.slice(0, step * IN_A_FRAME) : pins;
+  const inFull = (step - portions) * IN_A_FRAME;
   return (
     <>
-      {(isCrowded && step === 0 ? [] : pins).map((pin) => (
+      {drawn.map((pin, place) => (
         <MapPinNode
           key={pin.id}
           pin={pin}
-          look={!isCrowded || pin.id === selectedId ? "named" : (looks.get(pin.id) ?? "dot")}
+          look={
+            !isCrowded || pin.id === selectedId ? "named" : (place < inFull && looks.get(pin.id)) || "dot"
+          }
           isSelected={selectedId === undefined ? undefined : pin.id === selectedId}
           onPick={onPick}
           hover={hover}
@@ -53,7 +60,7 @@ export const MapPins = memo(function MapPins({ pins, sheet, part, selectedId, on
 function useSteps(last: number): number {
   const [step, setStep] = useState(0);
   useEffect(() => {
-    if (step === last) return;
+    if (step >= last) return;
     const frame = requestAnimationFrame(() => setStep(step + 1));
     return () => cancelAnimationFrame(frame);
   }, [step, last]);

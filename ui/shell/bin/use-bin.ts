@@ -50,8 +50,7 @@ export function useBin() {
     const [first] = chosenItems;
     if (!first) return;
     const what = chosenItems.length === 1 ? `“${first.label}”` : `${chosenItems.length} things`;
-    const pronoun = chosenItems.length === 1 ? "it" : "them";
-    const isSure = await confirmDialog(`Nothing can bring ${pronoun} back after that.`, {
+    const isSure = await confirmDialog(noWayBack(chosenItems), {
       title: `Delete ${what} permanently?`,
       okLabel: "Delete permanently",
       cancelLabel: "Keep",
@@ -63,7 +62,7 @@ export function useBin() {
   async function emptyBin(): Promise<void> {
     const ofDevice = items.some(({ scope }) => scope === "device");
     const isSure = await confirmDialog(
-      `${countOf(items.length)} will be deleted permanently${ofDevice ? ", also what this computer keeps for other worlds" : ""}. Nothing can bring them back after that.`,
+      `${countOf(items.length)} will be deleted permanently${ofDevice ? ", also what this computer keeps for other worlds" : ""}. ${noWayBack(items)}`,
       { title: "Empty the Bin?", okLabel: "Empty the Bin", cancelLabel: "Keep", danger: true },
     );
     if (isSure) await run("deleting", emptyAll);
@@ -93,6 +92,9 @@ export function useBin() {
     emptyBin,
   };
 }
+
+const noWayBack = ({ length }: readonly TrashItem[]): string =>
+  `Nothing can bring ${length === 1 ? "it" : "them"} back after that.`;
 
 export const countOf = (count: number): string => counted(count, "thing");
 

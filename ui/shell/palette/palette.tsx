@@ -9,6 +9,7 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useInSteps } from "../../store/use-in-steps.ts";
 import { useLastKnown } from "../../store/use-last-known.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { focusAtOnce } from "../../widgets/focus-at-once.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { hasLeaveGuard } from "../../services/close-guard.ts";
@@ -24,6 +25,7 @@ export function CommandPalette() {
   const close = useUiStore((state) => state.closeCommandPalette);
   // Whoever went somewhere is there now, and not back at the button pressed before.
   const hasGone = useRef(false);
+  const popup = useRef<HTMLDivElement>(null);
   const finish = () => {
     hasGone.current = true;
     close();
@@ -33,12 +35,13 @@ export function CommandPalette() {
       <Base.Portal>
         <Base.Viewport className="hvk-scrim hvk-scrim--top">
           <Base.Popup
+            ref={popup}
             className="hvk-palette"
             aria-label="Jump to"
             data-testid="command-palette"
             initialFocus={() => {
               hasGone.current = false;
-              return true;
+              return !focusAtOnce(popup.current?.querySelector("input"));
             }}
             finalFocus={() => {
               // Unsaved work brings a question first, and whoever stays goes on where they wrote.
