@@ -105,10 +105,10 @@ test("a class is written and taken, and a faction's offices are held over time",
 
   await go("/faction-tree?focus=bell");
   const abbot = page.locator(".office-node");
-  await expect.poll(() => abbot.textContent()).toBe("AbbotBo");
+  await expect.poll(() => abbot.textContent()).toMatch(/^AbbotBo/);
   await press("Day and filters");
   await page.getByLabel("Day shown").selectOption({ index: 1 });
-  await expect.poll(() => abbot.textContent()).toBe("AbbotAnn");
+  await expect.poll(() => abbot.textContent()).toMatch(/^AbbotAnn/);
 
   // A faction of members: its leader is offered once, and another rank keeps the rest of a member's row.
   const layout = async () => {

@@ -59,3 +59,12 @@ test("a link by its address and a picture's words tell no more than the page doe
   expect(maskedExcerpt(text, { entries, threshold: "public" })).toBe("By ■ hidden by spoiler filter.");
   expect(maskedExcerpt(text, { entries, threshold: "all" })).toBe("By Odo. Odo did it");
 });
+
+test("a picture in a text leaves no name behind, but a recording does", () => {
+  const asset = (id: string, file_path: string) =>
+    ({ type: "asset", entry: { id, name: id, file_path }, parseErrors: [] }) as unknown as LoadedEntry;
+  const entries = [asset("stairs", "images/assets/stairs.png"), asset("bells", "images/assets/bells.mp3")];
+  const text = "Steps of salt.\n\n[[stairs]]\n\nHear [[bells]], see [[stairs|the steps]].";
+  const excerpt = maskedExcerpt(text, { entries, threshold: "all" });
+  expect(excerpt).toBe("Steps of salt. Hear bells, see the steps.");
+});

@@ -55,7 +55,7 @@ export function pictureAtPath(
 
 export type FindEntry = (id: string) => LoadedEntry | undefined;
 
-const PICTURE = /[^/\\]\.(png|jpe?g|gif|webp|avif|svg)$/i;
+export const PICTURE = /[^/\\]\.(png|jpe?g|gif|webp|avif|svg)$/i;
 
 export function pictureResolver(
   find: FindEntry,

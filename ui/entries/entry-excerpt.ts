@@ -1,4 +1,5 @@
 /** The few words that stand for an entry on a card. They say nothing that its page would not show this reader. */
+import { textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
@@ -7,6 +8,7 @@ import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { beginningOf, plainExcerpt } from "./entry-body-excerpt.ts";
+import { PICTURE } from "./entry-body-links.ts";
 
 export interface ExcerptReader {
   /** All of the world's entries, the hidden ones too: a link to one of those is masked. */
@@ -31,7 +33,10 @@ export function maskedExcerpt(
     linkText({ id, display }) {
       const target = findEntryById(entries, id);
       if (target && isEntryHidden(target, threshold)) return HIDDEN_BY_FILTER;
-      return display ?? (target?.entry.name || humanizeLabel(id));
+      if (display !== undefined) return display;
+      // The page shows the picture here, and not its name.
+      if (target?.type === "asset" && PICTURE.test(textOrEmpty(target.entry["file_path"]))) return "";
+      return target?.entry.name || humanizeLabel(id);
     },
   });
 }

@@ -30,7 +30,9 @@ export function BundleContents({ bundle, withFiles }: { bundle: Bundle; withFile
     for (const { type } of includedEntries) counts.set(type, (counts.get(type) ?? 0) + 1);
     return [...counts].toSorted((one, other) => other[1] - one[1]);
   }, [includedEntries]);
-  const pictures = withFiles && imagesToCopy.length > 0 ? `, ${counted(imagesToCopy.length, "picture")}` : "";
+  // Each map also names the folder of its painted ground, which most have not.
+  const files = withFiles ? imagesToCopy.filter((path) => !path.endsWith(".layers")).length : 0;
+  const pictures = files > 0 ? `, ${counted(files, "picture")}` : "";
   return (
     <>
       <section className="hvk-stack">

@@ -40,6 +40,7 @@ test("a book holds nothing above the chosen level, and says what it left out", (
   expect(leftOut).toEqual([
     "2 chapters are left out.",
     "Hidden passages are left out.",
+    "Pictures are left out.",
     "Links to 1 hidden entry read “Hidden entry”.",
     "Links to 1 missing entry print the file name in place of the name.",
   ]);

@@ -14,6 +14,7 @@ import type { NameOf } from "../link-names.ts";
 import { scriptToProse } from "../screenplay/script-and-prose.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
+import { showsPictures } from "./manuscript.ts";
 
 export interface ExportSource {
   /** As it stands on the desk, saved or not. */
@@ -102,6 +103,8 @@ export function planExport(
   const leftOut: string[] = [];
   if (hiddenChapters > 0) leftOut.push(`${counted(hiddenChapters, "chapter is", "chapters are")} left out.`);
   if (hidesSomething) leftOut.push("Hidden passages are left out.");
+  if ([head, ...chapters].some(({ body }) => showsPictures(body, isPicture)))
+    leftOut.push("Pictures are left out.");
   if (hidden > 0)
     leftOut.push(`Links to ${counted(hidden, "hidden entry", "hidden entries")} read “${HIDDEN_ENTRY}”.`);
   if (missing > 0)

@@ -20,6 +20,20 @@ export interface ManuscriptOptions {
   titlePage: boolean;
 }
 
+const PARAGRAPH_ENDS = /(?:\r?\n){2,}/;
+
+function showsOnlyPictures(paragraph: string, isPicture: (id: string) => boolean): boolean {
+  const links = extractWikiLinks(paragraph);
+  return (
+    links.length > 0 &&
+    links.every(({ id }) => isPicture(id)) &&
+    withLinksAs(paragraph, () => "", links).trim() === ""
+  );
+}
+
+export const showsPictures = (body: string, isPicture: (id: string) => boolean): boolean =>
+  body.split(PARAGRAPH_ENDS).some((paragraph) => showsOnlyPictures(paragraph, isPicture));
+
 /** The text with its links as words, and without the paragraphs that only show pictures. */
 export function resolveExportLinks(
   body: string,
@@ -27,17 +41,9 @@ export function resolveExportLinks(
   isPicture: (id: string) => boolean = () => false,
 ): string {
   return body
-    .split(/(?:\r?\n){2,}/)
-    .flatMap((paragraph) => {
-      const links = extractWikiLinks(paragraph);
-      const showsOnlyPictures =
-        links.length > 0 &&
-        links.every(({ id }) => isPicture(id)) &&
-        withLinksAs(paragraph, () => "", links).trim() === "";
-      return showsOnlyPictures
-        ? []
-        : withLinksAs(pageLinksAsWikiLinks(paragraph), (link) => linkWords(link, nameOf));
-    })
+    .split(PARAGRAPH_ENDS)
+    .filter((paragraph) => !showsOnlyPictures(paragraph, isPicture))
+    .map((paragraph) => withLinksAs(pageLinksAsWikiLinks(paragraph), (link) => linkWords(link, nameOf)))
     .join("\n\n");
 }
 

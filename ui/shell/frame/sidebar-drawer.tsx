@@ -3,10 +3,10 @@ import { useLocation } from "react-router";
 
 import { useUiStore } from "../../services/frame-state.ts";
 
-/** Where the sidebar has a place of its own. */
-const WIDE = "(min-width: 1024px)";
+/** Only where the sidebar has no place of its own is there a button that opens it. */
+const hasOwnPlace = () => !document.querySelector<HTMLElement>(".shell-drawer-button")?.offsetParent;
 
-/** Keeps the sidebar of a narrow window over the page while it is open, and closes it when it is done with. */
+/** Keeps a sidebar without a place of its own over the page while it is open, and closes it when it is done with. */
 export function SidebarDrawer() {
   const isOpen = useUiStore((state) => state.sidebarDrawerOpen);
   const close = useUiStore((state) => state.closeSidebarDrawer);
@@ -15,10 +15,9 @@ export function SidebarDrawer() {
 
   useEffect(() => {
     if (!isOpen) return;
-    const wide = matchMedia(WIDE);
-    if (wide.matches) return close();
-    const closeWhenWide = () => wide.matches && close();
-    wide.addEventListener("change", closeWhenWide);
+    if (hasOwnPlace()) return close();
+    const closeWhenWide = () => hasOwnPlace() && close();
+    addEventListener("resize", closeWhenWide);
 
     const { style } = document.body;
     const overflow = style.overflow;
@@ -29,7 +28,7 @@ export function SidebarDrawer() {
     const cameFrom = document.activeElement;
     document.querySelector<HTMLElement>(".hvk-sidebar a, .hvk-sidebar button")?.focus();
     return () => {
-      wide.removeEventListener("change", closeWhenWide);
+      removeEventListener("resize", closeWhenWide);
       style.overflow = overflow;
       page?.toggleAttribute("inert", false);
       if (cameFrom instanceof HTMLElement) cameFrom.focus();
