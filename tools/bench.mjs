@@ -8,7 +8,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepareBrowser, preparePackages, projectFolder } from "./prepare.mjs";
+import { prepareBrowser, preparePackages, prepareScreen, projectFolder } from "./prepare.mjs";
 
 preparePackages();
 const { bundleFeature, listFeatures } = await import("./bench/bundle.mjs");
@@ -32,6 +32,7 @@ for (const feature of named.length > 0 ? named : known) {
     const { needsWindow } = await bundleFeature(feature, { outfile });
     if (needsWindow && !isBuilt) {
       prepareBrowser();
+      prepareScreen();
       await (await import("./build.mjs")).buildAll();
       isBuilt = true;
     }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { SETTINGS_FILE } from "../../core/base/data-folder.ts";
 import { findBrowser } from "../../runtime/find-browser.ts";
+import { startVirtualScreen } from "../../runtime/testing/virtual-screen.ts";
 import { launchTavro } from "../../test/launch-tavro.ts";
 import { median, scratchFolder } from "./kit.mjs";
 
@@ -18,6 +19,8 @@ export function dataFolderFor(root, settings = {}) {
 
 /** What `measure(page, tavro)` answers, once Tavro shows the world's cards. `options` are those of `launchTavro`. */
 export async function inTavro(root, measure, options = {}) {
+  // In a visible window, as people have it, but not before anybody's eyes.
+  await startVirtualScreen();
   const tavro = await launchTavro({ dataFolder: dataFolderFor(root), ...options });
   try {
     await tavro.page.waitForSelector(CARD, { timeout: 120_000 });
