@@ -122,5 +122,7 @@ export interface FolderMetadata {
   entries: number;
   /** Null when the folder holds no entry. */
   last_edited: string | null;
+  /** When an entry's file was last written or came here, whatever time it bears itself. */
+  last_written: string | null;
   accent: string;
 }

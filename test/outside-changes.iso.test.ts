@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import { execFileSync } from "node:child_process";
+import { utimes } from "node:fs/promises";
+import { join } from "node:path";
 
 import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
@@ -16,9 +18,11 @@ test("who comes back from another program finds what it wrote", async () => {
   fireEvent.blur(window);
   // By then it has looked at the world that is left.
   await tavro.bridge.recentFoldersMetadata(tavro.world);
-  await tavro.write("characters/bo.md", file("Bo", "A boatman."));
+  await tavro.write("characters/ann.md", file("Ann", "A boatwoman."));
+  // As programs do that keep two computers in step.
+  await utimes(join(tavro.world, "characters/ann.md"), 0, 0);
   fireEvent.focus(window);
-  expect(await screen.findByText("A boatman.")).toBeDefined();
+  expect(await screen.findByText("A boatwoman.")).toBeDefined();
 });
 
 test("a copied file holds up no save of a world with history once it is known which is the copy", async () => {

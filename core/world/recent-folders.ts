@@ -1,11 +1,13 @@
 // The world folders this computer knows, newest first, and what their cards show without opening them.
 // Deleting a world looks for copies in this list, so a list that could not be read is never written over.
 
+import type { Stats } from "node:fs";
 import { mkdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
 import { isNotFound } from "../base/file-presence.ts";
+import { inPortions } from "../base/in-portions.ts";
 import { FOLDER_TO_TYPE, splitRelativePath } from "../formats/entry-file-format.ts";
 import { listMarkdownFiles } from "../disk/markdown-files.ts";
 import { withStateFile } from "../base/state-files.ts";
@@ -109,24 +111,31 @@ export async function computeFolderMetadata(folder: string): Promise<FolderMetad
     (facts) => facts.isDirectory(),
     () => false,
   );
-  if (!isFolder) return { exists: false, entries: 0, last_edited: null, accent };
+  if (!isFolder) return { exists: false, entries: 0, last_edited: null, last_written: null, accent };
 
   const entryFiles = (await listMarkdownFiles(folder)).filter((file) => {
     const place = splitRelativePath(file);
     return place !== null && !place.folder.startsWith("_") && FOLDER_TO_TYPE[place.folder] !== "asset";
   });
-  const times = await Promise.all(entryFiles.map((file) => editTime(path.join(folder, file))));
+  // In portions: a large world would hold up everybody else.
+  const times = await inPortions(entryFiles, (file) => timesOf(path.join(folder, file)));
+  return {
+    exists: true,
+    entries: entryFiles.length,
+    last_edited: latestOf(times.map(({ mtimeMs }) => mtimeMs)),
+    last_written: latestOf(times.map(({ ctimeMs }) => ctimeMs)),
+    accent,
+  };
+}
+
+function latestOf(times: readonly number[]): string | null {
   const latest = times.reduce((newest, time) => Math.max(newest, time), Number.NEGATIVE_INFINITY);
-  const lastEdited = Number.isFinite(latest) ? new Date(latest).toISOString() : null;
-  return { exists: true, entries: entryFiles.length, last_edited: lastEdited, accent };
+  return Number.isFinite(latest) ? new Date(latest).toISOString() : null;
 }
 
 /** A file that is gone or unreadable by now has no time, and must not spoil the others'. */
-function editTime(file: string): Promise<number> {
-  return stat(file).then(
-    (facts) => facts.mtimeMs,
-    () => Number.NEGATIVE_INFINITY,
-  );
+function timesOf(file: string): Promise<Pick<Stats, "mtimeMs" | "ctimeMs">> {
+  return stat(file).catch(() => ({ mtimeMs: Number.NEGATIVE_INFINITY, ctimeMs: Number.NEGATIVE_INFINITY }));
 }
 
 /** FNV-1a over the path, so a folder keeps its colour from run to run, even when it is gone. */

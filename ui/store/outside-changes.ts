@@ -34,6 +34,6 @@ export function followOutsideChanges(): () => void {
 async function stampOfWorld(): Promise<string> {
   const { path } = useWorldStore.getState();
   if (path === null) return "";
-  const { entries, last_edited: lastEdited } = await bridge().recentFoldersMetadata(path);
-  return `${path} ${entries} ${lastEdited}`;
+  const { entries, last_written: lastWritten } = await bridge().recentFoldersMetadata(path);
+  return `${path} ${entries} ${lastWritten}`;
 }
