@@ -316,8 +316,11 @@ test("the last check stops what a projection let through", () => {
     campaign.maps[0]!.art.path,
     input.registry.uidFor("entry", "any", { kind: "party" }),
   ];
-  for (const text of slipped)
-    expect(
-      leaksIn([{ audienceKey: "everyone", bytes: "{}", mapBytes: JSON.stringify(text) }], input),
-    ).toHaveLength(1);
+  for (const text of slipped) {
+    const publish = (payload: object) =>
+      leaksIn([{ audienceKey: "everyone", bytes: JSON.stringify(payload) }], input);
+    expect(publish({ texts: [{ text }] })).toHaveLength(1);
+    // Or a player could keep everybody's share from being sent.
+    expect(publish({ material: [{ text }], ledger: [{ text }] })).toEqual([]);
+  }
 });

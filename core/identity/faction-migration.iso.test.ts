@@ -16,7 +16,7 @@ import { killAtEveryStep } from "../../test/kill/kill-at-every-step.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
-const folders = { factions: "faction", characters: "character" };
+const folders = { factions: "faction", characters: "character", places: "place" };
 const GUILD = "factions/guild.md";
 const ASH = "characters/ash.md";
 const files = {
@@ -65,6 +65,8 @@ test("the preview writes nothing, and the approved run changes the memberships a
 
 test("comments, layout and a person's own fields of a membership outlast the migration", async () => {
   const { world, read } = await temporaryWorld({
+    // Of the same id as the member, and no hindrance.
+    "places/ash.md": "---\nid: ash\n---\n",
     [GUILD]:
       "---\nid: guild # ours\n# Who is in it\nmembers:\n- character: '[[ash]]'\n  role: Cook # acting\n  notes: 'We are #1'\n  id: 7\n  oath: salt\n  __proto__: x\n# Its words\nmotto: \"Salt\"\n---\n",
     [ASH]:

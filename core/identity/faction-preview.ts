@@ -132,8 +132,10 @@ async function readWorldFiles(root: string, folderToType: FolderMap) {
     };
   });
   const entries = read.filter((entry) => entry !== null);
+  const characters = entries.filter(({ type }) => type === "character");
   return {
-    entryTypeById: new Map(entries.map(({ id, type }) => [id, type])),
+    // Ids are unique within a type only, and a member is the character among them.
+    entryTypeById: new Map([...entries, ...characters].map(({ id, type }) => [id, type])),
     files: new Map<string, EntryFile>(
       entries.flatMap(({ file }) => (file ? [[file.relativePath, file]] : [])),
     ),

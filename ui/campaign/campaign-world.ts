@@ -26,23 +26,11 @@ export interface SourceInput {
   body?: string;
 }
 
-export interface EntryFacts {
-  id: string;
-  objectUid: string;
-  name: string;
-  type: string;
-  spoilerLevel?: string;
-  body?: string;
-  detailCount: number;
-}
-
 export interface CampaignWorldFacts {
   rows: readonly LoadedEntry[];
   ctx: ClassContext;
   /** By object uid. */
   characters: ReadonlyMap<string, LoadedEntry>;
-  /** By id. */
-  entries: ReadonlyMap<string, EntryFacts>;
   typeNames: ReadonlyMap<string, string>;
 }
 
@@ -75,24 +63,18 @@ export function detailKeys(fields: FrontMatter): string[] {
   return Object.keys(fields).filter((key) => !UNHIDEABLE_FIELDS.has(key) && !NOT_DETAILS.has(key));
 }
 
-function levelAndBody({ entry, body, parseErrors }: LoadedEntry): Pick<SourceInput, "spoilerLevel" | "body"> {
-  // One slip in the front matter of a hidden entry, and it has no level at all. What is no level is shown to nobody.
-  const level = parseErrors.length > 0 ? "unreadable" : (entry["spoiler_level"] ?? undefined);
-  return {
-    ...(level !== undefined && { spoilerLevel: typeof level === "string" ? level : JSON.stringify(level) }),
-    ...(body !== "" && { body }),
-  };
-}
-
 export function sourceInputOf(row: LoadedEntry): SourceInput {
-  const { type: entryType, relativePath: path, entry: fields } = row;
+  const { type: entryType, relativePath: path, entry: fields, body, parseErrors } = row;
+  // One slip in the front matter of a hidden entry, and it has no level at all. What is no level is shown to nobody.
+  const level = parseErrors.length > 0 ? "unreadable" : (fields["spoiler_level"] ?? undefined);
   return {
     label: entryLabel(row),
     objectUid: objectUidOf(row),
     entryType,
     path,
     fields,
-    ...levelAndBody(row),
+    ...(level !== undefined && { spoilerLevel: typeof level === "string" ? level : JSON.stringify(level) }),
+    ...(body !== "" && { body }),
   };
 }
 
@@ -105,9 +87,12 @@ export function sourceInputsOf(rows: readonly LoadedEntry[]): readonly SourceInp
   return inputs;
 }
 
-function firstByKey<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item> {
-  const found = new Map<string, Item>();
-  for (const item of items) if (keyOf(item) !== "" && !found.has(keyOf(item))) found.set(keyOf(item), item);
+function firstByUid(rows: readonly LoadedEntry[]): Map<string, LoadedEntry> {
+  const found = new Map<string, LoadedEntry>();
+  for (const row of rows) {
+    const uid = objectUidOf(row);
+    if (uid !== "" && !found.has(uid)) found.set(uid, row);
+  }
   return found;
 }
 
@@ -116,22 +101,7 @@ export function buildCampaignWorldFacts(
   ctx: ClassContext,
   typeNames: ReadonlyMap<string, string>,
 ): CampaignWorldFacts {
-  const facts = rows.map((row) => ({
-    id: row.entry.id,
-    objectUid: objectUidOf(row),
-    name: entryLabel(row),
-    type: row.type,
-    detailCount: detailKeys(row.rawFrontmatter).length,
-    ...levelAndBody(row),
-  }));
-  const characters = rows.filter(({ type }) => type === "character");
-  return {
-    rows,
-    ctx,
-    typeNames,
-    characters: firstByKey(characters, objectUidOf),
-    entries: firstByKey(facts, ({ id }) => id),
-  };
+  return { rows, ctx, typeNames, characters: firstByUid(rows.filter(({ type }) => type === "character")) };
 }
 
 export function buildCampaignWorld(
@@ -140,7 +110,7 @@ export function buildCampaignWorld(
   schemas: readonly Schema[] = [],
   loaded = true,
 ): CampaignWorld {
-  const rowsByUid = firstByKey(rows, objectUidOf);
+  const rowsByUid = firstByUid(rows);
   const typeNames = new Map(schemas.map(({ id, name }) => [id, name]));
   return {
     loaded,

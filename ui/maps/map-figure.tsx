@@ -11,7 +11,12 @@ import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { openDrawing, type OpenedDrawing } from "./files/map-files.ts";
-import { backingPictureOf, pictureAddress, rewrittenPictureAddress } from "./files/world-pictures.ts";
+import {
+  backingPictureOf,
+  isPictureHidden,
+  pictureAddress,
+  rewrittenPictureAddress,
+} from "./files/world-pictures.ts";
 import { paintMapDrawing } from "./picture/paint-drawing.ts";
 import { shown } from "./picture/picture-view.tsx";
 import { MapPins } from "./pins/map-pins.tsx";
@@ -48,14 +53,14 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
     const { width, height } = opened.drawing;
     const context = {
       imageHref: pictureAddress(backingPath),
-      stampImageHref: pictureAddress,
+      stampImageHref: (file: string) => (isPictureHidden(file, threshold) ? undefined : pictureAddress(file)),
       paintHref: (_layer: string, file: string) => rewrittenPictureAddress(file),
     };
     return [
       paintMapDrawing(opened.drawing, context).map(shown),
       { width: FIGURE_WIDTH, height: (FIGURE_WIDTH * height) / width },
     ];
-  }, [opened, backingPath]);
+  }, [opened, backingPath, threshold]);
 
   if (!opened) return null;
   if ("problem" in opened)

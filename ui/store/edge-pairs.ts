@@ -46,6 +46,8 @@ export function planEdgePairNotes(
 ): PlannedEdgeNotes | null {
   if (!current) return null;
   const { edge, partner, drafts } = isSamePair(held, current) ? current : held;
+  // The screen showed the notes of one side. While nobody writes in them, the other side keeps its own.
+  if (notes === (held.edge.notes ?? "")) return { planned: { edge, partner }, drafts };
   return {
     planned: { edge: withNotes(edge, notes), partner: partner && withNotes(partner, notes) },
     drafts,

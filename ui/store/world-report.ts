@@ -180,12 +180,12 @@ function findAcross(rows: readonly LoadedEntry[]): EntryWarning[] {
   ].flatMap((find) => find(groups));
 }
 
-function relationshipFindings({ references, typeOf }: Surroundings): EntryWarning[] {
+function relationshipFindings({ references, typesOf }: Surroundings): EntryWarning[] {
   const { relationshipEdges = [], relationshipTypes } = references;
   if (!relationshipTypes) return [];
   const known = new Set(relationshipTypes.map((type) => type.id));
   return relationshipEdges.flatMap((edge): EntryWarning[] => {
-    const entryType = typeOf(edge.from_entry_id);
+    const entryType = typesOf(edge.from_entry_id)?.[0];
     if (entryType === undefined || known.has(edge.type)) return [];
     return [
       {
@@ -207,7 +207,7 @@ interface Surroundings {
   references: ReferenceData;
   options: EntryValidationOptions;
   schemas: ReadonlyMap<string, Schema>;
-  typeOf: (id: string) => string | undefined;
+  typesOf: (id: string) => readonly string[] | undefined;
   /** The rows that these surroundings were made from. */
   rows: readonly LoadedEntry[];
   /** Tells these from others, without keeping a whole world in memory to compare with. */
@@ -232,9 +232,9 @@ let latestSurroundings: Surroundings | undefined;
 function checkRow(row: LoadedEntry, surroundings: Surroundings): readonly EntryWarning[] {
   const known = checkedRows.get(row);
   if (known?.version === surroundings.version) return known.findings;
-  const { options, schemas, references, typeOf, version } = surroundings;
+  const { options, schemas, references, typesOf, version } = surroundings;
   const { inFrontmatter, inBody } = outgoingLinksOf(row);
-  const linkedTypes = [...inFrontmatter, ...inBody].map(typeOf);
+  const linkedTypes = [...inFrontmatter, ...inBody].map((id) => typesOf(id)?.join());
   if (
     known?.references === references &&
     // What a class gives comes from the texts of other entries, not only from their being there.
@@ -275,17 +275,17 @@ function surroundingsOf(rows: readonly LoadedEntry[], given: ReferenceData): Sur
   if (before?.references === references && hasSameOutline(before.rows, rows)) return before;
 
   const { byId } = entryIndexOf(rows);
-  const typeOf = (id: string) => byId.get(id)?.[0]?.type;
+  const typesOf = (id: string) => byId.get(id)?.map(({ type }) => type);
   const { calendar, eventTypes, variables, enumLists, schemas = [] } = references;
   latestSurroundings = {
     references,
     rows,
-    typeOf,
+    typesOf,
     version: (before?.version ?? 0) + 1,
     schemas: new Map(schemas.map((schema) => [schema.id, schema])),
     options: {
       knownIds: byId,
-      idToType: { get: typeOf },
+      idToType: { get: typesOf },
       ...(calendar && { calendar }),
       ...(eventTypes && { eventTypeIds: new Set(eventTypes.map((type) => type.id)) }),
       ...(variables && { variables: new Map(variables.map((variable) => [variable.name, variable])) }),

@@ -38,7 +38,14 @@ test("sends nothing for more than twenty matches until the person insists, whate
 
 test("the focused and the pinned entries go first, beyond budget and exclusions; a short entry may follow a long one", async () => {
   const huge = entry("character", "Huge", { outcome: "x".repeat(15_000) });
-  const world = [...places(1, "x".repeat(1400)), entry("place", "Small"), huge, entry("spell", "Pin")];
+  const portrait = entry("asset", "Huge");
+  const world = [
+    portrait,
+    ...places(1, "x".repeat(1400)),
+    entry("place", "Small"),
+    huge,
+    entry("spell", "Pin"),
+  ];
   const options = {
     focusedEntryId: "huge",
     pinnedEntryIds: ["gone", "pin", "huge"],

@@ -15,7 +15,7 @@ import {
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
-import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
+import { entryMeantBy, type RetrievalEntry } from "../lore/retrieval-entry.ts";
 import { answerPreview } from "./answer-stream.ts";
 import { parseAssistantPayload } from "./assistant-answer.ts";
 import { composeSystemPrompt, selectEntriesForBudget } from "./assistant-prompt.ts";
@@ -61,9 +61,8 @@ export async function askAssistant(
     return heldBack({ entryCount: plan.totalMatched, entries });
   }
 
-  const entryWithId = (wanted: string | undefined) => world.find(({ id }) => id === wanted);
-  const focusedEntry = entryWithId(focusedEntryId);
-  const guaranteed = [focusedEntry, ...pinnedEntryIds.map(entryWithId)].filter(
+  const focusedEntry = entryMeantBy(focusedEntryId, world);
+  const guaranteed = [focusedEntry, ...pinnedEntryIds.map((id) => entryMeantBy(id, world))].filter(
     (entry) => entry !== undefined,
   );
   const mode = options.contextBudgetMode ?? DEFAULT_CONTEXT_BUDGET_MODE;

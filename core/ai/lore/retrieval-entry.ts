@@ -14,6 +14,18 @@ export interface RetrievalEntry {
   stats?: string;
 }
 
+/**
+ * The entry that an id means when no type is told, as a link means it: in older worlds a picture can have the id of the
+ * person it shows.
+ */
+export function entryMeantBy(
+  id: string | undefined,
+  entries: readonly RetrievalEntry[],
+): RetrievalEntry | undefined {
+  const namesakes = entries.filter((entry) => entry.id === id);
+  return namesakes.find(({ type }) => type !== "asset") ?? namesakes[0];
+}
+
 export function toRetrievalEntry({ type, id, body, frontmatter }: ParsedEntry): RetrievalEntry {
   const { name, aliases, tags } = frontmatter;
   const entry: RetrievalEntry = { type, id, name: isText(name) ? name : id, body, frontmatter };

@@ -2,6 +2,7 @@
 import type { LoreReviewScanResult } from "../../../common/ai/review-scans.ts";
 import type { LoreReviewFinding } from "../../../common/review-findings.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
+import { entryMeantBy } from "../lore/retrieval-entry.ts";
 import { pickCrossReferences } from "./cross-references.ts";
 import { computeFindingId, parseLoreReviewResponse } from "./lore-review-answer.ts";
 import {
@@ -30,7 +31,7 @@ export function runLoreReviewScan(
       operation: "lore-review",
       subject: entryId,
       systemPrompt(world) {
-        const target = world.find(({ id }) => id === entryId);
+        const target = entryMeantBy(entryId, world);
         return target ? composeLoreReviewSystemPrompt(target, pickCrossReferences(target, world)) : null;
       },
       userMessage: LORE_REVIEW_USER_MESSAGE,

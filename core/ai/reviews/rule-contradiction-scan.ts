@@ -2,6 +2,7 @@
 import type { RuleContradictionScanResult } from "../../../common/ai/review-scans.ts";
 import type { RuleContradictionFinding } from "../../../common/review-findings.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
+import { entryMeantBy } from "../lore/retrieval-entry.ts";
 import { composeRuleContradictionId, parseRuleContradictionResponse } from "./rule-answer.ts";
 import {
   composeRuleContradictionSystemPrompt,
@@ -33,7 +34,8 @@ export function runRuleContradictionScan(
         // Ids are unique within a type only, and a rule is often named after what it governs.
         const namesakes = world.filter(({ id }) => id === ruleId);
         const rule = namesakes.find(({ type }) => type === "rule") ?? namesakes[0];
-        const entry = world.find((one) => one.id === entryId && one !== rule);
+        const others = world.filter((one) => one !== rule);
+        const entry = entryMeantBy(entryId, others);
         return rule && entry ? composeRuleContradictionSystemPrompt(rule, entry) : null;
       },
       userMessage: RULE_CONTRADICTION_USER_MESSAGE,

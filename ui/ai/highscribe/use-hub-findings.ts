@@ -22,7 +22,7 @@ export interface HubFindings {
   isKnown: boolean;
 }
 
-export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings {
+export function useHubFindings({ all }: WorldWarnings): HubFindings {
   const lore = useLoreReviewFindingsStore((state) => state.findings);
   const rule = useRuleContradictionFindingsStore((state) => state.findings);
   const loreIgnores = useLoreReviewIgnoresStore();
@@ -32,8 +32,8 @@ export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings
 
   return useMemo(() => {
     const ignoredWarnings = [
-      ...among(lore, loreIgnores.ignores).map((one) => findingToWarning(one, entriesById)),
-      ...among(rule, ruleIgnores.ignores).map((one) => ruleContradictionToWarning(one, entriesById)),
+      ...among(lore, loreIgnores.ignores).map((one) => findingToWarning(one, entries)),
+      ...among(rule, ruleIgnores.ignores).map((one) => ruleContradictionToWarning(one, entries)),
     ];
     const isShown = (finding: HubFinding) => !mayTellSecret(finding, entries, threshold);
     const open = hubFindings({ lore, rule }, all, entries);
@@ -43,7 +43,7 @@ export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings
       ignored: hubFindings({ lore, rule }, ignoredWarnings, entries).filter(isShown),
       isKnown: [loreIgnores, ruleIgnores].every(({ token, status }) => token !== null || status === "error"),
     };
-  }, [all, entries, entriesById, lore, rule, loreIgnores, ruleIgnores, threshold]);
+  }, [all, entries, lore, rule, loreIgnores, ruleIgnores, threshold]);
 }
 
 function among<Finding extends { id: string }>(

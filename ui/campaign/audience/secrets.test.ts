@@ -381,6 +381,8 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     row("mage", { class_levels: [{ features }] }, "", "class"),
     row("curse", { class_levels: [{ features: [] }], spoiler_level: "hidden" }, "", "class"),
     row("spark", {}, "", "spell"),
+    // A place that everybody may know says nothing about the spell of the same id.
+    row("doom", { object_uid: "uid-doom-place" }, "", "place"),
     row("doom", { spoiler_level: "hidden" }, "", "spell"),
     unreadable("torn-curse", "class"),
     unreadable("torn-doom", "spell"),
@@ -392,10 +394,10 @@ test("a class choice is offered without spoilers, taken in once, only from its o
   }));
   const sheet = sent(campaign, rows, RUTH).character!;
   expect(JSON.stringify(sheet)).not.toMatch(/curse|doom|spark/);
-  const [candidate] = sheet.choices![0]!.candidates!;
-  expect(candidate).toMatchObject({ name: "SPARK", access: "unshared" });
+  const candidates = sheet.choices![0]!.candidates!;
+  expect(candidates).toMatchObject([{ name: "SPARK", access: "unshared" }]);
 
-  const choice = (contributionUid: string, participantUid: string, option = candidate!.option) => ({
+  const choice = (contributionUid: string, participantUid: string, option = candidates[0]!.option) => ({
     contributionUid,
     participantUid,
     kind: "class-choice",
@@ -414,10 +416,13 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     choice("3", "ruth", "doom"),
     { contributionUid: "4", participantUid: "ruth", kind: "ledger", body: "We owe the toll." },
     // Or one player could keep everybody's share from being sent.
-    { contributionUid: "5", participantUid: "ruth", kind: "ledger", body: "x".repeat(4_000_000) },
+    { contributionUid: "5", participantUid: "ruth", kind: "ledger", body: "x".repeat(400_000) },
+    // Or the campaign would grow until it cannot be saved.
+    { contributionUid: "6", participantUid: "ruth", kind: "note", body: "x".repeat(400_000) },
   ];
   const pulled = applyPulledContributions(campaign, null, postbox, NOW.atIso, facts);
   expect(applyPulledContributions(pulled, null, postbox, NOW.atIso, facts)).toBe(pulled);
+  expect(pulled.relayedMaterial.map(({ materialUid }) => materialUid)).toEqual(["4", "5"]);
   const { received, requests } = classTableOf(serialiseCampaign(pulled));
   expect([received, requests]).toMatchObject([
     [{ entryIds: ["spark"] }],

@@ -3,26 +3,36 @@ import { playerAudience } from "../../../common/campaign/audiences.ts";
 import { sha256Hex } from "../../../common/sha256.ts";
 import { reachOf, viewerOf } from "../audience/object-reach.ts";
 import type { Source } from "../audience/share-source.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { CampaignWorldFacts } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { classTableOf, type ShareLevel } from "../store/class-table.ts";
+import { entryChosen } from "./class-levels.ts";
 
 export type AccessLevel = "none" | ShareLevel;
-export type AccessOf = (entryId: string) => AccessLevel;
+export type AccessOf = (entry: LoadedEntry) => AccessLevel;
 
 export function accessFor(
   campaign: Campaign,
   playerUid: string,
   { references }: Pick<Source, "references">,
+  facts: CampaignWorldFacts,
 ): AccessOf {
   const viewer = viewerOf(campaign, playerAudience(playerUid));
-  return (entryId) => {
-    const reaches = (references.get(entryId) ?? []).map(({ requirement }) => reachOf(requirement, viewer));
+  return (row) => {
+    const { id } = row.entry;
+    const reaches = (references.get(id) ?? [])
+      .filter(({ entryType }) => entryType === row.type)
+      .map(({ requirement }) => reachOf(requirement, viewer));
     if (reaches.length > 0 && reaches.every((reach) => reach === "whole")) return "full";
     if (reaches.length > 0 && reaches.every((reach) => ["whole", "own", "granted"].includes(reach)))
       return "general";
     const wasToldTheName = classTableOf(campaign).requests.some(
       (request) =>
-        request.requestedBy === playerUid && request.entryId === entryId && request.sharedAt === "name",
+        request.requestedBy === playerUid &&
+        request.entryId === id &&
+        request.sharedAt === "name" &&
+        entryChosen(request, id, facts) === row,
     );
     return wasToldTheName ? "name" : "none";
   };

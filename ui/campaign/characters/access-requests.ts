@@ -3,13 +3,10 @@ import { isForTheGameMaster, linesOf, withoutPassages } from "../../../common/ca
 import { playerAudience } from "../../../common/campaign/audiences.ts";
 import { counted } from "../../../common/display-words.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { isClassChoice } from "../../store/rules/classes/class-data.ts";
-import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
-import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { passagesFor } from "../audience/entry-projection.ts";
 import { viewerOf } from "../audience/object-reach.ts";
-import { type CampaignWorldFacts, type EntryFacts, entryLabel } from "../campaign-world.ts";
+import { type CampaignWorldFacts, detailKeys, type SourceInput, sourceInputOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import {
   type AccessRequest,
@@ -20,9 +17,14 @@ import {
 import { recordDisclosure } from "../store/disclosures.ts";
 import { patched, replaceIn } from "../store/lists.ts";
 import type { Moment } from "../store/uids.ts";
-import { type AccessOf, needsAccess } from "./access-levels.ts";
+import { type AccessLevel, needsAccess } from "./access-levels.ts";
+import { entryChosen, placeOfChoice } from "./class-levels.ts";
 
-export function addAccessRequests(campaign: Campaign, choice: ReceivedChoice, access: AccessOf): Campaign {
+export function addAccessRequests(
+  campaign: Campaign,
+  choice: ReceivedChoice,
+  access: (entryId: string) => AccessLevel,
+): Campaign {
   const { characterId, assignmentId, featureId } = choice;
   return changeClassTable(campaign, (table) => {
     const added = choice.entryIds.flatMap((entryId): AccessRequest[] => {
@@ -43,39 +45,16 @@ export function addAccessRequests(campaign: Campaign, choice: ReceivedChoice, ac
   });
 }
 
-/** Where in a character's classes a choice stands. */
-export function placeOfChoice(
-  row: Pick<AccessRequest, "characterId" | "assignmentId" | "featureId">,
-  facts: CampaignWorldFacts,
-) {
-  const character = facts.characters.get(row.characterId);
-  const held =
-    character &&
-    evaluateClasses(character.entry, facts.ctx).assignments.find(
-      ({ assignment }) => assignment.id === row.assignmentId,
-    );
-  const found = held?.levels
-    .flatMap(({ features }) => features)
-    .find(({ feature }) => feature.id === row.featureId);
-  const feature = found && isClassChoice(found.feature) ? found.feature : null;
-  return {
-    characterName: character ? entryLabel(character) : null,
-    where: held && found ? `${held.className} level ${found.levelNumber}` : "a class",
-    featureLabel: feature ? choiceFeatureLabel(feature, facts.ctx.enumLists) : "a class choice",
-    feature,
-    isOutstanding: found?.outstanding ?? false,
-  };
-}
-
 export function describeAccessRequest(campaign: Campaign, request: AccessRequest, facts: CampaignWorldFacts) {
   const { characterName, where, featureLabel } = placeOfChoice(request, facts);
-  const entry = facts.entries.get(request.entryId);
+  const row = entryChosen(request, request.entryId, facts);
+  const entry = row && sourceInputOf(row);
   return {
     playerName: playerName(campaign, request.requestedBy, "A player"),
     characterName: characterName ?? "Their character",
     where,
     featureLabel,
-    entryName: entry?.name ?? "An entry no longer in your world",
+    entryName: entry?.label ?? "An entry no longer in your world",
     entry,
   };
 }
@@ -136,7 +115,7 @@ export function answerAccessRequest(
 export function keptBackFromShare(
   campaign: Campaign,
   playerUid: string,
-  { spoilerLevel, body = "", detailCount }: Pick<EntryFacts, "spoilerLevel" | "body" | "detailCount">,
+  { spoilerLevel, body = "", fields }: SourceInput,
   level: ShareLevel,
 ): string[] {
   if (level === "name") return ["Everything but its name: the text, the details and any picture"];
@@ -154,6 +133,7 @@ export function keptBackFromShare(
   }
   const rest = withoutPassages(body, (line) => (isForTheGameMaster(line) ? null : [line])).text;
   const losesMore = passagesFor(rest, viewer) !== passagesFor(rest, viewerOf(campaign, { kind: "dm" }));
+  const detailCount = detailKeys(fields).length;
   const sentences = [
     linesOf(body).some(isForTheGameMaster) && "Passages marked for you alone",
     losesMore && "Passages written for someone else, or above their spoiler level",

@@ -9,13 +9,14 @@ import { answerClassChoice } from "../../store/rules/classes/classes.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { shareSourceOf } from "../audience/share-source.ts";
-import { type CampaignWorldFacts, sourceInputsOf } from "../campaign-world.ts";
+import { type CampaignWorldFacts, entryLabel, sourceInputsOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf, type ReceivedChoice } from "../store/class-table.ts";
 import { patched, replaceIn } from "../store/lists.ts";
 import type { Moment } from "../store/uids.ts";
 import { characterToken } from "./access-levels.ts";
-import { addAccessRequests, placeOfChoice } from "./access-requests.ts";
+import { addAccessRequests } from "./access-requests.ts";
+import { entryChosen, placeOfChoice } from "./class-levels.ts";
 import { choiceCandidatesForPlayer, sheetContext } from "./player-sheet.ts";
 
 const LONGEST_TEXT = 200;
@@ -76,24 +77,32 @@ function receiveClassChoice(
   const offered = isOfValues ? [] : choiceCandidatesForPlayer(context, feature);
   const values = [...new Set(body.values)];
   const options = [...new Set(body.options)];
-  const entryIds = options.flatMap(
-    (option) => offered.find(({ candidate }) => candidate.option === option)?.entryId ?? [],
+  const chosen = options.flatMap(
+    (option) => offered.find(({ candidate }) => candidate.option === option)?.row ?? [],
   );
-  if (entryIds.length < options.length || !values.every((value) => allowed.includes(value))) return campaign;
+  if (chosen.length < options.length || !values.every((value) => allowed.includes(value))) return campaign;
 
   const row: ReceivedChoice = {
     receivedUid,
     fromPlayerUid,
     ...place,
-    entryIds,
+    entryIds: chosen.map(({ entry }) => entry.id),
     values,
     receivedAt: when.atIso,
     sessionUid: when.sessionUid,
     status: "waiting",
   };
   const received = changeClassTable(campaign, (table) => ({ ...table, received: [...table.received, row] }));
-  return addAccessRequests(received, row, context.access);
+  return addAccessRequests(received, row, (id) =>
+    context.access(chosen.find(({ entry }) => entry.id === id)!),
+  );
 }
+
+/**
+ * In characters, of one player in one session: more than anybody writes in an evening. The campaign is saved whole each
+ * time, and who sends without end must not make it too large for that.
+ */
+const MOST_KEPT = 500_000;
 
 /** A pull takes nothing out of the postbox, so every contribution comes again and again, and counts once. */
 export function applyPulledContributions(
@@ -103,13 +112,20 @@ export function applyPulledContributions(
   atIso: string,
   facts: CampaignWorldFacts | null,
 ): Campaign {
+  const kept = new Set(before.relayedMaterial.map(({ materialUid }) => materialUid));
+  const lengths = new Map<string, number>();
+  const lengthWith = (playerUid: string, text: string) => (lengths.get(playerUid) ?? 0) + text.length;
+  for (const { fromPlayerUid, sessionUid: of, text } of before.relayedMaterial)
+    if (of === sessionUid) lengths.set(fromPlayerUid, lengthWith(fromPlayerUid, text));
   return contributions.reduce((campaign, sent) => {
     const { contributionUid: uid, participantUid: fromPlayerUid, kind, body: text } = sent;
     if (fromPlayerUid === "gm" || uid === "") return campaign;
     if (kind === "class-choice")
       return facts ? receiveClassChoice(campaign, sent, { atIso, sessionUid }, facts) : campaign;
     if (kind !== "note" && kind !== "ledger") return campaign;
-    if (campaign.relayedMaterial.some(({ materialUid }) => materialUid === uid)) return campaign;
+    if (kept.has(uid) || lengthWith(fromPlayerUid, text) > MOST_KEPT) return campaign;
+    kept.add(uid);
+    lengths.set(fromPlayerUid, lengthWith(fromPlayerUid, text));
     const material = {
       materialUid: uid,
       fromPlayerUid,
@@ -172,7 +188,10 @@ export function answerReceivedChoice(
 
 export function describeReceivedChoice(campaign: Campaign, row: ReceivedChoice, facts: CampaignWorldFacts) {
   const { characterName, featureLabel } = placeOfChoice(row, facts);
-  const names = row.entryIds.map((id) => facts.entries.get(id)?.name ?? "an entry no longer in your world");
+  const names = row.entryIds.map((id) => {
+    const entry = entryChosen(row, id, facts);
+    return entry ? entryLabel(entry) : "an entry no longer in your world";
+  });
   const saved = saveChoiceOntoCharacter(facts, row);
   return {
     playerName: playerName(campaign, row.fromPlayerUid, "A player"),

@@ -36,6 +36,8 @@ test("a player's choice is saved onto their character, and what they chose is sh
     files: {
       "characters/tamsin.md": entry("Tamsin", 1, 'classes: [{ id: a, class: "[[warden]]", level: 1 }]'),
       "classes/warden.md": entry("Warden", 2, `class_levels: [{ features: ${features} }, { features: [] }]`),
+      // Ids are unique within a type only: this one is not what the player chose.
+      "cultures/gate.md": entry("Gate", 5),
       "places/gate.md": entry("Gate", 3),
       "places/mill.md": entry("Mill", 4),
     },

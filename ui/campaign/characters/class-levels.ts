@@ -1,10 +1,13 @@
 /** The classes of the players' characters as the game master follows them. Levels themselves are set in the world. */
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { entryIdOf } from "../../store/rules/classes/class-data.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryIdOf, isClassChoice, typeOffered } from "../../store/rules/classes/class-data.ts";
 import { applyingFeatures, evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
+import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { type CampaignWorldFacts, entryLabel } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
-import { changeClassTable, classTableOf } from "../store/class-table.ts";
+import { type AccessRequest, changeClassTable, classTableOf } from "../store/class-table.ts";
 import { addJournalLine } from "../store/sessions.ts";
 import type { Moment } from "../store/uids.ts";
 
@@ -16,6 +19,44 @@ function classesOf(facts: CampaignWorldFacts, characterUid: string | undefined) 
 const charactersOf = (campaign: Campaign) => [
   ...new Set(campaign.players.flatMap((player) => player.primaryEntryUid ?? [])),
 ];
+
+type ChoicePlace = Pick<AccessRequest, "characterId" | "assignmentId" | "featureId">;
+
+/** Where in a character's classes a choice stands. */
+export function placeOfChoice(row: ChoicePlace, facts: CampaignWorldFacts) {
+  const character = facts.characters.get(row.characterId);
+  const held =
+    character &&
+    evaluateClasses(character.entry, facts.ctx).assignments.find(
+      ({ assignment }) => assignment.id === row.assignmentId,
+    );
+  const found = held?.levels
+    .flatMap(({ features }) => features)
+    .find(({ feature }) => feature.id === row.featureId);
+  const feature = found && isClassChoice(found.feature) ? found.feature : null;
+  return {
+    characterName: character ? entryLabel(character) : null,
+    where: held && found ? `${held.className} level ${found.levelNumber}` : "a class",
+    featureLabel: feature ? choiceFeatureLabel(feature, facts.ctx.enumLists) : "a class choice",
+    feature,
+    isOutstanding: found?.outstanding ?? false,
+  };
+}
+
+/**
+ * The entry that a player chose, as they were offered it. When the class no longer has the choice, an id that several
+ * entries share means none of them.
+ */
+export function entryChosen(
+  place: ChoicePlace,
+  entryId: string,
+  facts: CampaignWorldFacts,
+): LoadedEntry | undefined {
+  const { feature } = placeOfChoice(place, facts);
+  if (feature) return findEntryById(facts.rows, entryId, typeOffered(feature));
+  const rows = entryIndexOf(facts.rows).byId.get(entryId) ?? [];
+  return rows.length === 1 ? rows[0] : undefined;
+}
 
 export interface LevelChange {
   characterUid: string;
@@ -117,7 +158,7 @@ export function choiceEntryTypes(campaign: Campaign, facts: CampaignWorldFacts):
     .flatMap(({ feature }) => {
       if (feature.type === "choose_type") return [feature.entry_type];
       return feature.type === "choose_entries"
-        ? feature.options.map((link) => facts.entries.get(entryIdOf(link))?.type ?? "")
+        ? feature.options.map((link) => findEntryById(facts.rows, entryIdOf(link))?.type ?? "")
         : [];
     });
   return [...new Set(types)].filter(Boolean);

@@ -8,13 +8,15 @@ import type {
   SharedRequest,
 } from "../../../common/campaign/shared-payload.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { choiceOptions, statNumberText } from "../../editors/classes/class-sheet.ts";
+import { choiceOptions, entriesOffered, statNumberText } from "../../editors/classes/class-sheet.ts";
 import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
-  type ClassChoice,
+  type ClassEntryChoice,
   entryIdOf,
   isClassChoice,
   isValueChoice,
+  typeOffered,
 } from "../../store/rules/classes/class-data.ts";
 import {
   applyingFeatures,
@@ -32,10 +34,11 @@ import { proseForAudience } from "../audience/entry-projection.ts";
 import { type Viewer, viewerOf } from "../audience/object-reach.ts";
 import { playerOf } from "../audience/roster.ts";
 import type { Source } from "../audience/share-source.ts";
-import { type CampaignWorldFacts, entryLabel } from "../campaign-world.ts";
+import { type CampaignWorldFacts, entryLabel, sourceInputOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { classTableOf, exposureOf } from "../store/class-table.ts";
 import { accessFor, type AccessOf, characterToken, optionToken } from "./access-levels.ts";
+import { entryChosen } from "./class-levels.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface PlayerSheetContext {
@@ -66,22 +69,23 @@ export function sheetContext(
     facts,
     source,
     viewer,
-    access: accessFor(campaign, playerUid, source),
+    access: accessFor(campaign, playerUid, source, facts),
   };
 }
 
 /** A class names its options and gifts to whoever takes it, unless they are spoilers or of a type that is kept back. */
-function nameFor({ campaign, facts, viewer, access }: PlayerSheetContext, entryId: string): string | null {
-  const entry = facts.entries.get(entryId);
-  if (!entry) return null;
+function nameFor({ campaign, viewer, access }: PlayerSheetContext, row: LoadedEntry): string | null {
   const isOpen =
-    spoilerVisible(entry.spoilerLevel, viewer.threshold) &&
-    !classTableOf(campaign).hiddenChoiceTypes.includes(entry.type);
-  return isOpen || access(entryId) !== "none" ? entry.name : null;
+    spoilerVisible(sourceInputOf(row).spoilerLevel, viewer.threshold) &&
+    !classTableOf(campaign).hiddenChoiceTypes.includes(row.type);
+  return isOpen || access(row) !== "none" ? entryLabel(row) : null;
 }
 
-const namesFor = (context: PlayerSheetContext, links: readonly unknown[]) =>
-  links.flatMap((link) => nameFor(context, entryIdOf(link)) ?? []);
+const namesFor = (context: PlayerSheetContext, links: readonly unknown[], type?: string) =>
+  links.flatMap((link) => {
+    const row = findEntryById(context.facts.rows, entryIdOf(link), type);
+    return (row && nameFor(context, row)) ?? [];
+  });
 
 function describeFeatureForPlayer(
   context: PlayerSheetContext,
@@ -109,7 +113,7 @@ function describeFeatureForPlayer(
     case "choose_enum_values":
     case "choose_from_list": {
       const { entries = [], values = [] } = answer ?? {};
-      const chosen = [...namesFor(context, entries), ...values].join(", ");
+      const chosen = [...namesFor(context, entries, typeOffered(feature)), ...values].join(", ");
       return line(
         choiceFeatureLabel(feature, ctx.enumLists),
         entries.length + values.length === 0 ? "Not chosen yet" : chosen,
@@ -123,17 +127,16 @@ const ACCESS_WORD = { full: "readable", general: "readable", name: "name-only", 
 
 export function choiceCandidatesForPlayer(
   context: PlayerSheetContext,
-  feature: ClassChoice,
-): { entryId: string; candidate: ChoiceCandidate }[] {
+  feature: ClassEntryChoice,
+): { row: LoadedEntry; candidate: ChoiceCandidate }[] {
   const { campaign, characterUid, facts, access } = context;
-  return choiceOptions(feature, facts.ctx, facts.rows)
-    .filter(({ value }) => nameFor(context, value) !== null)
+  return entriesOffered(feature, facts.rows)
+    .filter((row) => nameFor(context, row) !== null)
     .slice(0, MOST_CANDIDATES)
-    .map(({ value: entryId }) => {
-      const { name, type } = facts.entries.get(entryId)!;
-      const kind = facts.typeNames.get(type) ?? humanizeLabel(type);
-      const option = optionToken(campaign, characterUid, feature.id, entryId);
-      return { entryId, candidate: { option, name, kind, access: ACCESS_WORD[access(entryId)] } };
+    .map((row) => {
+      const kind = facts.typeNames.get(row.type) ?? humanizeLabel(row.type);
+      const option = optionToken(campaign, characterUid, feature.id, row.entry.id);
+      return { row, candidate: { option, name: entryLabel(row), kind, access: ACCESS_WORD[access(row)] } };
     });
 }
 
@@ -192,8 +195,10 @@ function playerRequestsOnSheet(context: PlayerSheetContext): Pick<SharedCharacte
         requestedBy === context.playerUid && characterId === context.characterUid,
     )
     .slice(-REQUESTS_SHOWN)
-    .map(({ entryId, status, sharedAt, answeredAt, requestedAt }): SharedRequest => {
-      const name = nameFor(context, entryId);
+    .map((request): SharedRequest => {
+      const { entryId, status, sharedAt, answeredAt, requestedAt } = request;
+      const row = entryChosen(request, entryId, context.facts);
+      const name = row ? nameFor(context, row) : null;
       return {
         ...(name !== null && { name }),
         status: status === "open" ? "waiting" : sharedAt === "name" ? "name-only" : status,
@@ -207,7 +212,8 @@ function statText(context: PlayerSheetContext, { def, effective }: EvaluatedStat
   if (typeof effective === "number") return statNumberText(def, effective);
   if (typeof effective === "boolean") return effective ? "Yes" : "No";
   const items: unknown[] = Array.isArray(effective) ? effective : [effective ?? ""];
-  if (def.type === "entry" || def.type === "entry_list") return namesFor(context, items).join(", ");
+  if (def.type === "entry" || def.type === "entry_list")
+    return namesFor(context, items, def.entry_type).join(", ");
   return items
     .flatMap((item) => proseForAudience(asText(item), context.source, context.viewer) || [])
     .join(", ");
@@ -216,9 +222,12 @@ function statText(context: PlayerSheetContext, { def, effective }: EvaluatedStat
 /** A class that is a spoiler to this player, a curse say, is not on their sheet, and neither is what it gives. */
 function evaluateForPlayer({ facts, characterUid, viewer, access }: PlayerSheetContext): ClassEvaluation {
   const { entry } = facts.characters.get(characterUid)!;
-  const isReadable = (id: string) => !findEntryById(facts.rows, id, "class")?.parseErrors.length;
-  const isKnown = ([id, fields]: [string, Record<string, unknown>]) =>
-    (isReadable(id) && spoilerVisible(fields["spoiler_level"], viewer.threshold)) || access(id) !== "none";
+  const isKnown = ([id]: [string, unknown]) => {
+    const row = findEntryById(facts.rows, id, "class");
+    return (
+      row && (spoilerVisible(sourceInputOf(row).spoilerLevel, viewer.threshold) || access(row) !== "none")
+    );
+  };
   const classes = new Map([...facts.ctx.classes].filter(isKnown));
   const rows =
     fieldVisible(entry, "classes", viewer.threshold) && Array.isArray(entry["classes"])
@@ -240,10 +249,12 @@ export function playerSheet(
   const row = facts.characters.get(characterUid)!;
   const state = evaluateForPlayer(context);
   const shows = exposureOf(campaign, characterUid);
-  const heldLinks = state.assignments
+  const heldNames = state.assignments
     .flatMap(applyingFeatures)
     .flatMap(({ feature, answer }) =>
-      feature.type === "grant_entries" ? feature.entries : (answer?.entries ?? []),
+      feature.type === "grant_entries"
+        ? namesFor(context, feature.entries)
+        : namesFor(context, answer?.entries ?? [], typeOffered(feature)),
     );
 
   return {
@@ -267,7 +278,7 @@ export function playerSheet(
       })),
     }),
     ...((shows.progression || shows.proficiencies) && {
-      heldEntries: [...new Set(namesFor(context, heldLinks))].map((name) => ({ name })),
+      heldEntries: [...new Set(heldNames)].map((name) => ({ name })),
     }),
     ...(shows.progression && {
       progression: state.assignments.map(({ className, levels }) => ({

@@ -40,11 +40,22 @@ export function useUnseenLetters(liveSessionUid: string | null, isLooking: boole
 
 const liveSession = () => liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);
 
+/** Letters of one moment may arrive one after the other. */
+const OVERLAP_MS = 60_000;
+
+/** The postbox keeps everything, and is asked every few seconds: it need not send an evening's letters each time. */
+function timeOfLast({ contributions }: Postbox): string | null {
+  const last = Date.parse(contributions.at(-1)?.writtenAtIso ?? "");
+  return Number.isNaN(last) ? null : new Date(last - OVERLAP_MS).toISOString();
+}
+
 /** Whether everything that was sent is now in the campaign. */
-export async function pullPostbox(): Promise<boolean> {
+export async function pullPostbox({ onlyNew = false } = {}): Promise<boolean> {
   const sessionUid = liveSession();
   if (sessionUid === null) return false;
-  const reading = await askTable(() => bridge().campaignSessionPullContributions(null), contributionsFrom);
+  const held = usePostbox.getState();
+  const since = onlyNew && held.sessionUid === sessionUid ? timeOfLast(held) : null;
+  const reading = await askTable(() => bridge().campaignSessionPullContributions(since), contributionsFrom);
   if (liveSession() !== sessionUid) return false;
   if (usePostbox.getState().sessionUid !== sessionUid) usePostbox.setState({ contributions: [], seen: 0 });
   const { contributions: known } = usePostbox.getState();
@@ -53,7 +64,9 @@ export async function pullPostbox(): Promise<boolean> {
     if (!wasOvertaken) usePostbox.setState({ sessionUid, contributions: known, failure: reading });
     return false;
   }
-  const contributions = reading.value;
+  const knownUids = new Set(known.map(({ contributionUid }) => contributionUid));
+  const added = reading.value.filter(({ contributionUid }) => !knownUids.has(contributionUid));
+  const contributions = added.length > 0 ? [...known, ...added] : known;
   usePostbox.setState({ sessionUid, contributions, failure: null });
   const { loaded, facts } = campaignWorld();
   const atIso = new Date().toISOString();

@@ -87,7 +87,7 @@ function attend(sessionUid: string): () => void {
     ),
     useStageState.subscribe((now, before) => now.shown !== before.shown && void hush()),
     repeat(LOOK_EVERY_MS, async () => {
-      await Promise.all([rereadRoster(), pullPostbox(), hush()]);
+      await Promise.all([rereadRoster(), pullPostbox({ onlyNew: true }), hush()]);
       if (useTableChairs.getState().trouble) return;
       healStage();
       await followPieces();

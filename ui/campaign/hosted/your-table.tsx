@@ -1,6 +1,7 @@
 /** The hosted table on the Players tab: its links, its chairs and its postbox. */
 import type { ReactNode } from "react";
 
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { dateAndTime } from "../../widgets/written-dates.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { useCampaign } from "../held-campaign.ts";
@@ -41,6 +42,13 @@ function Postbox({ sessionUid }: { sessionUid: string | null }) {
       body: text,
       writtenAtIso: receivedAtIso,
     }));
+  const keptUids = new Set(campaign.relayedMaterial.map(({ materialUid }) => materialUid));
+  const isTooMuch =
+    isPulled &&
+    pulled.contributions.some(
+      ({ contributionUid, participantUid, kind }) =>
+        participantUid !== "gm" && (kind === "note" || kind === "ledger") && !keptUids.has(contributionUid),
+    );
   const authorOf = (uid: string) => (uid === "co-dm" ? "Your Co-DM" : playerName(campaign, uid));
   const rows = [...kept, ...(isPulled ? pulled.contributions : [])]
     .map((each) => postboxRow(each, authorOf))
@@ -50,6 +58,12 @@ function Postbox({ sessionUid }: { sessionUid: string | null }) {
     <CampaignSection title="Postbox">
       {isPulled && pulled.failure && (
         <TableNotice note={postboxFailureMessage(pulled.failure)} onRetry={pullPostbox} />
+      )}
+      {isTooMuch && (
+        <SeverityNotice severity="warn">
+          Somebody has sent more than Tavro keeps of one session. What your campaign does not keep is shown
+          here until the table closes.
+        </SeverityNotice>
       )}
       {rows.length === 0 ? (
         <p className="hvk-note">What your players send you from their companion appears here.</p>

@@ -144,8 +144,9 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold, assets: readonly
   }
   const body = shownBody(row, threshold);
   if (threshold === "all") return { relativePath: row.relativePath, frontmatter, body };
-  // The writer's notes to themselves are for no reader.
+  // The writer's notes to themselves are for no reader, nor is where the story gives the entry away.
   delete frontmatter["designer_notes"];
+  delete frontmatter["spoiler_reveal"];
   const open = (text: string) => textForStrangers(text, threshold).text;
   return {
     relativePath: row.relativePath,

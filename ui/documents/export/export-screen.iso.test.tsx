@@ -4,10 +4,17 @@ import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
-import { emptyLayer, FILL, frameAt, newDrawing, type RegionItem } from "../../maps/drawing/drawing.ts";
+import {
+  emptyLayer,
+  FILL,
+  frameAt,
+  newDrawing,
+  type RegionItem,
+  type StampItem,
+} from "../../maps/drawing/drawing.ts";
 import { serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 
-/** A map with a layer that is switched off, and a region that stands for a hidden entry. */
+/** A map with a layer that is switched off, a region that stands for a hidden entry, and a hidden picture as a stamp. */
 function islandMap(): string {
   const drawing = newDrawing();
   const lair: RegionItem = {
@@ -28,8 +35,15 @@ function islandMap(): string {
     hatch: "none",
     linked_entry: "odo",
   };
+  const face: StampItem = {
+    ...frameAt("face", [0, 0]),
+    kind: "stamp",
+    stamp: "image:images/odo.png",
+    width: 9,
+    height: 9,
+  };
   const layers = [
-    { ...emptyLayer("land", "Land"), items: [lair] },
+    { ...emptyLayer("land", "Land"), items: [lair, face] },
     { ...emptyLayer("plot", "Where Odo hides"), visible: false },
   ];
   return serialiseMapDrawing({ ...drawing, layers });
@@ -47,7 +61,11 @@ test(
       files: {
         "places/quay.md": "---\nname: Quay\n---\nWet.\n\n> [spoiler:hidden] Odo did it.\n",
         "characters/odo.md": "---\nname: Odo\nspoiler_level: hidden\n---\n",
-        "maps/isle.md": "---\nname: Isle\ndrawing: images/maps/isle.map.svg\n---\n",
+        "maps/isle.md":
+          "---\nname: Isle\ndrawing: images/maps/isle.map.svg\nimages: [{ path: images/odo.png }]\n---\n",
+        "assets/face.md": "---\nname: Face\nfile_path: images/odo.png\nspoiler_level: hidden\n---\n",
+        "images/odo.png": "Odo",
+        "images/maps/isle.map.png": "Odo, drawn on the isle",
         "images/maps/isle.map.svg": islandMap(),
         "characters/torn.md": "---\nname: [Odo\nspoiler_level: hidden\n---\nOdo did it.\n",
       },
@@ -75,9 +93,10 @@ test(
     const map = await tavro.read("../out/images/maps/isle.map.svg");
     expect(map).toContain('"name": "Land"');
     expect(map).not.toMatch(/odo/i);
+    await expect(tavro.read("../out/images/maps/isle.map.png")).rejects.toThrow("ENOENT");
     expect(await tavro.read("../out/places/quay.md")).not.toContain("Odo");
     expect(JSON.parse(await tavro.read("../out/export-manifest.json"))).toMatchObject({
-      entriesDropped: 2,
+      entriesDropped: 3,
     });
 
     fireEvent.click(screen.getByRole("tab", { name: "World brief" }));

@@ -17,6 +17,7 @@ const WORLD = [
       world: "north",
       motive: "SECRET",
       designer_notes: "SECRET until the second book",
+      spoiler_reveal: "SECRET, chapter 5",
       field_spoilers: { motive: "hidden", file: "teased" },
       rooms: [{ note: `Damp<!-- SECRET -->\n${HIDDEN} [[plan]]` }],
       depth: "-5",

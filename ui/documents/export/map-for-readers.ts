@@ -5,10 +5,10 @@
 import type { BundleFile } from "../../../common/documents/export-bundle.ts";
 import { isMapPaintPath, mapRenderPathFor, paintFolderFor } from "../../../common/maps/map-paths.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
-import { emptyLayer, type MapDrawing, type MapItem } from "../../maps/drawing/drawing.ts";
+import { emptyLayer, type MapDrawing, type MapItem, PICTURE_STAMP } from "../../maps/drawing/drawing.ts";
 import { hrefFromDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 import { openDrawing } from "../../maps/files/map-files.ts";
-import { backingPictureOf } from "../../maps/files/world-pictures.ts";
+import { backingPictureOf, isPictureHidden } from "../../maps/files/world-pictures.ts";
 import { linksOf } from "../../maps/pins/shown-pins.ts";
 import type { Bundle } from "./build-bundle.ts";
 
@@ -24,7 +24,11 @@ export async function mapsForReaders({ entries, includedEntries, hiddenIds, ...b
     const opened = await openDrawing(entry).catch(() => null);
     if (!opened || opened.text === null) continue;
     const { drawing } = opened;
-    const open = threshold === "all" ? drawing : asReadersSeeIt(drawing, hiddenIds);
+    const isSecretStamp = (item: MapItem) =>
+      item.kind === "stamp" &&
+      item.stamp.startsWith(PICTURE_STAMP) &&
+      isPictureHidden(item.stamp.slice(PICTURE_STAMP.length), threshold);
+    const open = threshold === "all" ? drawing : asReadersSeeIt(drawing, hiddenIds, isSecretStamp);
     // Most maps have no painted ground, and its folder would be told as missing.
     if (!open.layers.some(({ paint }) => paint)) imagesToCopy.delete(paintFolderFor(path) ?? "");
     const backing = backingPictureOf(entry, threshold);
@@ -42,27 +46,36 @@ export async function mapsForReaders({ entries, includedEntries, hiddenIds, ...b
       // A stranger's map may name any file.
       if (paint && isMapPaintPath(paint.file)) imagesToCopy.add(paint.file);
     }
-    // The render has the backing picture in it.
-    if (hidesBacking) imagesToCopy.delete(mapRenderPathFor(path) ?? "");
+    // The render has the backing picture and the stamps in it.
+    if (hidesBacking || drawing.layers.some(({ items }) => items.some(isSecretStamp)))
+      imagesToCopy.delete(mapRenderPathFor(path) ?? "");
   }
   return { drawings, imagesToCopy: [...imagesToCopy] };
 }
 
 /** The same drawing when a reader sees all of it. */
-function asReadersSeeIt(drawing: MapDrawing, hiddenIds: ReadonlySet<string>): MapDrawing {
+function asReadersSeeIt(
+  drawing: MapDrawing,
+  hiddenIds: ReadonlySet<string>,
+  isSecretStamp: (item: MapItem) => boolean,
+): MapDrawing {
   const tellsSecret = (item: MapItem) =>
     item.kind === "region" && linksOf(item).some((id) => hiddenIds.has(id));
-  const isOpen = drawing.layers.every(({ visible, items }) => visible && !items.some(tellsSecret));
+  const isOpen = drawing.layers.every(
+    ({ visible, items }) => visible && !items.some((item) => tellsSecret(item) || isSecretStamp(item)),
+  );
   if (isOpen) return drawing;
   const layers = drawing.layers
     .filter(({ visible }) => visible)
     .map((layer) => ({
       ...layer,
-      items: layer.items.map((item) =>
-        item.kind === "region" && tellsSecret(item)
-          ? { ...item, name: undefined, label: "", linked_entry: "", linked_entries: undefined }
-          : item,
-      ),
+      items: layer.items
+        .filter((item) => !isSecretStamp(item))
+        .map((item) =>
+          item.kind === "region" && tellsSecret(item)
+            ? { ...item, name: undefined, label: "", linked_entry: "", linked_entries: undefined }
+            : item,
+        ),
     }));
   // A drawing has at least one.
   return { ...drawing, layers: layers.length > 0 ? layers : [emptyLayer("layer-1", "Layer 1")] };

@@ -20,11 +20,14 @@ export function useFieldWarnings(
   const draft = useDeferredValue(useEditState(controller, (state) => state.draft));
   return useMemo(() => {
     const { byId } = entryIndexOf(entries);
-    const typeOf = (id: string) => (id === controller.id ? controller.type : byId.get(id)?.at(-1)?.type);
+    const typesOf = (id: string) => [
+      ...(id === controller.id ? [controller.type] : []),
+      ...(byId.get(id) ?? []).map(({ type }) => type),
+    ];
     const findings = validateEntry(draft, {
       schema,
-      idToType: { get: typeOf },
-      knownIds: { has: (id) => typeOf(id) !== undefined },
+      idToType: { get: typesOf },
+      knownIds: { has: (id) => typesOf(id).length > 0 },
       ...(calendar && { calendar }),
     });
     // The first finding of a field is the one to begin with.

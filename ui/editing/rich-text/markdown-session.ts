@@ -99,7 +99,6 @@ export class MarkdownSession {
         onKey: (key) => this.#owner.onKey(key),
       }),
       namingIssueDecorations.configure({
-        getEntryId: () => this.#owner.entryId,
         getIssues: () => useNamingIssuesStore.getState().issues,
         getOwner: () => findEntryById(useWorldStore.getState().entries, this.#owner.entryId ?? ""),
       }),

@@ -2,30 +2,26 @@
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import { Decoration, DecorationSet } from "@tiptap/pm/view";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { ListedNamingIssue } from "../../store/naming-issues-store.ts";
 import { phraseSearch } from "./phrase-search.ts";
 
 export interface NamingIssueOptions {
-  getEntryId: () => string | undefined;
   getIssues: () => readonly ListedNamingIssue[];
   /** The entry whose text was checked, as it was saved. */
-  getOwner: () => { body: string } | null | undefined;
+  getOwner: () => LoadedEntry | undefined;
 }
 
 /** One issue for each phrase that the check found in the saved body. */
-function issuesByPhrase({
-  getEntryId,
-  getIssues,
-  getOwner,
-}: NamingIssueOptions): Map<string, ListedNamingIssue> {
+function issuesByPhrase({ getIssues, getOwner }: NamingIssueOptions): Map<string, ListedNamingIssue> {
   const byPhrase = new Map<string, ListedNamingIssue>();
-  const entryId = getEntryId();
-  const body = getOwner()?.body;
-  if (!entryId || !body) return byPhrase;
+  const owner = getOwner();
+  if (!owner?.body) return byPhrase;
   for (const issue of getIssues()) {
-    const { entry_id: owner, field, position } = issue.source;
-    if (owner !== entryId || field !== "body" || !position || issue.ignored) continue;
-    const phrase = body.slice(position.start, position.end);
+    const { entry_type, entry_id, field, position } = issue.source;
+    if (entry_id !== owner.entry.id || entry_type !== owner.type) continue;
+    if (field !== "body" || !position || issue.ignored) continue;
+    const phrase = owner.body.slice(position.start, position.end);
     if (phrase.trim() !== "" && !byPhrase.has(phrase)) byPhrase.set(phrase, issue);
   }
   return byPhrase;
@@ -33,7 +29,7 @@ function issuesByPhrase({
 
 export const namingIssueDecorations = Extension.create<NamingIssueOptions>({
   name: "namingIssueDecorations",
-  addOptions: () => ({ getEntryId: () => undefined, getIssues: () => [], getOwner: () => null }),
+  addOptions: () => ({ getIssues: () => [], getOwner: () => undefined }),
   addProseMirrorPlugins() {
     let seen: { issues: unknown; owner: unknown } | null = null;
     let byPhrase = new Map<string, ListedNamingIssue>();

@@ -1,14 +1,14 @@
 import { useMemo } from "react";
 
 import { crossRefIgnoreKey, findingIgnoreKey, type CrossRefIgnore } from "../../../common/review-findings.ts";
-import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { findingToWarning, issueToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";
+import { findingToWarning, issueToWarning, ruleContradictionToWarning, sourceRow } from "./entry-warnings.ts";
 import {
   useCrossRefIgnoresStore,
   useLoreReviewFindingsStore,
@@ -62,24 +62,22 @@ function useReviewWarnings(entryId: string, entryType: string): readonly EntryWa
   const naming = useNamingIssuesStore((state) => state.issues);
 
   return useMemo(() => {
-    const rows = entryIndexOf(entries).byId.get(entryId) ?? [];
-    const row = rows.find(({ type }) => type === entryType);
+    const row = findEntryById(entries, entryId, entryType);
     if (!row) return none;
     const ofRule = ruleIntegrityWarnings(entries, schemas, [], { includeIgnored: true, checked: [row] })
       // The rules for all entries have said so already.
       .filter(({ rule }) => rule !== "rule-references-missing-entity");
-    // Scans name an entry by its id alone. Of several with one id they read the one that a link means.
-    if (findEntryById(entries, entryId) !== row) return ofRule;
-    const byId = new Map([[entryId, row]]);
-    const isMeant = (finding: { entry_id: string }): boolean => finding.entry_id === entryId;
+    // Reviews name an entry by its id alone. Of several with one id they read the one that a link means.
+    const isMeant = ({ entry_id }: { entry_id: string }): boolean =>
+      entry_id === entryId && findEntryById(entries, entryId) === row;
     return [
       ...ofRule,
       // A name that is like no other is most often meant so; only the naming panel lists those.
       ...naming
-        .filter(({ source, candidates, ignored }) => isMeant(source) && candidates.length > 0 && !ignored)
-        .map((issue) => issueToWarning(issue, byId)),
-      ...lore.filter(isMeant).map((finding) => findingToWarning(finding, byId)),
-      ...contradictions.filter(isMeant).map((finding) => ruleContradictionToWarning(finding, byId)),
+        .filter((issue) => sourceRow(issue, entries) === row && issue.candidates.length > 0 && !issue.ignored)
+        .map((issue) => issueToWarning(issue, entries)),
+      ...lore.filter(isMeant).map((finding) => findingToWarning(finding, entries)),
+      ...contradictions.filter(isMeant).map((finding) => ruleContradictionToWarning(finding, entries)),
     ];
   }, [entryId, entryType, entries, schemas, lore, contradictions, naming]);
 }

@@ -10,9 +10,10 @@ afterEach(() => vi.restoreAllMocks());
 function issue(
   type: NamingIssueType,
   names: readonly string[],
-  source: NamingIssue["source"] = { entry_id: "map", field: "body" },
+  source: NamingIssue["source"] = { entry_type: "map", entry_id: "map", field: "body" },
 ): NamingIssue {
   const candidates = names.map((name) => ({
+    entry_type: "character",
     entry_id: name,
     name,
     similarity: 1,
@@ -44,7 +45,7 @@ const map = {
     pins: [{ id: "p1", icon: "port", position: { x: 0.5, y: 0.5 }, label: "Port Merl" }],
   },
 } as unknown as LoadedEntry;
-const entriesById = new Map([["map", map]]);
+const entries = [map];
 
 test.each([
   ["the words in the text", { field: "body", position: { start: 10, end: 14 } }, "Merl"],
@@ -52,8 +53,8 @@ test.each([
   ["the entry's name when it points at no words", { field: "name" }, "The coast"],
 ])("a naming warning quotes %s", (_what, source, phrase) => {
   const warning = issueToWarning(
-    issue("unresolved-reference", [], { entry_id: "map", ...source }),
-    entriesById,
+    issue("unresolved-reference", [], { entry_type: "map", entry_id: "map", ...source }),
+    entries,
   );
   expect(warning).toMatchObject({
     entryType: "map",
@@ -70,7 +71,7 @@ test("a finding about an entry that is not loaded is kept, and the log says so",
     severity: "low",
     message: "It may fly.",
   } as RuleContradictionFinding;
-  expect(ruleContradictionToWarning(finding, entriesById)).toMatchObject({
+  expect(ruleContradictionToWarning(finding, entries)).toMatchObject({
     entryId: "gone",
     entryType: "character",
     message: "It may fly.",

@@ -1,5 +1,6 @@
 /** Turns the findings of every check into the one shape in which an entry shows them. */
 import { counted } from "../../../common/display-words.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { entryTextFields } from "../../store/rules/entry-texts.ts";
 import type { EntryWarning, WarningSeverity } from "../../store/rules/entry-warning.ts";
 import type { NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
@@ -9,8 +10,6 @@ import type {
   LoreReviewFinding,
   RuleContradictionFinding,
 } from "../../../common/review-findings.ts";
-
-export type EntriesById = ReadonlyMap<string, LoadedEntry>;
 
 const NAMING_RULES: Readonly<Record<NamingIssueType, string>> = {
   "spelling-variant": "naming-spelling-variant",
@@ -53,22 +52,25 @@ export function namingIssueMessage({ type, candidates }: NamingIssue): string {
 
 const others = (count: number): string => counted(count, "other");
 
-/** The words that a naming issue points at; null when it points at no words, or its entry is not loaded. */
-export function issueSourceText({ source }: NamingIssue, entriesById: EntriesById): string | null {
-  const { entry_id, field, position } = source;
-  const row = entriesById.get(entry_id);
-  if (!position || !row) return null;
+export const sourceRow = ({ source }: NamingIssue, entries: readonly LoadedEntry[]) =>
+  findEntryById(entries, source.entry_id, source.entry_type);
+
+/** The words that a naming issue points at in its entry; null when it points at no words. */
+export function issueSourceText({ source }: NamingIssue, row: LoadedEntry): string | null {
+  const { field, position } = source;
+  if (!position) return null;
   const text = field === "body" ? row.body : entryTextFields(row).find((part) => part.field === field)?.text;
   return typeof text === "string" ? text.slice(position.start, position.end) : null;
 }
 
-export function issueToWarning(issue: NamingIssue, entriesById: EntriesById): EntryWarning {
+export function issueToWarning(issue: NamingIssue, entries: readonly LoadedEntry[]): EntryWarning {
   const { entry_id: entryId, field } = issue.source;
-  const name = entriesById.get(entryId)?.entry.name;
+  const row = sourceRow(issue, entries);
+  const name = row?.entry.name;
   const ownName = typeof name === "string" && name.trim() !== "" ? name : entryId;
   return {
     entryId,
-    entryType: typeOf(entryId, entriesById, "issueToWarning: no entry found for issue source", "—"),
+    entryType: typeOf(entryId, row, "issueToWarning: no entry found for issue source", "—"),
     field,
     message: namingIssueMessage(issue),
     severity: issue.severity,
@@ -77,16 +79,21 @@ export function issueToWarning(issue: NamingIssue, entriesById: EntriesById): En
       kind: "naming",
       issueId: issue.id,
       issueType: issue.type,
-      phrase: issueSourceText(issue, entriesById) ?? ownName,
+      phrase: (row && issueSourceText(issue, row)) ?? ownName,
     },
   };
 }
 
-export function findingToWarning(finding: LoreReviewFinding, entriesById: EntriesById): EntryWarning {
+export function findingToWarning(finding: LoreReviewFinding, entries: readonly LoadedEntry[]): EntryWarning {
   const { id, entry_id: entryId, title, description } = finding;
   return {
     entryId,
-    entryType: typeOf(entryId, entriesById, "findingToWarning: no entry found for finding source", "—"),
+    entryType: typeOf(
+      entryId,
+      findEntryById(entries, entryId),
+      "findingToWarning: no entry found for finding source",
+      "—",
+    ),
     field: "body",
     message: [title, description].filter((part) => part.trim() !== "").join(": ") || finding.evidence,
     severity: SEVERITIES[finding.severity],
@@ -98,13 +105,13 @@ export function findingToWarning(finding: LoreReviewFinding, entriesById: Entrie
 
 export function ruleContradictionToWarning(
   finding: RuleContradictionFinding,
-  entriesById: EntriesById,
+  entries: readonly LoadedEntry[],
 ): EntryWarning {
   const { id, entry_id: entryId, message } = finding;
   const complaint = "ruleContradictionToWarning: no entry found for finding source";
   return {
     entryId,
-    entryType: typeOf(entryId, entriesById, complaint, "--"),
+    entryType: typeOf(entryId, findEntryById(entries, entryId), complaint, "--"),
     field: "body",
     message,
     severity: SEVERITIES[finding.severity],
@@ -114,8 +121,7 @@ export function ruleContradictionToWarning(
   };
 }
 
-function typeOf(entryId: string, entriesById: EntriesById, complaint: string, dash: string): string {
-  const row = entriesById.get(entryId);
+function typeOf(entryId: string, row: LoadedEntry | undefined, complaint: string, dash: string): string {
   if (row) return row.entry.entry_type;
   console.warn(`[devadidov] ${complaint} "${entryId}" ${dash} falling back to 'character'`);
   return "character";

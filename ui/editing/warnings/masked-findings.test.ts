@@ -27,7 +27,7 @@ test("a finding on an open entry is held back when it speaks of a hidden one", (
       description: "",
       related_entry_ids: [id],
     };
-    return findingToWarning(finding as LoreReviewFinding, new Map([["mira", mira]]));
+    return findingToWarning(finding as LoreReviewFinding, [mira]);
   };
   expect(isFindingMasked(about("traitor"), mira, entries, "public")).toBe(true);
   expect(isFindingMasked(about("traitor"), mira, entries, "all")).toBe(false);

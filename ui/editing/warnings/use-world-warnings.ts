@@ -1,7 +1,5 @@
 import { useMemo } from "react";
 
-import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -25,7 +23,6 @@ export interface WorldWarnings {
   /** About rule entries, and about entries that contradict one. */
   rules: readonly EntryWarning[];
   all: readonly EntryWarning[];
-  entriesById: ReadonlyMap<string, LoadedEntry>;
 }
 
 /** Everything that the checks have found in the open world and that nobody chose to ignore. */
@@ -44,19 +41,14 @@ export function useWorldWarnings(): WorldWarnings {
   const contradictions = useRuleContradictionFindingsStore((state) => state.findings);
 
   return useMemo(() => {
-    const entriesById = new Map(entries.map(({ entry: { id } }) => [id, findEntryById(entries, id)!]));
     const canon = [...(report?.warningsByEntryId.values() ?? [])].flat();
-    const naming = issues
-      .filter(({ ignored }) => !ignored)
-      .map((issue) => issueToWarning(issue, entriesById));
-    const lore = withoutIgnored(loreFindings, loreIgnores).map((one) => findingToWarning(one, entriesById));
+    const naming = issues.filter(({ ignored }) => !ignored).map((issue) => issueToWarning(issue, entries));
+    const lore = withoutIgnored(loreFindings, loreIgnores).map((one) => findingToWarning(one, entries));
     const rules = [
       ...ruleIntegrityWarnings(entries, schemas, ruleIgnores),
-      ...withoutIgnored(contradictions, ruleIgnores).map((one) =>
-        ruleContradictionToWarning(one, entriesById),
-      ),
+      ...withoutIgnored(contradictions, ruleIgnores).map((one) => ruleContradictionToWarning(one, entries)),
     ];
-    return { canon, naming, lore, rules, all: [...canon, ...naming, ...lore, ...rules], entriesById };
+    return { canon, naming, lore, rules, all: [...canon, ...naming, ...lore, ...rules] };
   }, [report, entries, issues, loreFindings, loreIgnores, schemas, ruleIgnores, contradictions]);
 }
 

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 
-import { entryIdOf, isValueChoice } from "../../store/rules/classes/class-data.ts";
+import { entryIdOf, isValueChoice, typeOffered } from "../../store/rules/classes/class-data.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -27,7 +27,7 @@ export function ChoiceDialog({ choice, actions, onClose }: ChoiceDialogProps) {
   const { assignmentId, feature, answer } = choice;
   const context = useClassContext();
   const entries = useWorldStore((world) => world.entries);
-  const isShown = useIsEntryShown();
+  const isShown = useIsEntryShown(typeOffered(feature));
   const isOfValues = isValueChoice(feature);
   const offered = useMemo(() => choiceOptions(feature, context, entries), [feature, context, entries]);
   const options = useMemo(

@@ -3,9 +3,11 @@ import { useEffect, useRef, useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
+import { findEntryById } from "../../store/entry-index.ts";
 import { entryIdOf, enumValueRefText, type EnumValueRef } from "../../store/rules/classes/class-data.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -18,15 +20,13 @@ import { useClassContext, useIsEntryShown } from "./use-class-context.ts";
 
 export function ClassEntryChip({ link, onRemove }: { link: string; onRemove?: (() => void) | undefined }) {
   const id = entryIdOf(link);
-  const entry = useClassContext().entries.get(id);
-  const typeName = useSchemasStore(({ schemas }) => entry && schemaOf(schemas, entry.type)?.name);
+  const row = useWorldStore((world) => findEntryById(world.entries, id));
+  const typeName = useSchemasStore(({ schemas }) => row && schemaOf(schemas, row.type)?.name);
   const isShown = useIsEntryShown()(id);
   return (
-    <Tag onRemove={onRemove} removeLabel={isShown ? (entry?.name ?? id) : "the hidden entry"}>
+    <Tag onRemove={onRemove} removeLabel={isShown ? row?.entry.name || id : "the hidden entry"}>
       <LinkToEntry id={id} />
-      {isShown && (
-        <span className="hvk-note">{entry ? (typeName ?? humanizeLabel(entry.type)) : "missing"}</span>
-      )}
+      {isShown && <span className="hvk-note">{row ? (typeName ?? humanizeLabel(row.type)) : "missing"}</span>}
     </Tag>
   );
 }

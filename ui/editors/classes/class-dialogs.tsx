@@ -71,7 +71,7 @@ function AddClassDialog({
   replaced,
 }: Shared & { replaced: EvaluatedAssignment | undefined }) {
   const context = useClassContext();
-  const isShown = useIsEntryShown();
+  const isShown = useIsEntryShown("class");
   const [classId, setClassId] = useState<string>();
   const [wanted, setLevel] = useState<number | undefined>(replaced?.level ?? 1);
   const removal = replaced && previewClassRemoval(character, context, replaced.assignment.id);
@@ -152,7 +152,7 @@ function LevelDialog({
   first,
 }: Shared & { held: EvaluatedAssignment; first: number }) {
   const context = useClassContext();
-  const isShown = useIsEntryShown();
+  const isShown = useIsEntryShown("class");
   const [wanted, setLevel] = useState<number | undefined>(first);
   const { id } = held.assignment;
   const preview = isLevelOf(wanted, held.levels.length)
@@ -200,7 +200,7 @@ function LevelDialog({
 
 function RemoveClassDialog({ character, actions, onClose, held }: Shared & { held: EvaluatedAssignment }) {
   const context = useClassContext();
-  const isShown = useIsEntryShown();
+  const isShown = useIsEntryShown("class");
   const { isBusy, problem, attempt } = useAttempt();
   const preview = previewClassRemoval(character, context, held.assignment.id);
   if (!preview) return null;

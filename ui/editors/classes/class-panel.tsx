@@ -167,7 +167,7 @@ function OpenClassPanel({ row, field }: { row: LoadedEntry; field: ClassesField 
 
 /** The sheet without the classes that the reader chose not to see: their names stand in every line that they touch. */
 function useShownSheet(character: FrontMatter, context: ClassContext) {
-  const isShown = useIsEntryShown();
+  const isShown = useIsEntryShown("class");
   return useMemo(() => {
     const rows = readClassRows(character);
     const shown = rows.filter(({ assignment }) => !assignment || isShown(classIdOf(assignment)));

@@ -10,6 +10,7 @@ import {
   type ClassChoice,
   type ClassChoiceAnswer,
   type ClassContext,
+  type ClassEntryChoice,
   type ClassStatDef,
 } from "../../store/rules/classes/class-data.ts";
 import {
@@ -77,6 +78,14 @@ export interface ChoiceOption {
   tags?: readonly string[] | undefined;
 }
 
+export function entriesOffered(feature: ClassEntryChoice, entries: readonly LoadedEntry[]): LoadedEntry[] {
+  return feature.type === "choose_type"
+    ? entries
+        .filter(({ type }) => type === feature.entry_type)
+        .toSorted((one, other) => one.entry.name.localeCompare(other.entry.name))
+    : [...new Set(feature.options.map(entryIdOf))].flatMap((id) => findEntryById(entries, id) ?? []);
+}
+
 export function choiceOptions(
   feature: ClassChoice,
   { enumLists }: ClassContext,
@@ -90,13 +99,7 @@ export function choiceOptions(
         : feature.offered.map((ref) => enumValueRefText(ref, list));
     return [...new Set(texts)].map((value) => ({ value, name: value }));
   }
-  const rows =
-    feature.type === "choose_type"
-      ? entries
-          .filter(({ type }) => type === feature.entry_type)
-          .toSorted((one, other) => one.entry.name.localeCompare(other.entry.name))
-      : [...new Set(feature.options.map(entryIdOf))].flatMap((id) => findEntryById(entries, id) ?? []);
-  return rows.map(({ entry }) => ({
+  return entriesOffered(feature, entries).map(({ entry }) => ({
     value: entry.id,
     name: entry.name || entry.id,
     kind: textOrEmpty(entry["kind"] ?? entry["type"]) || undefined,

@@ -29,12 +29,12 @@ function contextFor(entries: readonly LoadedEntry[], lists: readonly EnumList[])
   return context;
 }
 
-/** Whether the reader chose to see an entry. One that does not exist has nothing to hide. */
-export function useIsEntryShown(): (id: string) => boolean {
+/** Whether the reader chose to see an entry, of one type or as links mean it. One that does not exist has nothing to hide. */
+export function useIsEntryShown(type?: string): (id: string) => boolean {
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return useCallback(
-    (id) => spoilerVisible(findEntryById(entries, id)?.entry["spoiler_level"], threshold),
-    [entries, threshold],
+    (id) => spoilerVisible(findEntryById(entries, id, type)?.entry["spoiler_level"], threshold),
+    [entries, threshold, type],
   );
 }

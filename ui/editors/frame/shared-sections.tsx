@@ -52,9 +52,12 @@ export function IdentitySection() {
 
 /** Says under a name what the naming check found about it. */
 function NamingMark({ field, children }: { field: "name" | "aliases"; children: ReactNode }) {
-  const { id } = useEditController();
+  const { id, type } = useEditController();
   const issue = useNamingIssuesStore(({ issues }) =>
-    issues.find(({ source, ignored }) => source.entry_id === id && source.field === field && !ignored),
+    issues.find(
+      ({ source, ignored }) =>
+        source.entry_id === id && source.entry_type === type && source.field === field && !ignored,
+    ),
   );
   return (
     <div data-naming-issue={issue?.id} data-naming-issue-type={issue?.type}>

@@ -2,9 +2,10 @@
 import { dequal } from "dequal";
 import { create } from "zustand";
 
-import { issueSourceText } from "../../editing/warnings/entry-warnings.ts";
+import { issueSourceText, sourceRow } from "../../editing/warnings/entry-warnings.ts";
 import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts";
-import { entryIndexOf } from "../../store/entry-index.ts";
+import { newestQuestion } from "../../services/newest-question.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { entryTextFields } from "../../store/rules/entry-texts.ts";
@@ -31,11 +32,11 @@ interface NamingCheckState {
 export const useNamingCheckStore = create<NamingCheckState>()(() => ({ progress: null, hasRun: false }));
 
 const SLICE_MS = 8;
-let newestRun = 0;
+const ask = newestQuestion();
 let stopFollowing: (() => void) | null = null;
 
 export function stopNamingCheck(): void {
-  newestRun += 1;
+  ask();
   useNamingCheckStore.setState({ progress: null });
 }
 
@@ -49,10 +50,10 @@ resetWithWorld(() => {
 /** A check that is begun takes the place of one that runs. */
 export async function runNamingCheck(): Promise<void> {
   if (useWorldStore.getState().status !== "ready") return;
-  const run = ++newestRun;
+  const isNewest = ask();
   useNamingCheckStore.setState({ progress: 0 });
   await useNamingIgnoresStore.getState().load();
-  if (run !== newestRun) return;
+  if (!isNewest()) return;
 
   const all = useWorldStore.getState().entries;
   const threshold = useSettingsStore.getState().view.spoilerThreshold;
@@ -64,7 +65,7 @@ export async function runNamingCheck(): Promise<void> {
     const progress = Math.floor((20 * steps) / (entries.length + 2)) / 20;
     if (progress !== useNamingCheckStore.getState().progress) useNamingCheckStore.setState({ progress });
     await new Promise((resume) => setTimeout(resume));
-    if (run !== newestRun) return;
+    if (!isNewest()) return;
     pause = performance.now() + SLICE_MS;
   }
   if (threshold !== useSettingsStore.getState().view.spoilerThreshold) return runNamingCheck();
@@ -99,8 +100,6 @@ function follow(): () => void {
   };
 }
 
-const rowOf = (entries: readonly LoadedEntry[], id: string) => entryIndexOf(entries).byId.get(id)?.at(-1);
-
 /** Without the issues whose words were changed or moved since: they would mark other ones. */
 function stillTrue(
   issues: readonly NamingIssue[],
@@ -108,11 +107,11 @@ function stillTrue(
   now: readonly LoadedEntry[],
 ): NamingIssue[] {
   return issues.filter((issue) => {
-    const { entry_id: id, field, position } = issue.source;
-    const [old, row] = [rowOf(before, id), rowOf(now, id)];
+    const { field, position } = issue.source;
+    const [old, row] = [sourceRow(issue, before), sourceRow(issue, now)];
     if (!old || !row || old === row) return row !== undefined;
     if (!position) return dequal(old.entry[field], row.entry[field]);
-    return issueSourceText(issue, new Map([[id, old]])) === issueSourceText(issue, new Map([[id, row]]));
+    return issueSourceText(issue, old) === issueSourceText(issue, row);
   });
 }
 
@@ -123,8 +122,8 @@ function shownIssue(
   threshold: SpoilerThreshold,
 ): NamingIssue | null {
   if (threshold === "all") return issue;
-  const { entry_id, field, position } = issue.source;
-  const row = rowOf(entries, entry_id);
+  const { field, position } = issue.source;
+  const row = sourceRow(issue, entries);
   if (!row || isEntryHidden(row, threshold) || !fieldVisible(row.entry, field.split(".")[0]!, threshold))
     return null;
   const text = position && entryTextFields(row).find((part) => part.field === field)?.text;
@@ -132,7 +131,7 @@ function shownIssue(
   if (block && !spoilerVisible(block.level, threshold)) return null;
 
   const candidates = issue.candidates.filter((candidate) => {
-    const other = rowOf(entries, candidate.entry_id);
+    const other = findEntryById(entries, candidate.entry_id, candidate.entry_type);
     if (!other || isEntryHidden(other, threshold)) return false;
     const isByAlias = issue.type === "alias-driven-duplicate" || candidate.name !== other.entry.name;
     return !isByAlias || fieldVisible(other.entry, "aliases", threshold);

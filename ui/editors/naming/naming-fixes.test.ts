@@ -17,6 +17,8 @@ function worldOf() {
   const world: NamingWorld = {
     entries: [
       row("character", "ann", { aliases: ["The Bell"] }, "To Merow."),
+      // Ids are unique within a type only.
+      row("place", "ann", {}, "To Merow."),
       row("map", "map", { pins: [{ id: "p", label: "To Merow.", x: 3 }] }),
       row("narrative-planner", "plan", {}, "<!-- beat: a -->\nTo Merow.\n\n<!-- beat: b -->\nTo Merow.\n"),
     ],
@@ -30,21 +32,28 @@ function worldOf() {
 }
 const replace = (entry_id: string, field: string, start = 3): NamingAction => ({
   kind: "replace-text",
-  payload: { entry_id, field, position: { start, end: start + 5 }, oldText: "Merow", newText: "Merrow" },
+  payload: {
+    entry_type: { map: "map", plan: "narrative-planner" }[entry_id] ?? "character",
+    entry_id,
+    field,
+    position: { start, end: start + 5 },
+    oldText: "Merow",
+    newText: "Merrow",
+  },
 });
 const stub = (name: string): NamingAction => ({ kind: "create-stub", payload: { name } });
 const alias = (text: string): NamingAction => ({
   kind: "add-alias",
-  payload: { target_entry_id: "ann", alias: text },
+  payload: { target_entry_type: "character", target_entry_id: "ann", alias: text },
 });
 const rename = (new_name: string): NamingAction => ({
   kind: "rename-entry",
-  payload: { entry_id: "ann", new_name },
+  payload: { entry_type: "character", entry_id: "ann", new_name },
 });
 afterEach(() => void vi.restoreAllMocks());
 
 test.each<[NamingAction, object[]]>([
-  [replace("ann", "body"), [{ body: "To Merrow." }]],
+  [replace("ann", "body"), [{ type: "character", body: "To Merrow." }]],
   [replace("map", "pins.p.label"), [{ entry: { pins: [{ id: "p", label: "To Merrow.", x: 3 }] } }]],
   [
     replace("plan", "nodes.b.body"),
@@ -86,7 +95,13 @@ test("accepting many goes on past failures, and makes a placeholder once", async
   vi.spyOn(console, "error").mockReturnValue();
   const { world, saves } = worldOf();
   const issues = [null, stub("Tom"), stub("Tom"), replace("ann", "body")].map((action) =>
-    namingIssue("unresolved-reference", "info", { entry_id: "ann", field: "body" }, [], action),
+    namingIssue(
+      "unresolved-reference",
+      "info",
+      { entry_type: "character", entry_id: "ann", field: "body" },
+      [],
+      action,
+    ),
   );
   expect(await acceptSuggestions(issues, world)).toEqual({ applied: 2, skipped: 2 });
   expect(saves.map(({ entry }) => entry.id)).toEqual(["tom", "ann"]);

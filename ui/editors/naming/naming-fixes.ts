@@ -1,10 +1,11 @@
 /** The fixes that the naming check suggests, made through the world store. */
 import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { entryIndexOf, findEntryById, STUB_BODY } from "../../store/entry-index.ts";
+import { findEntryById, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { findBeatText } from "../../store/rules/graphs/planner-body.ts";
 import {
+  type EntryRef,
   normaliseName,
   type NamingAction,
   type NamingIssue,
@@ -31,16 +32,15 @@ const noFreeName = (reason: string) =>
 
 /** Resolves when the fix is saved or there was nothing to do; a refused one saves nothing. */
 export async function applyNamingAction(action: NamingAction, world: NamingWorld): Promise<void> {
-  function target(id: string): LoadedEntry {
-    // Of several entries with one id the check means the last.
-    const row = entryIndexOf(world.entries).byId.get(id)?.at(-1);
+  function target({ entry_type: type, entry_id: id }: EntryRef): LoadedEntry {
+    const row = findEntryById(world.entries, id, type);
     if (!row) throw new NamingRefusal(`${action.kind} target entry "${id}" not found`);
     return row;
   }
   switch (action.kind) {
     case "add-alias": {
-      const { target_entry_id: id, alias } = action.payload;
-      const row = target(id);
+      const { target_entry_type: entry_type, target_entry_id: id, alias } = action.payload;
+      const row = target({ entry_type, entry_id: id });
       const aliases = listOrNone(row.entry["aliases"]);
       if (textsIn(aliases).some((known) => normaliseName(known) === normaliseName(alias))) {
         return console.log(
@@ -59,9 +59,9 @@ export async function applyNamingAction(action: NamingAction, world: NamingWorld
       return;
     }
     case "replace-text":
-      return world.updateEntry(withTextReplaced(target(action.payload.entry_id), action.payload));
+      return world.updateEntry(withTextReplaced(target(action.payload), action.payload));
     case "rename-entry": {
-      const row = target(action.payload.entry_id);
+      const row = target(action.payload);
       const name = textOrEmpty(action.payload.new_name).trim();
       if (name === "") throw new NamingRefusal("rename-entry new name is empty");
       if (name !== row.entry.name) await world.updateEntry({ ...row, entry: { ...row.entry, name } });
@@ -117,8 +117,9 @@ export function namingSuggestionLabel(
     case "replace-text":
       return `Suggested: replace '${action.payload.oldText}' with '${action.payload.newText}'`;
     case "add-alias": {
-      const { alias, target_entry_id: id } = action.payload;
-      return `Suggested: add '${alias}' as another name for '${findEntryById(entries, id)?.entry.name || id}'`;
+      const { alias, target_entry_type: type, target_entry_id: id } = action.payload;
+      const name = findEntryById(entries, id, type)?.entry.name || id;
+      return `Suggested: add '${alias}' as another name for '${name}'`;
     }
     case "rename-entry":
       return `Suggested: rename entry to '${action.payload.new_name}'`;

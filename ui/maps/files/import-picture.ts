@@ -3,14 +3,34 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { bringInFiles, onlyPictures } from "../../editing/assets/file-drop.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import type { Size } from "../drawing/drawing.ts";
+import { naturalSize } from "./world-pictures.ts";
 
 export interface ImportedPicture {
   path: string;
   asset_uid?: string;
 }
 
-/** Asks for a picture and brings it into the maps' folder; null when nothing came. */
-export async function importMapPicture(): Promise<ImportedPicture | null> {
+/** A picture that was brought into the world and can be drawn on a map. */
+interface MapPicture {
+  picture: ImportedPicture;
+  size: Size;
+}
+
+async function ifShown(picture: ImportedPicture): Promise<MapPicture | null> {
+  const size = await naturalSize(picture.path);
+  if (size) return { picture, size };
+  void alertDialog(
+    "The file is in your world now, but it is no picture that a map can show. The map was not changed.",
+    {
+      title: "This picture cannot be shown",
+    },
+  );
+  return null;
+}
+
+/** Asks for a picture and brings it into the maps' folder; null when none came. */
+export async function importMapPicture(): Promise<MapPicture | null> {
   const answer = await bridge().importImage("maps");
   if (answer === null) return null;
   if ("error" in answer) {
@@ -20,15 +40,15 @@ export async function importMapPicture(): Promise<ImportedPicture | null> {
     return null;
   }
   void useAssetManifestStore.getState().refresh();
-  return { path: answer.relativePath, ...(answer.assetUid && { asset_uid: answer.assetUid }) };
+  return ifShown({ path: answer.relativePath, ...(answer.assetUid && { asset_uid: answer.assetUid }) });
 }
 
 /** The first of the files that were dropped on a map. */
-export async function takeDroppedPicture(paths: readonly string[]): Promise<ImportedPicture | null> {
+export async function takeDroppedPicture(paths: readonly string[]): Promise<MapPicture | null> {
   const [asset] = await bringInFiles(onlyPictures(paths).slice(0, 1));
   if (!asset) return null;
   const record = useAssetManifestStore.getState().assets.find(({ path }) => path === asset.filePath);
-  return { path: asset.filePath, ...(record && { asset_uid: record.asset_uid }) };
+  return ifShown({ path: asset.filePath, ...(record && { asset_uid: record.asset_uid }) });
 }
 
 /** Caption and spoiler level stay. The old `asset_uid` must go, or the old file would still be found by it. */

@@ -2,10 +2,13 @@
 import { worldAssetAddressFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { placeOfFile } from "../../../common/hidden-pictures.ts";
 import { cleanMapPath } from "../../../common/maps/map-paths.ts";
 import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { filterBySpoiler, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { hiddenFiles } from "../../store/rules/visible-entries.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { Size } from "../drawing/drawing.ts";
 
 /** False for an address, and for a path that starts at the root or climbs. */
@@ -21,6 +24,10 @@ export interface BackingPicture {
   caption: string;
 }
 
+/** Whether the picture's own entry is above the reader's level. For "all" none is: so a map is drawn and saved whole. */
+export const isPictureHidden = (path: string, threshold: SpoilerThreshold): boolean =>
+  threshold !== "all" && hiddenFiles(useWorldStore.getState().entries, threshold).has(placeOfFile(path));
+
 /** The map's first picture, unless the reader chose not to see it. */
 export function backingPictureOf(
   { images }: FrontMatter,
@@ -30,10 +37,8 @@ export function backingPictureOf(
   const stored = textOrEmpty(first?.["path"]);
   if (!first || !stored) return undefined;
   const reference = { path: stored, asset_uid: textOrEmpty(first["asset_uid"]) };
-  return {
-    path: resolveImageRefPath(useAssetManifestStore.getState().assets ?? [], reference),
-    caption: textOrEmpty(first["caption"]),
-  };
+  const path = resolveImageRefPath(useAssetManifestStore.getState().assets ?? [], reference);
+  return isPictureHidden(path, threshold) ? undefined : { path, caption: textOrEmpty(first["caption"]) };
 }
 
 /** Null for a file that is missing or no picture. */

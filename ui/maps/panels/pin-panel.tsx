@@ -15,8 +15,9 @@ export function PinPanel({ pin }: { pin: MapPin }) {
   const editor = useMapEditor();
   const change = (part: PinChange) => editor.replace({ pins: changePin(editor.get().pins, pin.id, part) });
   async function choosePicture(): Promise<void> {
-    const picture = await importMapPicture();
-    if (picture) editor.commit({ pins: changePin(editor.get().pins, pin.id, { icon_image: picture.path }) });
+    const taken = await importMapPicture();
+    if (!taken) return;
+    editor.commit({ pins: changePin(editor.get().pins, pin.id, { icon_image: taken.picture.path }) });
   }
   return (
     <>

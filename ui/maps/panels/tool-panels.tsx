@@ -1,7 +1,6 @@
 /** What each tool lets one choose before it is used. */
 import { memo, useMemo } from "react";
 
-import { alertDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { longColour, PAPER, PICTURE_STAMP } from "../drawing/drawing.ts";
@@ -15,7 +14,7 @@ import {
   type LinePreset,
 } from "../drawing/new-items.ts";
 import { importMapPicture } from "../files/import-picture.ts";
-import { naturalSize, pictureAddress } from "../files/world-pictures.ts";
+import { pictureAddress } from "../files/world-pictures.ts";
 import { finishPenDraft } from "../gestures/pen.ts";
 import type { MapMakerState } from "../maker/map-editor.ts";
 import { useMapEditor, useMapMakerStore } from "../maker/session-context.ts";
@@ -141,13 +140,9 @@ export function StampPalette() {
   const tint = useMapMakerStore((state) => state.tint);
   const pictures = usePictureStamps();
   async function choosePicture(): Promise<void> {
-    const picture = await importMapPicture();
-    if (!picture) return;
-    const size = await naturalSize(picture.path);
-    if (!size)
-      return void alertDialog("The file is in your world now, but it is no picture to stamp with.", {
-        title: "This picture cannot be shown",
-      });
+    const taken = await importMapPicture();
+    if (!taken) return;
+    const { picture, size } = taken;
     editor.set({ stamp: { id: PICTURE_STAMP + picture.path, aspect: size.width / size.height } });
   }
   return (

@@ -10,8 +10,8 @@ import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";
 import { textsIn } from "./stored-values.ts";
 
-/** The type of the entry that has an id. */
-export type IdToType = Pick<ReadonlyMap<string, string>, "get">;
+/** The types that have an entry of an id: ids are unique within a type only, and a link says none. */
+export type IdToType = Pick<ReadonlyMap<string, readonly string[]>, "get">;
 
 export function checkSchemaFields(
   entry: FrontMatter,
@@ -65,8 +65,8 @@ function checkSelection(
   const isAllowed = referenceRule(field);
   if (!isAllowed) return;
   for (const id of frontmatterLinkIds({ value })) {
-    const type = idToType.get(id);
-    if (type === undefined || isAllowed(id, type)) continue;
+    const types = idToType.get(id) ?? [];
+    if (types.length === 0 || types.some((type) => isAllowed(id, type))) continue;
     const message = `"${nameOf(field)}" references an entry not allowed by the field's selection rules.`;
     report(reportedOn, "schema-reference-not-allowed", message);
   }
@@ -100,8 +100,9 @@ function checkTargetType(
   const wanted = field.target_type;
   if (!wanted?.trim()) return;
   for (const id of frontmatterLinkIds({ value })) {
-    const type = idToType.get(id);
-    if (type === undefined || type === wanted) continue;
+    const types = idToType.get(id) ?? [];
+    const [type] = types;
+    if (type === undefined || types.includes(wanted)) continue;
     const message = `field "${nameOf(field)}" links to [[${id}]] (a ${displayWords(type)}), but this field needs a ${displayWords(wanted)}.`;
     report(field.id, "link-target-type-mismatch", message);
   }

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { classContextOf } from "./classes/class-data.ts";
 import type { DeclaredVariable } from "./graphs/expression-checks.ts";
 import { GREGORIAN } from "./testing/calendars.ts";
 import { MAX_ALIAS_LENGTH, validateEntry } from "./validate-entry.ts";
@@ -115,8 +116,8 @@ function schemaOf(...fields: SchemaFieldDef[]): Schema {
 }
 
 const idToType = new Map([
-  ["ann", "character"],
-  ["keep", "place"],
+  ["ann", ["character"]],
+  ["keep", ["place", "culture"]],
 ]);
 
 test.each<[SchemaFieldDef, unknown, string[]]>([
@@ -152,6 +153,7 @@ test.each<[SchemaFieldDef, unknown, string[]]>([
       'field "F" links to [[ann]] (a character), but this field needs a item.',
     ],
   ],
+  [{ id: "f", name: "F", type: "link", source_mode: "types", target_type: "culture" }, "[[keep]]", []],
   [
     { id: "f", name: "F", type: "link_list", source_mode: "entries", allowed_entries: ["keep"] },
     ["[[keep]]", "[[ann]]", "[[unknown]]"],
@@ -185,7 +187,7 @@ test.each([
     created_at: "",
     updated_at: "",
   };
-  const classContext = { classes: new Map(), entries: new Map(), enumLists: new Map([["colours", list]]) };
+  const classContext = classContextOf([], [list]);
   const schema = schemaOf({ id: "f", name: "F", type: "enum_list", ...field });
   const found = validateEntry({ id: "e", name: "E", entry_type: "place", f }, { schema, classContext });
   expect(found.map(({ message }) => message)).toEqual(messages);
@@ -287,11 +289,7 @@ test("a missing class and a formula without a value are told on the classes", ()
     class_stats: [{ key: "power", label: "Power", type: "number", mode: "calculated", formula: "1 / 0" }],
     class_levels: [{}],
   };
-  const classContext = {
-    classes: new Map([["fighter", fighter]]),
-    entries: new Map([["fighter", { name: "Fighter", type: "class" }]]),
-    enumLists: new Map(),
-  };
+  const classContext = classContextOf([{ type: "class", entry: fighter }], []);
   const classes = [
     { id: "1", class: "[[ghost]]", level: 1 },
     { id: "2", class: "[[fighter]]", level: 1 },

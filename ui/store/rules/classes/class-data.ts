@@ -4,6 +4,7 @@
  */
 
 import type { FrontMatter } from "../../../../common/entries.ts";
+import { addTo } from "../../../../common/groups.ts";
 import type { EnumList } from "../../../../common/one-file.ts";
 import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../../common/unknown-values.ts";
 import { lazyMap } from "../../lazy-map.ts";
@@ -115,7 +116,8 @@ export interface ClassContext {
   /** Front matter of the class entries, by entry id. */
   classes: ReadonlyMap<string, FrontMatter>;
   enumLists: ReadonlyMap<string, EnumList>;
-  entries: ReadonlyMap<string, { name: string; type: string }>;
+  /** By entry id: the types that have an entry of that id. */
+  typesById: ReadonlyMap<string, readonly string[]>;
 }
 
 /** The part of a loaded entry that these rules read. */
@@ -130,13 +132,10 @@ export function classContextOf(rows: readonly EntryRow[], enumLists: Iterable<En
     classes: new Map(named.map(({ entry }) => [textOrEmpty(entry["id"]), entry])),
     enumLists: new Map([...enumLists].map((list) => [list.id, list])),
     // Few classes have a feature that names other entries.
-    entries: lazyMap(() => {
-      const entries = new Map<string, { name: string; type: string }>();
-      for (const { type, entry } of rows) {
-        const id = textOrEmpty(entry["id"]);
-        if (id !== "") entries.set(id, { name: textOrEmpty(entry["name"]) || id, type });
-      }
-      return entries;
+    typesById: lazyMap(() => {
+      const types = new Map<string, string[]>();
+      for (const { type, entry } of rows) addTo(types, textOrEmpty(entry["id"]), type);
+      return types;
     }),
   };
 }
@@ -144,6 +143,10 @@ export function classContextOf(rows: readonly EntryRow[], enumLists: Iterable<En
 export function isClassChoice(feature: ClassFeature): feature is ClassChoice {
   return feature.type.startsWith("choose_");
 }
+
+/** The type of the entries that a feature offers. Another's are links, which say none. */
+export const typeOffered = (feature: ClassFeature): string | undefined =>
+  feature.type === "choose_type" ? feature.entry_type : undefined;
 
 export function isValueChoice(choice: ClassChoice): choice is ClassValueChoice {
   return choice.type === "choose_enum_values" || choice.type === "choose_from_list";

@@ -465,11 +465,13 @@ function findProblems(
         }
       }
       if (feature.type === "choose_entries") {
-        for (const id of feature.options.map(entryIdOf).filter((option) => !ctx.entries.has(option))) {
+        for (const id of feature.options.map(entryIdOf).filter((option) => !ctx.typesById.has(option))) {
           report("choice-option-missing", `${place} offers “${id}”, which does not exist.`);
         }
       }
-      for (const id of (answer?.entries ?? []).map(entryIdOf).filter((chosen) => !ctx.entries.has(chosen))) {
+      for (const id of (answer?.entries ?? [])
+        .map(entryIdOf)
+        .filter((chosen) => !ctx.typesById.has(chosen))) {
         report("choice-entry-missing", `“${id}” was chosen for ${className}, but it does not exist.`);
       }
     }

@@ -233,7 +233,7 @@ function offerOf(choice: ClassChoice, ctx: ClassContext): (chosen: string) => bo
       return (id) => options.has(id);
     }
     case "choose_type":
-      return (id) => ctx.entries.get(id)?.type === choice.entry_type;
+      return (id) => ctx.typesById.get(id)?.includes(choice.entry_type) ?? false;
   }
 }
 

@@ -21,8 +21,13 @@ export interface TextPosition {
   end: number;
 }
 
-export interface NamingCandidate {
+/** Ids are unique within a type only. */
+export interface EntryRef {
+  entry_type: string;
   entry_id: string;
+}
+
+export interface NamingCandidate extends EntryRef {
   name: string;
   /** 0 to 1. */
   similarity: number;
@@ -33,10 +38,10 @@ export interface NamingCandidate {
 export type NamingAction =
   | {
       kind: "replace-text";
-      payload: { entry_id: string; field: string; position: TextPosition; oldText: string; newText: string };
+      payload: EntryRef & { field: string; position: TextPosition; oldText: string; newText: string };
     }
-  | { kind: "add-alias"; payload: { target_entry_id: string; alias: string } }
-  | { kind: "rename-entry"; payload: { entry_id: string; new_name: string } }
+  | { kind: "add-alias"; payload: { target_entry_type: string; target_entry_id: string; alias: string } }
+  | { kind: "rename-entry"; payload: EntryRef & { new_name: string } }
   | { kind: "create-stub"; payload: { name: string; type?: string } };
 
 export interface NamingIssue {
@@ -44,8 +49,7 @@ export interface NamingIssue {
   id: string;
   type: NamingIssueType;
   severity: "info" | "warning";
-  source: {
-    entry_id: string;
+  source: EntryRef & {
     /** A path as `entryTextFields` gives it, or `name` or `aliases`. */
     field: string;
     /** For a finding in prose. */
@@ -55,26 +59,22 @@ export interface NamingIssue {
   suggested_action: NamingAction | null;
 }
 
-export interface NameRow {
-  entryId: string;
+export interface NameRow extends EntryRef {
   name: string;
   normalised: string;
 }
 
-export interface AliasRow {
-  entryId: string;
+export interface AliasRow extends EntryRef {
   entryName: string;
   alias: string;
   normalised: string;
 }
 
-export interface NameIndex<Entry extends ReadableEntry = ReadableEntry> {
-  byId: ReadonlyMap<string, Entry>;
+export interface NameIndex {
   names: readonly NameRow[];
   aliases: readonly AliasRow[];
   /** Every name, alias and id. */
   normalisedSet: ReadonlySet<string>;
-  ownersByNormalised: ReadonlyMap<string, ReadonlySet<string>>;
 }
 
 export interface NamingScanOptions {
@@ -93,35 +93,35 @@ export function normaliseName(name: string): string {
   return words.replace(/^the (?=.)/, "") || folded;
 }
 
-export function buildNameIndex<Entry extends ReadableEntry>(entries: Iterable<Entry>): NameIndex<Entry> {
-  const byId = new Map<string, Entry>();
+export function buildNameIndex(entries: Iterable<ReadableEntry>): NameIndex {
   const names: NameRow[] = [];
   const aliases: AliasRow[] = [];
-  const owners = new Map<string, Set<string>>();
-  function own(text: string, entryId: string): string {
+  const normalisedSet = new Set<string>();
+  function own(text: string): string {
     const normalised = normaliseName(text);
-    const ids = owners.get(normalised);
-    if (ids) ids.add(entryId);
-    else owners.set(normalised, new Set([entryId]));
+    normalisedSet.add(normalised);
     return normalised;
   }
-  for (const row of entries) {
-    const { id, name, aliases: otherNames }: FrontMatter = row.entry;
+  for (const { type, entry } of entries) {
+    const { id, name, aliases: otherNames }: FrontMatter = entry;
     if (typeof id !== "string") continue;
-    byId.set(id, row);
+    const ref: EntryRef = { entry_type: type, entry_id: id };
     if (typeof name === "string" && name.trim() !== "") {
-      names.push({ entryId: id, name, normalised: own(name, id) });
+      names.push({ ...ref, name, normalised: own(name) });
     }
     for (const other of listOrNone(otherNames)) {
       const alias = typeof other === "string" ? other.trim() : "";
       if (alias === "") continue;
       const entryName = typeof name === "string" ? name : id;
-      aliases.push({ entryId: id, entryName, alias, normalised: own(alias, id) });
+      aliases.push({ ...ref, entryName, alias, normalised: own(alias) });
     }
-    own(id, id);
+    own(id);
   }
-  return { byId, names, aliases, normalisedSet: new Set(owners.keys()), ownersByNormalised: owners };
+  return { names, aliases, normalisedSet };
 }
+
+const isSameEntry = (one: EntryRef, other: EntryRef): boolean =>
+  one.entry_id === other.entry_id && one.entry_type === other.entry_type;
 
 /** Groups of entries whose names are nearly the same. A name can belong to a group through a third one. */
 export function findSpellingVariants(
@@ -136,24 +136,21 @@ export function findSpellingVariants(
   for (const row of rows) {
     const alike = similar.find(row.name, row.normalised, thresholds.spellingVariant);
     for (const other of [...alike, ...differingOnlyInAccents.get(plainName(row.name))!]) {
-      if (row.position >= other.position || row.entryId === other.entryId || row.name === other.name)
-        continue;
+      if (row.position >= other.position || isSameEntry(row, other) || row.name === other.name) continue;
       groups.join(row.position, other.position);
     }
   }
   for (const positions of groups.ofSeveral()) {
     const members = positions.map((position) => rows[position]!);
-    const [source, ...others] = members.toSorted((a, b) => byLocale.compare(a.entryId, b.entryId));
-    const candidates = others.map((other) => candidateFor(source!.name, other.entryId, other.name));
-    issues.push(
-      namingIssue("spelling-variant", "info", { entry_id: source!.entryId, field: "name" }, candidates),
-    );
+    const [source, ...others] = members.toSorted((a, b) => byLocale.compare(a.entry_id, b.entry_id));
+    const candidates = others.map((other) => candidateFor(source!.name, other, other.name));
+    issues.push(namingIssue("spelling-variant", "info", sourceAt(source!, "name"), candidates));
   }
 }
 
 /** Other names that two entries share, or that come close to the name of another entry. */
 export function findAliasDuplicates(
-  { byId, names, aliases }: Pick<NameIndex, "byId" | "names" | "aliases">,
+  { names, aliases }: Pick<NameIndex, "names" | "aliases">,
   { thresholds }: NamingScanOptions,
   issues: NamingIssue[],
 ): void {
@@ -161,31 +158,30 @@ export function findAliasDuplicates(
     issues.push(namingIssue("alias-driven-duplicate", "warning", source, candidates));
   };
   for (const sharing of groupBy(aliases, (row) => row.normalised).values()) {
-    const ids = [...new Set(sharing.map((row) => row.entryId))].toSorted(byCodeUnits);
-    const [sourceId, ...others] = ids;
+    const [source, ...others] = sharing
+      .filter((row, place) => sharing.findIndex((other) => isSameEntry(row, other)) === place)
+      .toSorted((a, b) => byCodeUnits(a.entry_id, b.entry_id));
     if (others.length === 0) continue;
-    const candidates = others.map((entry_id): NamingCandidate => {
-      const name = byId.get(entry_id)?.entry["name"];
-      return { entry_id, name: typeof name === "string" ? name : entry_id, similarity: 1, via: "identical" };
+    const candidates = others.map(({ entry_type, entry_id, entryName: name }): NamingCandidate => {
+      return { entry_type, entry_id, name, similarity: 1, via: "identical" };
     });
-    add({ entry_id: sourceId!, field: "aliases" }, candidates);
+    add(sourceAt(source!, "aliases"), candidates);
   }
 
   const similar = new SimilarNames(names, ({ name, normalised }) => ({ text: name, normalised }));
   for (const row of aliases) {
     for (const name of similar.find(row.alias, row.normalised, thresholds.aliasDrivenDuplicate)) {
-      if (name.entryId === row.entryId || name.normalised === row.normalised || name.name === row.alias)
-        continue;
-      if (byCodeUnits(row.entryId, name.entryId) < 0) {
-        const candidate = candidateFor(row.alias, name.entryId, name.name);
-        add({ entry_id: row.entryId, field: "aliases" }, [candidate]);
+      if (isSameEntry(name, row) || name.normalised === row.normalised || name.name === row.alias) continue;
+      if (byCodeUnits(row.entry_id, name.entry_id) < 0) {
+        add(sourceAt(row, "aliases"), [candidateFor(row.alias, name, name.name)]);
       } else {
-        const candidate = candidateFor(name.name, row.entryId, row.alias);
-        add({ entry_id: name.entryId, field: "name" }, [candidate]);
+        add(sourceAt(name, "name"), [candidateFor(name.name, row, row.alias)]);
       }
     }
   }
 }
+
+const sourceAt = ({ entry_type, entry_id }: EntryRef, field: string) => ({ entry_type, entry_id, field });
 
 export function namingIssue(
   type: NamingIssueType,
@@ -194,15 +190,19 @@ export function namingIssue(
   candidates: NamingCandidate[],
   suggested_action: NamingAction | null = null,
 ): NamingIssue {
-  const { entry_id, field, position } = source;
-  const about = candidates.map((candidate) => [candidate.entry_id, candidate.name]);
-  const id = JSON.stringify([type, entry_id, field, position?.start, position?.end, about]);
+  const { entry_type, entry_id, field, position } = source;
+  const about = candidates.map((candidate) => [candidate.entry_type, candidate.entry_id, candidate.name]);
+  const id = JSON.stringify([type, entry_type, entry_id, field, position?.start, position?.end, about]);
   return { id, type, severity, source, candidates, suggested_action };
 }
 
-export function candidateFor(sourceText: string, entry_id: string, name: string): NamingCandidate {
+export function candidateFor(
+  sourceText: string,
+  { entry_type, entry_id }: EntryRef,
+  name: string,
+): NamingCandidate {
   const { via, levenshtein } = compareNames(sourceText, name);
-  return { entry_id, name, similarity: levenshtein.similarity, via: via ?? "edit-distance" };
+  return { entry_type, entry_id, name, similarity: levenshtein.similarity, via: via ?? "edit-distance" };
 }
 
 const byLocale = new Intl.Collator();

@@ -31,6 +31,7 @@ test("a name written in another way is mended to the entry's own", () => {
       fix: {
         kind: "replace-text",
         payload: {
+          entry_type: "document",
           entry_id: "d",
           field: "body",
           position: { start: 9, end: 13 },

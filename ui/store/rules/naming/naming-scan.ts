@@ -1,6 +1,7 @@
 /** The naming check over a whole world: names against names, and the prose against all of them. */
 
 import { groupBy } from "../../../../common/groups.ts";
+import { entryKey } from "../../loaded-entry.ts";
 import { entryTextFields } from "../entry-texts.ts";
 import type { ReadableEntry } from "../entry-texts.ts";
 import { scanProperNounPhrases, withoutArticle } from "./name-phrases.ts";
@@ -52,9 +53,12 @@ export function* scanNames(
   findSpellingVariants(index, options, issues);
   yield;
   findAliasDuplicates(index, options, issues);
-  const kept = issues.filter(({ source, type }) => {
-    const name = index.byId.get(source.entry_id)?.entry["name"];
-    return !isIgnored(typeof name === "string" ? name : source.entry_id, type);
+  const names = new Map(
+    entries.map(({ type, entry }) => [entryKey(type, String(entry["id"])), entry["name"]]),
+  );
+  const kept = issues.filter(({ source: { entry_type, entry_id }, type }) => {
+    const name = names.get(entryKey(entry_type, entry_id));
+    return !isIgnored(typeof name === "string" ? name : entry_id, type);
   });
   const judge = phraseJudge(index, options);
   for (const row of entries) {
@@ -82,7 +86,7 @@ function* proseIssues(
   row: ReadableEntry,
   judge: PhraseJudge,
 ): Generator<{ phrase: string; issue: NamingIssue }> {
-  const entry_id = String(row.entry["id"]);
+  const owner = { entry_type: row.type, entry_id: String(row.entry["id"]) };
   for (const { field, text } of entryTextFields(row)) {
     const told = new Set<string>();
     for (const { phrase, start, end } of scanProperNounPhrases(text)) {
@@ -99,11 +103,11 @@ function* proseIssues(
       const fix: NamingAction = nearest
         ? {
             kind: "replace-text",
-            payload: { entry_id, field, position, oldText: phrase, newText: withoutArticle(nearest.name) },
+            payload: { ...owner, field, position, oldText: phrase, newText: withoutArticle(nearest.name) },
           }
         : { kind: "create-stub", payload: { name: phrase } };
       const severity = isUnresolved ? "info" : "warning";
-      yield { phrase, issue: namingIssue(type, severity, { entry_id, field, position }, candidates, fix) };
+      yield { phrase, issue: namingIssue(type, severity, { ...owner, field, position }, candidates, fix) };
     }
   }
 }
@@ -119,8 +123,8 @@ function straightQuotes(text: string): string {
 
 function phraseJudge(index: NameIndex, { thresholds }: NamingScanOptions): PhraseJudge {
   const named = [
-    ...index.names.map(({ entryId, name, normalised }) => ({ entryId, written: name, normalised })),
-    ...index.aliases.map(({ entryId, alias, normalised }) => ({ entryId, written: alias, normalised })),
+    ...index.names.map((row) => ({ ...row, written: row.name })),
+    ...index.aliases.map((row) => ({ ...row, written: row.alias })),
   ];
   const byNormalised = groupBy(named, (row) => row.normalised);
   const partsOfNames = new Set(named.flatMap((row) => wordRuns(row.normalised)));
@@ -134,7 +138,7 @@ function phraseJudge(index: NameIndex, { thresholds }: NamingScanOptions): Phras
     if (written) {
       const isWrittenSo = (name: string): boolean => straightQuotes(name) === straightQuotes(phrase);
       if (written.some((row) => isWrittenSo(withoutArticle(row.written)))) return null;
-      const candidates = written.map((row) => candidateFor(phrase, row.entryId, row.written));
+      const candidates = written.map((row) => candidateFor(phrase, row, row.written));
       return { type: "inconsistent-canonical-form", candidates };
     }
     // People are called by a part of their name, and names stand in longer ones: "King Aldric".
@@ -142,7 +146,7 @@ function phraseJudge(index: NameIndex, { thresholds }: NamingScanOptions): Phras
     if (wordRuns(normalised).some((run) => index.normalisedSet.has(run))) return null;
     const candidates = similar
       .find(phrase, normalised, thresholds.spellingVariant)
-      .map(({ entryId, name }) => ({ ...candidateFor(phrase, entryId, withoutArticle(name)), name }))
+      .map((row) => ({ ...candidateFor(phrase, row, withoutArticle(row.name)), name: row.name }))
       .toSorted((a, b) => b.similarity - a.similarity)
       .slice(0, MAX_CANDIDATES);
     return { type: "unresolved-reference", candidates };
