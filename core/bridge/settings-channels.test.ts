@@ -17,6 +17,8 @@ let dataFolder: string;
 /** What reached the other services, in order. */
 let events: string[];
 let chosen: string[];
+/** What the dictionaries of languages wait for. */
+let dictionaries: Map<string, Promise<boolean>>;
 let { ask, askFrom } = createTestBridge();
 
 const stored = async () =>
@@ -26,6 +28,7 @@ beforeEach(async () => {
   dataFolder = await mkdtemp(join(tmpdir(), "settings-channels-"));
   events = [];
   chosen = [];
+  dictionaries = new Map([["de", Promise.resolve(false)]]);
   setActiveWorld(null);
   vi.spyOn(console, "log").mockImplementation(() => undefined);
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
@@ -43,7 +46,8 @@ beforeEach(async () => {
       events.push(`recent ${folder}`);
       throw new Error("disk full");
     },
-    setSpellLanguage: async (language) => events.push(`spelling ${language}`) > 0 && language !== "de",
+    setSpellLanguage: async (language) =>
+      events.push(`spelling ${language}`) > 0 && (dictionaries.get(language) ?? true),
     recordAchievementCandidate: (event, id) => events.push(`${event} ${id}`),
   });
 });
@@ -111,6 +115,38 @@ test("a spelling language that cannot be had leaves the old one, and all else is
   expect(await ask(settingsCalls.updateAccessibility, { ...kept, spellLanguage: "de" })).toEqual(kept);
   expect((await stored()).accessibility).toEqual(kept);
 });
+
+test.each([true, false])(
+  "what is changed while a dictionary is fetched stays, whether it comes or not (%s)",
+  async (comes) => {
+    const { accessibility } = await ask(settingsCalls.getSettings);
+    let endFetch!: () => void;
+    const fetched = new Promise<void>((resolve) => (endFetch = resolve));
+    // They are fetched one after the other.
+    dictionaries.set(
+      "fr",
+      fetched.then(() => comes),
+    );
+    dictionaries.set(
+      "de",
+      fetched.then(() => false),
+    );
+    const french = ask(settingsCalls.updateAccessibility, { ...accessibility, spellLanguage: "fr" });
+    const german = ask(settingsCalls.updateAccessibility, {
+      ...accessibility,
+      spellLanguage: "de",
+      textScale: 2,
+    });
+    await expect.poll(async () => (await stored()).accessibility.textScale).toBe(2);
+    endFetch();
+    await Promise.all([french, german]);
+    expect((await stored()).accessibility).toEqual({
+      ...accessibility,
+      spellLanguage: comes ? "fr" : accessibility.spellLanguage,
+      textScale: 2,
+    });
+  },
+);
 
 test("what is no section is refused, and the settings stay as they were", async () => {
   await ask(settingsCalls.updateCustomThemes, [{ id: "ct_abcdef", values: { ink: "#FFF", bad: "url(x)" } }]);

@@ -72,18 +72,28 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     return null;
   });
 
+  let checkedLanguage: string | undefined;
   registry.handle(calls.updateAccessibility, async (next) => {
     const sent = sectionAsSent<AccessibilitySettings>(next);
-    const { theme: previousTheme, spellLanguage: previousLanguage } = settings.current().accessibility;
     const { theme, spellLanguage } = sent;
-    const takesLanguage =
-      spellLanguage === previousLanguage || (await services.setSpellLanguage(spellLanguage));
-    const accessibility = takesLanguage ? sent : { ...sent, spellLanguage: previousLanguage };
-    await settings.change({ accessibility });
-    if (isFilledText(theme) && theme !== previousTheme)
+    const { accessibility: before } = settings.current();
+    checkedLanguage ??= before.spellLanguage;
+    await settings.change({ accessibility: sent });
+    if (spellLanguage !== before.spellLanguage) {
+      // A dictionary may be long in coming, and more is changed meanwhile: another language, too.
+      if (await services.setSpellLanguage(spellLanguage)) checkedLanguage = spellLanguage;
+      else await takeBack(spellLanguage, checkedLanguage);
+    }
+    if (isFilledText(theme) && theme !== before.theme)
       services.recordAchievementCandidate("theme_applied", theme);
-    return accessibility;
+    return settings.current().accessibility;
   });
+
+  async function takeBack(refused: string, spellLanguage: string): Promise<void> {
+    const { accessibility } = settings.current();
+    if (accessibility.spellLanguage === refused)
+      await settings.change({ accessibility: { ...accessibility, spellLanguage } });
+  }
 
   registry.handle(calls.updateCustomThemes, async (next) => {
     // What is no list would read as an empty one, and every theme the person made would be gone.

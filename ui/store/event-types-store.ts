@@ -17,8 +17,6 @@ interface EventTypesData {
 interface EventTypesActions {
   /** Saves the whole list over the version the token stands for; null when the core refused and said why. */
   save(types: readonly EventTypeConfig[], token: string): Promise<string | null>;
-  /** Takes over a list that was saved together with entries. */
-  adoptSaved(types: readonly EventTypeConfig[], token: string): void;
 }
 
 export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActions>({
@@ -41,9 +39,6 @@ export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActi
       await get().refresh();
       if (isSameWorld()) set({ refusal: reasonOfSettingsRefusal(answer.reason) });
       return null;
-    },
-    adoptSaved(types, token) {
-      set({ types, token, refusal: null });
     },
   }),
 });

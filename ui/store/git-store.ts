@@ -2,6 +2,7 @@ import type { GitStatus } from "../../common/git.ts";
 import { create } from "zustand";
 
 import { bridge } from "../bridge/devadidov.ts";
+import { newestInWorld } from "../services/newest-question.ts";
 
 interface GitState {
   /** Null until the world's repository has been looked at. */
@@ -15,16 +16,16 @@ interface GitState {
 }
 
 export const useGitStore = create<GitState>()((set, get) => {
-  let newestRead = 0;
+  const ask = newestInWorld();
 
   async function read(): Promise<void> {
-    const thisRead = ++newestRead;
+    const isWanted = ask();
     try {
       const status = (await bridge().gitStatus()) as GitStatus;
-      if (thisRead === newestRead) set({ status });
+      if (isWanted()) set({ status });
     } catch (error) {
       console.debug("[devadidov] git state could not be read:", error);
-      if (thisRead === newestRead) set({ status: null });
+      if (isWanted()) set({ status: null });
     }
   }
 

@@ -7,6 +7,7 @@ import { create } from "zustand";
 import type { IdentityAsk, IdentityResolutionReport, ReidentifyRequest } from "../../common/identity.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { markWorld } from "../services/newest-question.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 export type { IdentityAsk };
@@ -56,9 +57,6 @@ export const ALL_BIN_CLASHES = "all-bin-clashes";
 const NOTHING = { report: undefined, notices: [], busy: null, error: null };
 
 export const useIdentityReportStore = create<IdentityReportState>()((set, get) => {
-  /** Goes up with every other world, whose files an answer begun before must not touch. */
-  let world = 0;
-
   const addNotices = (added: readonly string[]): void => {
     if (added.length > 0) set(({ notices }) => ({ notices: [...notices, ...added] }));
   };
@@ -66,7 +64,7 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
   async function reidentify(askKey: string, requests: readonly ReidentifyRequest[]): Promise<boolean> {
     if (get().busy !== null || requests.length === 0) return false;
     set({ busy: askKey, error: null });
-    const answeredIn = world;
+    const isSameWorld = markWorld();
     let done = 0;
     let error: string | null = null;
     for (const request of requests) {
@@ -76,7 +74,7 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
       } catch (failure) {
         error = messageOf(failure);
       }
-      if (world !== answeredIn) return false;
+      if (!isSameWorld()) return false;
       if (error !== null) break;
       done += 1;
       addNotices([`${request.path} now has an identity of its own.`]);
@@ -115,10 +113,7 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
         ),
       ),
 
-    resetForWorld() {
-      world += 1;
-      set(NOTHING);
-    },
+    resetForWorld: () => set(NOTHING),
   };
 });
 resetWithWorld(() => useIdentityReportStore.getState().resetForWorld());

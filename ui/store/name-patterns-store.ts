@@ -3,6 +3,7 @@ import { dequal } from "dequal";
 import type { ByteToken } from "../../common/persistence.ts";
 import type { NamePatterns, NamePatternStep } from "../../common/world-settings.ts";
 import { ownValue } from "../../common/unknown-values.ts";
+import { newestInWorld } from "../services/newest-question.ts";
 import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
 import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
@@ -32,12 +33,13 @@ async function readPatterns(): Promise<NamePatternsData> {
 export const useNamePatternsStore = createWorldData<NamePatternsData, NamePatternsActions>({
   empty: { patterns: {}, token: null },
   read: readPatterns,
-  actions({ get, set, markWorld }) {
+  actions({ get, set }) {
+    const ask = newestInWorld();
     /** Stays "ready": the steps on screen must outlive it. */
     async function refresh(): Promise<void> {
-      const isSameWorld = markWorld();
+      const isWanted = ask();
       const read = await readPatterns();
-      if (isSameWorld()) set(read);
+      if (isWanted()) set(read);
     }
     return {
       remember: (culture, steps, shown) =>

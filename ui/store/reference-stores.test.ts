@@ -9,6 +9,7 @@ import { findMirrorEdge, planEdgePairNotes } from "./edge-pairs.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { useGitStore } from "./git-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
+import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
 import { useVariablesStore } from "./variables-store.ts";
@@ -45,6 +46,43 @@ test("the answer of the latest read is the one that stays", async () => {
   answers[0]!(["old"]);
   await Promise.all(reads);
   expect(useEventTypesStore.getState().types).toMatchObject([{ id: "new" }]);
+});
+
+test("a read that began before a save does not bring the old list back", async () => {
+  const store = useEventTypesStore.getState;
+  await store().load();
+  let answerLate!: () => void;
+  const isLate = new Promise<void>((resolve) => (answerLate = resolve));
+  core.answer("readEventTypes", (read) => async () => {
+    const answer = await read();
+    await isLate;
+    return answer;
+  });
+  const reading = store().refresh();
+  const battle = { id: "battle", name: "Battle", fill: "", stroke: "" };
+  const token = await store().save([battle], store().token!);
+  answerLate();
+  await reading;
+  expect(store()).toMatchObject({ types: [battle], status: "ready" });
+  // The next save is made over the last one.
+  expect(await store().save([], store().token!)).not.toBeNull();
+  expect(token).not.toBeNull();
+});
+
+test("whoever has the types read again gets the newest, though another read has overtaken theirs", async () => {
+  const answers: ((id: string) => void)[] = [];
+  core.answer(
+    "oneFileListWithTokens",
+    () => () =>
+      new Promise((resolve) => answers.push((id) => resolve({ items: [{ id }], tokens: { [id]: id } }))),
+  );
+  const reloading = useSchemasStore.getState().reload();
+  const other = useSchemasStore.getState().refresh();
+  answers[0]!("old");
+  await new Promise((resolve) => setTimeout(resolve));
+  answers[1]!("new");
+  await other;
+  expect((await reloading).tokens).toEqual({ new: "new" });
 });
 
 test("a refused list of event types is shown as it is on the disk, with the reason", async () => {

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 
 import { messageOf } from "../../common/unknown-values.ts";
+import { markWorld, newestQuestion } from "../services/newest-question.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 export type LoadStatus = "idle" | "loading" | "ready" | "error";
@@ -13,17 +14,19 @@ export interface WorldDataState {
   error: string | null;
   /** Reads the data unless it is there; waits for a read that is already on its way. */
   load(): Promise<void>;
-  /** Reads the data again; what was there stays until the answer. Ends in `error` rather than throwing. */
+  /**
+   * Reads the data again; what was there stays until the answer. Ends in `error` rather than throwing, and not before
+   * the newest of several reads has ended.
+   */
   refresh(): Promise<void>;
   resetForWorld(): void;
 }
 
 export interface WorldDataTools<State, Data> {
   get(): State;
-  /** Takes over what a save has answered. */
+  /** Takes over what a save has answered. A read that was under way begins again: it may have seen the files before. */
   set(part: Partial<Data> & Partial<Pick<WorldDataState, "status" | "error">>): void;
-  /** Answers a test: is the world that is open now still the one of this moment? */
-  markWorld(): () => boolean;
+  markWorld: typeof markWorld;
 }
 
 export type WorldDataStore<State> = UseBoundStore<StoreApi<State>>;
@@ -46,22 +49,29 @@ export function createWorldData<Data extends object, Actions extends object>(par
   emptiedByFailure?: boolean;
 }): WorldDataStore<Data & Actions & WorldDataState> {
   type State = Data & Actions & WorldDataState;
-  let world = 0;
-  let newestRead = 0;
+  const ask = newestQuestion();
+  let timesSaved = 0;
   let pending: Promise<void> | null = null;
 
   const store = create<State>()((set, get) => {
     const merge = (part: Partial<Data> | Partial<WorldDataState>): void => set(part as Partial<State>);
 
-    async function read(): Promise<void> {
-      const thisRead = ++newestRead;
-      merge({ status: "loading", error: null });
+    async function readParts(): Promise<Partial<Data> | Partial<WorldDataState>> {
       try {
-        const data = await parts.read();
-        if (thisRead === newestRead) merge({ ...data, status: "ready" });
+        return { ...(await parts.read()), status: "ready" };
       } catch (error) {
-        if (thisRead !== newestRead) return;
-        merge({ ...(parts.emptiedByFailure && parts.empty), status: "error", error: messageOf(error) });
+        return { ...(parts.emptiedByFailure && parts.empty), status: "error", error: messageOf(error) };
+      }
+    }
+
+    async function read(): Promise<void> {
+      const isNewest = ask();
+      merge({ status: "loading", error: null });
+      for (;;) {
+        const timesSavedBefore = timesSaved;
+        const answer = await readParts();
+        if (!isNewest()) return pending ?? undefined;
+        if (timesSaved === timesSavedBefore) return merge(answer);
       }
     }
 
@@ -81,19 +91,18 @@ export function createWorldData<Data extends object, Actions extends object>(par
       },
       resetForWorld() {
         // An answer that is still on its way belongs to the world before.
-        world += 1;
-        newestRead += 1;
+        ask();
         pending = null;
         merge({ ...parts.empty, status: "idle", error: null });
       },
     };
     const actions = parts.actions({
       get,
-      set: merge,
-      markWorld() {
-        const marked = world;
-        return () => marked === world;
+      set(part) {
+        timesSaved += 1;
+        merge(part);
       },
+      markWorld,
     });
     return { ...parts.empty, ...common, ...actions };
   });

@@ -1,3 +1,5 @@
+import { noteOtherWorld } from "../services/newest-question.ts";
+
 /**
  * The stores that hold one world's data. They are emptied the moment another world is opened, so that nothing of the
  * one before is shown in the next or saved into it.
@@ -10,5 +12,6 @@ export function resetWithWorld(reset: () => void): void {
 }
 
 export function resetWorldStores(): void {
+  noteOtherWorld();
   for (const reset of resets) reset();
 }

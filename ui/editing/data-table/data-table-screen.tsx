@@ -62,7 +62,11 @@ function TypeTable({ schema }: { schema: Schema }) {
   const openCell = useCallback(
     (row: LoadedEntry, field: TableField, cell: HTMLElement) => {
       if (isLocked) return;
-      void openPanel(() => ({ kind: "cell", row, field, anchor: cell.getBoundingClientRect() }));
+      void openPanel(() => {
+        // The cell before was perhaps this one.
+        const now = useWorldStore.getState().getEntryById(row.entry.id, row.type) ?? row;
+        return { kind: "cell", row: now, field, anchor: cell.getBoundingClientRect() };
+      });
     },
     [openPanel, isLocked],
   );
@@ -184,7 +188,7 @@ function TypeTable({ schema }: { schema: Schema }) {
       )}
       {panel?.kind === "cell" && (
         <CellEditor
-          key={`${panel.row.entry.id} ${panel.field.id}`}
+          key={`${panel.row.entry.id} ${panel.row.byteHash} ${panel.field.id}`}
           ref={editor}
           row={panel.row}
           field={panel.field}

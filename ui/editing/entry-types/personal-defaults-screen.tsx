@@ -32,10 +32,15 @@ async function readDefaults(): Promise<Read> {
 export function PersonalDefaultsScreen() {
   const navigate = useNavigate();
   const [read, setRead] = useState<Read | null>(null);
-  const load = () => readDefaults().then(setRead);
+  const [round, setRound] = useState(0);
+  const readAgain = () => setRound((before) => before + 1);
   // What comes back from the Bin is in the list again.
   const inBin = useBinStore((bin) => bin.items);
-  useEffect(() => void readDefaults().then(setRead), [inBin]);
+  useEffect(() => {
+    let isCurrent = true;
+    void readDefaults().then((answer) => isCurrent && setRead(answer));
+    return () => void (isCurrent = false);
+  }, [inBin, round]);
 
   const remove = async (id: string) => {
     try {
@@ -43,7 +48,7 @@ export function PersonalDefaultsScreen() {
     } catch (error) {
       await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Personal defaults" });
     }
-    await load();
+    readAgain();
   };
   return (
     <Page narrow className="entry-types">
@@ -53,7 +58,7 @@ export function PersonalDefaultsScreen() {
         subtitle="New worlds get these types as you shaped them. Worlds that you already have stay as they are."
       />
       {read && "problem" in read && (
-        <SeverityNotice severity="danger" actions={<RetryButton onRetry={load} />}>
+        <SeverityNotice severity="danger" actions={<RetryButton onRetry={readAgain} />}>
           Your personal defaults could not be read. {read.problem}
         </SeverityNotice>
       )}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import type { PresetImported, SchemaPresetSummary } from "../../../common/schema-presets.ts";
@@ -6,7 +6,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useLoaded } from "../../store/world-data.ts";
+import { useLoaded, useReadAnew } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -30,7 +30,7 @@ type Open = { kind: "save" } | { kind: "rename" | "apply"; preset: SchemaPresetS
 export function SchemaPresetsScreen() {
   const { status, error, presets } = useSchemaPresetsStore();
   const [open, setOpen] = useState<Open | null>(null);
-  useEffect(() => void useSchemaPresetsStore.getState().load(), []);
+  const isRead = useReadAnew(useSchemaPresetsStore);
 
   const { importFile, exportFile, remove, refresh } = useSchemaPresetsStore.getState();
   const close = () => setOpen(null);
@@ -63,7 +63,7 @@ export function SchemaPresetsScreen() {
           The presets could not be read. {error}
         </SeverityNotice>
       )}
-      {status === "ready" && presets.length === 0 && (
+      {isRead && status !== "error" && presets.length === 0 && (
         <EmptyState
           icon="package-open"
           title="No presets yet"

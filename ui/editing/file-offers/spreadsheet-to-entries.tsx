@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from "react";
+import { useId, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { groupBy } from "../../../common/groups.ts";
@@ -6,6 +6,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { isValueField, isForEntriesOf } from "../../entries/field-values.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -140,9 +141,9 @@ function useRowsToEntries(table: ParsedTable) {
   const [outcome, setOutcome] = useState<Outcome>({ kind: "choosing" });
   const schema: Schema | undefined = matches ? schemaOf(schemas, matches.type) : undefined;
   /** Whoever chooses for themselves, or has waited enough, no longer wants the answer that is still to come. */
-  const wanted = useRef<object>(null);
+  const ask = useNewestQuestion();
   function stopMatching(): void {
-    wanted.current = null;
+    ask();
     setOutcome((now) => (now.kind === "matching" ? { kind: "choosing" } : now));
   }
   function change(part: Partial<ColumnMatches>): void {
@@ -157,12 +158,12 @@ function useRowsToEntries(table: ParsedTable) {
   }
 
   async function suggestMatches(): Promise<void> {
-    const asked = (wanted.current = {});
+    const isWanted = ask();
     setOutcome({ kind: "matching" });
     const answer: unknown = await bridge()
       .mappingPropose(matchingRequest(table, types))
       .catch(() => undefined);
-    if (wanted.current !== asked) return;
+    if (!isWanted()) return;
     const reading = readMatchingAnswer(answer, table, types);
     if (!reading.ok) {
       return setOutcome({ kind: "problem", message: aiMatchErrorSentence(reading.errorKind) });

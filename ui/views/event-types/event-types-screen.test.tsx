@@ -132,3 +132,21 @@ test("a refused change with dropped types leaves the working list as it was", as
   expect(screen.queryByLabelText("Name of battle")).toBeNull();
   expect(screen.getByText("Unsaved changes")).toBeTruthy();
 });
+
+test("a list that is saved while another world is opened does not take the place of that world's", async () => {
+  let land!: () => void;
+  const isLanding = new Promise<void>((resolve) => (land = resolve));
+  core.answer("crossFamilySaveIntent", (save) => async (request) => {
+    const answer = await save(request);
+    await isLanding;
+    return { ...answer, readTokens: { "event-types": "of the first world" } };
+  });
+  press("Remove Battle");
+  press("Save");
+  await waitFor(() => expect(core.requestsOf("crossFamilySaveIntent")).toHaveLength(1));
+  await act(() => useWorldStore.getState().loadInto("/worlds/other", { activate: true }));
+  core.openWorld().eventTypes = [{ ...DEFAULT_EVENT_TYPES[0]!, name: "Theirs" }];
+  land();
+  await screen.findByDisplayValue("Theirs");
+  expect(useEventTypesStore.getState().types).toHaveLength(1);
+});

@@ -135,10 +135,8 @@ async function saveTypes(types: EventTypes, basis: SavedList): Promise<Outcome> 
     }
   }
   try {
-    const answer = await useWorldStore.getState().persistCrossFamily(saveWithDropped(types, dropped, token));
-    const next = answer.readTokens?.["event-types"];
-    if (next) store().adoptSaved(types, next);
-    else await store().refresh();
+    await useWorldStore.getState().persistCrossFamily(saveWithDropped(types, dropped, token));
+    await store().refresh();
     return { ok: true };
   } catch (error) {
     await store().refresh();

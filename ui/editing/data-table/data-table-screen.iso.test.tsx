@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../../test/page-on-core.ts";
+
+test("a cell that is pressed again while it is being saved opens with what was saved", async () => {
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": "---\nname: Ann\nborn: 1150\n---\n" },
+    route: "/data-table?type=character",
+  });
+  const table = await screen.findByTestId("data-table");
+  const press = () => {
+    const cell = table.querySelector('[data-row="ann"] [data-column="born"]')!;
+    fireEvent.mouseDown(cell);
+    fireEvent.click(cell);
+  };
+  const input = () => within(screen.getByTestId("cell-editor")).getByLabelText<HTMLInputElement>(/^Born/);
+
+  press();
+  fireEvent.change(await waitFor(input), { target: { value: "1160" } });
+  press();
+  await expect.poll(() => tavro.read("characters/ann.md")).toContain("1160");
+  await waitFor(() => expect(table.textContent).toContain("1160"));
+  await waitFor(() => expect(input().value).toContain("1160"));
+
+  fireEvent.change(input(), { target: { value: "1170" } });
+  fireEvent.click(screen.getByTestId("cell-editor-save"));
+  await expect.poll(() => tavro.read("characters/ann.md")).toContain("1170");
+});
