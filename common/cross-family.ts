@@ -200,7 +200,7 @@ export interface CrossFamilySaved {
   status: "saved" | "saved-cleanup-pending";
   /** One for each member, in the order of the request. */
   results: CrossFamilyMemberResult[];
-  /** For the person: the application's own note is left, or another program's version of a file was kept. */
+  /** For the person: the application's own note about the save is left. */
   notice?: string;
   /** For the next save of a list that this one wrote. */
   readTokens: { "event-types"?: string };

@@ -4,6 +4,7 @@ import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
+import { turnHistoryOn } from "./history-on.ts";
 import { startWindowlessCore } from "./windowless-core.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
@@ -92,4 +93,26 @@ test("no list is saved that its reader would not give back, and bytes that are n
   expect(await bridge.randomFilterSetsSave(SET)).toHaveLength(1);
   const aside = (await readdir(home.world)).find((name) => name.includes(".unreadable-")) ?? "";
   expect(await readFile(join(home.world, aside))).toEqual(latin);
+});
+
+test("a damaged list of the world's pictures is named, and begun anew it takes them again", async () => {
+  const register = "_world/asset-manifest.yaml";
+  await using home = await worldOnDisk({ "characters/ann.md": "---\nname: Ann\n---\n" });
+  const picture = join(home.folder, "map.png");
+  await writeFile(picture, "a picture");
+  await using core = await startWindowlessCore(home);
+  const { bridge } = core;
+  core.drop(picture);
+  await turnHistoryOn(bridge);
+  await writeFile(join(home.world, register), "assets: nothing\n");
+
+  expect(await said(bridge.importImageFromPath(picture, "maps"))).toContain(register);
+  expect(await bridge.settingsFilesDamaged()).toEqual([register]);
+  expect(await bridge.settingsFilesSetDamagedAside(home.world)).toEqual({
+    ok: true,
+    keptFiles: [expect.stringContaining(`${register}.unreadable`)],
+  });
+  expect(await bridge.importImageFromPath(picture, "maps")).toMatchObject({
+    relativePath: "images/maps/map.png",
+  });
 });

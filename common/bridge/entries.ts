@@ -22,7 +22,7 @@ import type {
   SavedEntry,
 } from "../persistence.ts";
 import type { SetAside, WorldLease } from "../world.ts";
-import { ask, droppedFilePath, request, worldSave } from "./kinds.ts";
+import { ask, droppedFilePath, listener, request, worldSave } from "./kinds.ts";
 
 /** `recoveryPending`: the entry is saved, but the next save has to wait for the clean-up of this one. */
 export type SaveEntryAnswer =
@@ -63,6 +63,9 @@ export const entryCalls = {
   entryRenameFollowUp: request<[renamed: EntryRenameFollowUpRequest], RenameFollowUpReport>(
     "entryRename:followUp",
   ),
+
+  /** What a save left behind that a person must know before they write on, whoever asked for the save. */
+  onSaveNotice: listener<string>("save:notice"),
 
   ensureReadme: request<[content: string], { written: boolean }>("doverodiz:ensureReadme"),
 

@@ -130,11 +130,7 @@ export interface AcceptWordRequest {
   edited?: boolean | undefined;
 }
 
-export type AcceptWordResult = TranslatorOutcome<{
-  word: ProposedWord;
-  relativePath: string;
-  notice?: string;
-}>;
+export type AcceptWordResult = TranslatorOutcome<{ word: ProposedWord; relativePath: string }>;
 
 export interface PronunciationRequest {
   languageId: string;

@@ -66,8 +66,6 @@ export interface VocabularyEntry {
 export interface SavedWord {
   relativePath: string;
   id: string;
-  /** What is left over from a save that landed. */
-  notice?: string;
 }
 
 export type WordSaveAnswer = ({ ok: true } & SavedWord) | { ok: false; error: string };

@@ -1,11 +1,14 @@
 /** Attaches the handlers of the shell and of worlds, once, before there is a window. Features register their own. */
+import { entryCalls } from "../../common/bridge/entries.ts";
 import type { Desktop } from "../../runtime/index.ts";
 import { applyPreset, planPresetApply } from "../schemas/preset-apply.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
 import type { AppLog } from "../base/app-log.ts";
+import { setSaveNoticeListener } from "../disk/save-notices.ts";
 import type { AchievementTriggers } from "../community/achievement-triggers.ts";
 import type { CrashReporting } from "../shell/crash-reporting.ts";
 import { testSwitchOn } from "../base/development-switches.ts";
+import { pushToAll } from "../shell/push.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import type { AppUpdates } from "../shell/updates/update-controller-start.ts";
 import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
@@ -70,7 +73,7 @@ export function registerIpcHandlers(
   fromFeatures: FromFeatures,
 ): void {
   const { desktop, log, spellcheck, settings, recentFolders, worldLocations, deviceBin } = services;
-  const { application, dialogs, system } = desktop;
+  const { application, dialogs, messages, system } = desktop;
   const { achievements } = fromFeatures;
 
   registerAppUpdateChannels(registry, services);
@@ -98,6 +101,7 @@ export function registerIpcHandlers(
   });
   registerGitChannels(registry);
   registerEntryChannels(registry, achievements);
+  setSaveNoticeListener((message) => pushToAll(messages, entryCalls.onSaveNotice, message));
   registerCrossFamilyChannels(registry, application);
   registerLinkChannels(registry, services);
   registerDevFlagsChannel(registry);

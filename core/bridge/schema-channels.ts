@@ -60,14 +60,14 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
     if (!isBundledSchemaId(schema.id)) {
       await services.recordAchievementCandidate("custom_schema_saved", schema.id);
     }
-    return listSchemasFromDisk(root);
+    return typesAfterSave(root);
   });
 
   registry.handle(calls.schemasResetToBundled, async (id, token) => {
     const root = requireWorldRoot();
     await ensureSchemasMigrated(root);
     await resetSchemaToBundled(root, id as string, textOrUndefined(token));
-    return listSchemasFromDisk(root);
+    return typesAfterSave(root);
   });
 
   registry.handle(calls.schemasBundledIds, () => {
@@ -139,6 +139,16 @@ function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaCh
       ...(services.presets && { presets: services.presets }),
     });
   });
+}
+
+/** What was written has landed: another type that cannot be read must not make a failure of it. */
+async function typesAfterSave(root: string): Promise<Schema[]> {
+  try {
+    return await listSchemasFromDisk(root);
+  } catch (error) {
+    console.warn("[devadidov] an entry type is saved, but not all of them can be read again:", error);
+    return [];
+  }
 }
 
 function registerPersonalDefaultChannels(registry: BridgeRegistry): void {

@@ -324,9 +324,7 @@ async function settleFormerFile(root: string, member: RecoveryMember, former: st
     return removePatiently(former).catch(() => {});
   }
   const { relativePath } = member;
-  console.warn(
-    `[halvek] ${await keepRivalVersion(former, confinedFullPath(root, relativePath)!, relativePath)}`,
-  );
+  await keepRivalVersion(former, confinedFullPath(root, relativePath)!, relativePath);
 }
 
 function tokenOf(file: { state: "present"; hash: ByteToken } | { state: "absent" }): ByteToken {

@@ -54,6 +54,7 @@ import {
   writeFlushed,
   writeRecoveryIntent,
 } from "./recovery-records.ts";
+import { tellSaveNotice } from "./save-notices.ts";
 import { formerFilePathFor, rivalVersionPathFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { readEntryFile, requireWorldFolder, resolveInsideRoot } from "./world-file-access.ts";
 import { patiently, removePatiently, renamePatiently } from "../base/patient-rename.ts";
@@ -81,10 +82,9 @@ export type StagingResult =
   | { ok: false; outcome: Extract<LandingOutcome, { outcome: "stage-failed" }> };
 
 export type PublishResult =
-  | { ok: true; replaced: string[]; notice?: string }
+  | { ok: true; replaced: string[] }
   | {
       ok: false;
-      notice?: string;
       /** What is left published, in publish order. */
       replaced: string[];
       pending: StagedWrite[];
@@ -161,6 +161,8 @@ async function stageOne(root: string, item: WriteToStage, staged: StagedWrite): 
   if (exclusiveCreate) refuseTooLongName(full, relativePath);
   const mode = exclusiveCreate ? null : await modeToKeep(full, relativePath);
   await writeStaged(item, temp);
+  // Another program may have put a link in the place of the folder meanwhile, and the file would lie behind it.
+  resolveInsideRoot(root, relativePath);
   // Not every disk has access rights to set.
   if (mode !== null && mode !== (await modeOf(temp))) await chmod(temp, mode).catch(() => {});
 }
@@ -307,12 +309,10 @@ export async function publishStagedWrites(
   }
 
   const published = await finaliseStagedWrites(staged);
-  const { notice } = published;
   if (!published.ok) {
     const { replaced, failed, error } = published;
     if (replaced.length > 0 || !isRefusal(failed, error)) {
-      const message = notice ? `${notice} ${diskProblemOf(error)}` : diskProblemOf(error);
-      return { outcome: "interrupted", touchedPaths: replaced, message };
+      return { outcome: "interrupted", touchedPaths: replaced, message: diskProblemOf(error) };
     }
     return withdrawn({
       outcome: failed.removal ? "target-changed" : "create-claimed",
@@ -328,32 +328,21 @@ export async function publishStagedWrites(
   }
   if (overwritten[0]) {
     const { relativePath } = overwritten[0];
-    const ownVersions = [];
-    for (const write of overwritten) ownVersions.push(await keepOwnVersion(root, write));
-    const message = sentences(
-      `${relativePath}: the bytes on disk after writing are not the bytes that were written.`,
-      notice,
-      ...ownVersions,
-      "When this world is next opened, Tavro asks how to go on.",
-    );
-    return { outcome: "landed-bytes-differ", touchedPaths, relativePath, message };
+    const said = [`${relativePath}: the bytes on disk after writing are not the bytes that were written.`];
+    for (const write of overwritten) said.push(...(await keepOwnVersion(root, write)));
+    said.push("When this world is next opened, Tavro asks how to go on.");
+    return { outcome: "landed-bytes-differ", touchedPaths, relativePath, message: said.join(" ") };
   }
   try {
     await clearRecoveryIntent(root, intent.transactionUid);
-    return { outcome: "landed", touchedPaths, cleanupFailure: null, ...(notice && { notice }) };
+    return { outcome: "landed", touchedPaths, cleanupFailure: null };
   } catch (error) {
-    return {
-      outcome: "landed",
-      touchedPaths,
-      cleanupFailure: diskProblemOf(error),
-      ...(notice && { notice }),
-    };
+    const cleanupFailure = diskProblemOf(error);
+    tellSaveNotice(
+      `Your change is saved, but Tavro could not remove its own note about it (${cleanupFailure}). Open this world again before you go on: until then it takes no further changes.`,
+    );
+    return { outcome: "landed", touchedPaths, cleanupFailure };
   }
-}
-
-/** One text of those that there are, for an answer that has more than one thing to say. */
-export function sentences(...said: (string | undefined)[]): string {
-  return said.filter(Boolean).join(" ");
 }
 
 function recoveryIntentFor(
@@ -403,17 +392,17 @@ async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
 
 /**
  * Another program wrote over a text that had just landed, and took the only copy on the disk. Answers the sentence that
- * tells where there is one again. A copied file still has its source.
+ * tells where there is one again, if there is. A copied file still has its source.
  */
-async function keepOwnVersion(root: string, write: PreparedWrite): Promise<string | undefined> {
-  if (write.remove || write.opaqueSource !== undefined) return undefined;
+async function keepOwnVersion(root: string, write: PreparedWrite): Promise<string[]> {
+  if (write.remove || write.opaqueSource !== undefined) return [];
   const kept = rivalVersionPathFor(join(resolve(root), write.relativePath), new Date());
   try {
     await writeFile(kept, write.proposedBytes, { flag: "wx", flush: true });
   } catch {
-    return undefined;
+    return [];
   }
-  return `Your version of ${write.relativePath} is kept beside it as ${basename(kept)}.`;
+  return [`Your version of ${write.relativePath} is kept beside it as ${basename(kept)}.`];
 }
 
 /** Null when nothing can be read there. */
@@ -433,18 +422,17 @@ async function tokenOnDisk(
 
 /** The publishing alone, without a record and without the proof. */
 export async function finaliseStagedWrites(staged: StagedWrite[]): Promise<PublishResult> {
-  const notices: string[] = [];
-  const result = await publishInOrder(staged, notices);
+  const result = await publishInOrder(staged);
   const first = staged[0];
   if (first) {
     const end = result.ok ? "landed" : result.replaced.length === 0 ? "refused" : "interrupted";
     const paths = staged.map(({ relativePath }) => relativePath);
     await tellLandingObserver(rootOf(first), paths, end);
   }
-  return notices.length === 0 ? result : { ...result, notice: sentences(...notices) };
+  return result;
 }
 
-async function publishInOrder(staged: StagedWrite[], notices: string[]): Promise<PublishResult> {
+async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
   const order = [
     ...staged.filter((write) => write.exclusiveCreate),
     ...staged.filter((write) => !write.exclusiveCreate && !write.removal),
@@ -465,8 +453,7 @@ async function publishInOrder(staged: StagedWrite[], notices: string[]): Promise
         await publishExclusively(write.temp, write.full);
         ownCreates.push({ write, identity });
       } else {
-        const notice = await replaceWatchfully(write);
-        if (notice) notices.push(notice);
+        await replaceWatchfully(write);
       }
     } catch (thrown) {
       const error = thrown as NodeJS.ErrnoException;
@@ -484,8 +471,8 @@ async function publishInOrder(staged: StagedWrite[], notices: string[]): Promise
   return { ok: true, replaced: pathsOf(published) };
 }
 
-/** Answers a sentence when another program wrote the old file at the last moment. */
-async function replaceWatchfully(write: StagedWrite): Promise<string | null> {
+/** What another program wrote into the old file at the last moment is kept. */
+async function replaceWatchfully(write: StagedWrite): Promise<void> {
   const { full, temp, replaceExpected } = write;
   const former = formerFilePathFor(temp);
   const isWatched = replaceExpected !== undefined && giveSecondName(full, former);
@@ -495,12 +482,11 @@ async function replaceWatchfully(write: StagedWrite): Promise<string | null> {
     if (isWatched) await removePatiently(former).catch(() => {});
     throw error;
   }
-  if (!isWatched) return null;
+  if (!isWatched) return;
   const isAsPlanned = (await hashMovedAside(former, { raw: write.opaque })) === replaceExpected;
   if (!isAsPlanned) return keepRivalVersion(former, full, write.relativePath);
   // The new file is in place, and what may be left of the old one is inert.
   await removePatiently(former).catch(() => {});
-  return null;
 }
 
 /** Without one the file is replaced all the same. */
@@ -512,18 +498,20 @@ function giveSecondName(file: string, name: string): boolean {
   }
 }
 
-/** Keeps what another program wrote into a file that was then replaced. Answers the sentence that tells where. */
+/** Keeps what another program wrote into a file that was then replaced, and tells the person where. */
 export async function keepRivalVersion(
   former: string,
   destination: string,
   relativePath: string,
-): Promise<string> {
+): Promise<void> {
   const wanted = rivalVersionPathFor(destination, new Date());
   const kept = await publishExclusively(former, wanted).then(
     () => wanted,
     () => former,
   );
-  return `Another program changed ${relativePath} just as it was being saved. Your version is in place; the other one is kept beside it as ${basename(kept)}.`;
+  tellSaveNotice(
+    `Another program changed ${relativePath} just as it was being saved. Your version is in place; the other one is kept beside it as ${basename(kept)}.`,
+  );
 }
 
 interface OwnCreate {

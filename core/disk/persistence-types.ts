@@ -63,11 +63,8 @@ export type LandingOutcome =
   | { outcome: "interrupted"; touchedPaths: string[]; message: string }
   /** All published, but this destination holds other bytes; the record is kept. */
   | { outcome: "landed-bytes-differ"; touchedPaths: string[]; relativePath: string; message: string }
-  /**
-   * All published and proven. `cleanupFailure` says why the record is still there, if it is. `notice` is for the
-   * person: another program wrote a file as it was replaced, and its version was kept.
-   */
-  | { outcome: "landed"; touchedPaths: string[]; cleanupFailure: string | null; notice?: string };
+  /** All published and proven. `cleanupFailure` says why the record is still there, if it is. */
+  | { outcome: "landed"; touchedPaths: string[]; cleanupFailure: string | null };
 
 // ---- Entry intents -----------------------------------------------------------------------------------------
 

@@ -1,16 +1,29 @@
 /** Other programs at a file in the very moment in which a save replaces it. */
 import fs from "node:fs";
 
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { persistEntryIntent } from "../entries/entry-intents.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
 import { recoverWorldBeforeLoad, setInterruptedSavesAside } from "../world/recovery-before-load.ts";
+import * as records from "./recovery-records.ts";
+import { setSaveNoticeListener } from "./save-notices.ts";
 
 const HERO = "characters/hero.md";
 const rename = fs.renameSync;
 
-afterEach(() => vi.restoreAllMocks());
+const told: string[] = [];
+
+beforeEach(() => {
+  told.length = 0;
+  setSaveNoticeListener((message) => told.push(message));
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+
+afterEach(() => {
+  setSaveNoticeListener(null);
+  vi.restoreAllMocks();
+});
 
 async function saveHero(world: BinTestWorld) {
   const frontmatter = { id: "hero", name: "Hero" };
@@ -38,7 +51,7 @@ function atTheRename(instead: (go: () => void, file: string) => void): void {
   });
 }
 
-test("what is written just before the rename is kept beside the entry, and the answer says where", async () => {
+test("what is written just before the rename is kept beside the entry, and the person is told where", async () => {
   await using world = await createBinTestWorld({ [HERO]: "old" });
   atTheRename((go, file) => {
     fs.writeFileSync(file, "theirs");
@@ -49,10 +62,15 @@ test("what is written just before the rename is kept beside the entry, and the a
   const [, kept = "", ...others] = await world.live();
   expect([await world.text(kept), others]).toEqual(["theirs", []]);
   expect(await world.text(HERO)).toContain("ours");
-  expect(answer).toMatchObject({
-    status: "saved",
-    notice: expect.stringContaining(kept.slice("characters/".length)),
-  });
+  expect(answer).toMatchObject({ status: "saved" });
+  expect(told).toEqual([expect.stringContaining(kept.slice("characters/".length))]);
+});
+
+test("a person hears that no save will follow, whoever asked for the one that left its record", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));
+  expect(await saveHero(world)).toMatchObject({ status: "saved-cleanup-pending" });
+  expect(told).toEqual([expect.stringMatching(/EBUSY.*Open this world again/)]);
 });
 
 test("it is kept also when the save ends before it could look", async () => {
@@ -66,7 +84,6 @@ test("it is kept also when the save ends before it could look", async () => {
   await saveHero(world);
   fs.rmSync(world.root, { recursive: true });
   rename(copy, world.root);
-  vi.spyOn(console, "warn").mockImplementation(() => {});
 
   expect(await recoverWorldBeforeLoad(world.root)).toMatchObject({ state: "recovered" });
   const [, kept = ""] = await world.live();

@@ -38,15 +38,10 @@ export async function acceptWord(options: OperationOptions<AcceptWordRequest>): 
   try {
     // The save looks again under the world's lock, so of two acceptances only one creates the file.
     const notes = trimmedText(options.word.notes);
-    const saved = await saveVocabulary(root, languageId, id, frontmatter, notes, ABSENT, {
+    const { relativePath } = await saveVocabulary(root, languageId, id, frontmatter, notes, ABSENT, {
       producedBy: "ai",
     });
-    return {
-      ok: true,
-      word,
-      relativePath: saved.relativePath,
-      ...(saved.notice && { notice: saved.notice }),
-    };
+    return { ok: true, word, relativePath };
   } catch (error) {
     return failure("unknown", `Could not save "${headword}" to the vocabulary.`, messageOf(error));
   }

@@ -65,7 +65,7 @@ export async function saveVocabularyEntry(
       },
     ],
   });
-  if (outcome.ok) return { relativePath, id: wordId, ...(outcome.notice && { notice: outcome.notice }) };
+  if (outcome.ok) return { relativePath, id: wordId };
 
   const cause = refusalCause(outcome);
   if (outcome.status === "unreadable-target" && !(cause instanceof PathEscapeError)) {

@@ -3,7 +3,6 @@
  * for all.
  */
 import type { PersistenceStatus } from "../../common/persistence.ts";
-import { sentences } from "../disk/landing.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 
 type Landed = Extract<LandingOutcome, { outcome: "landed" }>;
@@ -54,9 +53,9 @@ export function refusalOfLanding(
 
 /** `recordLeft` follows the reason why the landing's own record is still there. */
 export function savedStatusOf(
-  { cleanupFailure, notice }: { cleanupFailure?: string | null; notice?: string },
+  { cleanupFailure }: { cleanupFailure?: string | null },
   recordLeft = "Every file was written and verified; only Tavro's own note about the change could not be removed.",
 ): { status: "saved" | "saved-cleanup-pending"; notice?: string } {
-  if (!cleanupFailure) return { status: "saved", ...(notice && { notice }) };
-  return { status: "saved-cleanup-pending", notice: sentences(notice, `${cleanupFailure}. ${recordLeft}`) };
+  if (!cleanupFailure) return { status: "saved" };
+  return { status: "saved-cleanup-pending", notice: `${cleanupFailure}. ${recordLeft}` };
 }

@@ -55,7 +55,6 @@ export type TrackedCrossFamilyOutcome =
       results: TrackedMemberResult[];
       /** Why the landing's own record is still there, if it is. It refuses every later save. */
       cleanupFailure?: string | null;
-      notice?: string;
     }
   | TrackedRefusal;
 

@@ -7,29 +7,36 @@ import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-fil
 import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
+import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
 import { isNoFileOfWorld, readEntryFileStrictly, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
-import { isUnderstood } from "../formats/singleton-write-gate.ts";
+import { assetManifestRelativePath, parseAssetManifestText } from "../formats/asset-manifest.ts";
+import { isUnderstood, type StrictReader } from "../formats/singleton-write-gate.ts";
 import { SETTINGS_FILES } from "./settings-files.ts";
 
 /** World-relative. A file that the disk does not give out is not among them: it may be whole. */
 export async function listDamagedSettings(root: string): Promise<string[]> {
   const families = Object.keys(SETTINGS_FILE_PLACES) as SingletonFamily[];
+  const readers = new Map<string, StrictReader<unknown>>([
+    ...families.map((family) => [SETTINGS_FILE_PLACES[family], SETTINGS_FILES[family].parseStrict] as const),
+    // While it is damaged, no new picture gets an identity, and revision history refuses them all.
+    [assetManifestRelativePath, (text) => parseAssetManifestText(text).state === "valid"],
+  ]);
   const damaged = await Promise.all(
-    families.map(async (family) => {
+    [...readers].map(async ([file, understand]) => {
       try {
-        const text = await readEntryFileStrictly(root, SETTINGS_FILE_PLACES[family]);
-        return text !== null && !isUnderstood(text, SETTINGS_FILES[family].parseStrict);
+        const text = await readEntryFileStrictly(root, file);
+        return text !== null && !isUnderstood(text, understand);
       } catch (error) {
         return error instanceof UndecodableTextError || isNoFileOfWorld(error);
       }
     }),
   );
-  return families.filter((_, index) => damaged[index]).map((family) => SETTINGS_FILE_PLACES[family]);
+  return [...readers.keys()].filter((_, index) => damaged[index]);
 }
 
 export function setDamagedSettingsAside(root: string): Promise<SetAside> {
-  return withWorldTransaction(root, async () => {
+  const setAside = async (): Promise<SetAside> => {
     const keptFiles: string[] = [];
     for (const file of await listDamagedSettings(root)) {
       const place = resolveInsideRoot(root, file, { lastName: "not-followed" });
@@ -39,5 +46,6 @@ export function setDamagedSettingsAside(root: string): Promise<SetAside> {
       keptFiles.push(file + kept.slice(place.length));
     }
     return { ok: true, keptFiles };
-  });
+  };
+  return withWorldTransaction(root, () => withAssetManifestLock(root, setAside));
 }

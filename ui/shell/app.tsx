@@ -26,6 +26,7 @@ import {
   goOnWithoutTheTypes,
   openAgain,
 } from "./worlds/open-anyway.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { ToastHost } from "../services/notifications-toasts.tsx";
 import { DesktopErrorScreen, StartingScreen, WorldLoadingScreen } from "./start-screens.tsx";
 import { WaitingLinkNotice } from "./waiting-link-notice.tsx";
@@ -45,6 +46,11 @@ export function App({ lastWorld, router }: AppProps) {
   // Tells the core that a page which was just loaded has nothing unsaved, whatever the one before it said.
   useWindowCloseGuard(false);
   const [gate, setGate] = useState<Gate>("asking");
+  useEffect(
+    () =>
+      bridge().onSaveNotice((message) => useNotificationStore.getState().push({ kind: "problem", message })),
+    [],
+  );
 
   useEffect(() => {
     if (gate === "asking") void enter(lastWorld).then(setGate);

@@ -50,6 +50,19 @@ test("an entry that calls itself otherwise than its file is reported, and its fi
   await screen.findByText("assets/outer.md");
 });
 
+test("where the version of another program is kept, the person reads, whoever finds it", async () => {
+  const longAgo = (1_700_000_000_000).toString(36);
+  await using _tavro = await pageOnCore({
+    files: {
+      "events/flood.md": file("name: The Flood"),
+      [`events/flood.md.1-${longAgo}.former.halvek-tmp`]: file("name: The Ebb"),
+    },
+  });
+  // The core looks ten seconds after it has opened a world.
+  const toast = await screen.findByText(/^Another program changed/, {}, { timeout: 60_000 });
+  expect(toast.textContent).toContain("the other one is kept beside it as flood.md.other-version");
+});
+
 test("a finding that needs the calendar is there when the world opens, before any save", async () => {
   const office = "roles: [{ id: ghost, title: Ghost, active_from: 1350 }]";
   await using _tavro = await pageOnCore({

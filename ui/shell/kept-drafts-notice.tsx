@@ -4,7 +4,7 @@ import { useLocation } from "react-router";
 import { keptChanges } from "../editing/form/entry-edit.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
-import { keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
+import { keptDraftsOf, loadKeptDraft, tellUnreadable } from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -71,7 +71,7 @@ async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntr
   const places = await findWorkOfLostFolders(world, byKey)
     .then(() => keptDraftsOf(world))
     .catch((error: unknown) => {
-      console.warn("[devadidov] kept changes could not be listed:", error);
+      tellUnreadable(error);
       return [];
     });
   const rows = await Promise.all(

@@ -10,6 +10,7 @@ import { create } from "zustand";
 
 import type { FrontMatter } from "../../common/entries.ts";
 import type { ByteToken } from "../../common/persistence.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { openDraftDatabase, type DraftDatabase } from "./draft-database.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
@@ -86,9 +87,20 @@ export async function loadKeptDraft(key: string): Promise<RecoveryDraft | null> 
   try {
     return pending.get(key)?.draft ?? (await database.read(key));
   } catch (error) {
-    console.warn("[devadidov] kept changes could not be read:", error);
+    tellUnreadable(error);
     return null;
   }
+}
+
+/** A person who looks for what they had typed must not take this for "there is none". */
+export function tellUnreadable(error: unknown): void {
+  console.warn("[devadidov] kept changes could not be read:", error);
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message:
+      "Tavro could not read its copies of changes that you had not saved. If you miss something that you wrote, start Tavro again before you write it anew.",
+    dedupeKey: "unreadable kept changes",
+  });
 }
 
 export interface DraftPlace {

@@ -3,7 +3,6 @@ import type { ByteToken } from "../../common/persistence.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
-import { tellSaveNotice } from "./save-notice.ts";
 import { saveInWorld } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
@@ -49,7 +48,6 @@ export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions
         core.relationshipsSaveIntent({ intent, subsystem: "relationships:save", members }),
       );
       if (!outcome.ok) throw Object.assign(new Error(outcome.error), { status: outcome.status });
-      tellSaveNotice(outcome);
       await get().refresh();
     },
   }),

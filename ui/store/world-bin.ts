@@ -17,6 +17,7 @@ import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { listOrNone, ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
@@ -385,6 +386,10 @@ async function returnToPacks(items: readonly TrashItem[]): Promise<string[]> {
       paths.push(...answer.results.flatMap(landedPathsOf));
     } catch (error) {
       console.warn(`[devadidov] pack ${packId} does not list what came back from the Bin:`, error);
+      useNotificationStore.getState().push({
+        kind: "problem",
+        message: `What came back from the Bin is in your world again, but not in the pack ${packId}. Add it there once more.`,
+      });
     }
   }
   if (paths.length > 0) await refreshPacksIfRead();

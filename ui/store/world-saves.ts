@@ -19,7 +19,6 @@ import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { savePastCopies } from "./identity-report.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
-import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";
 import type {
@@ -277,7 +276,6 @@ async function sendEntryIntent(
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of entries than it was given");
   }
-  tellSaveNotice(answer);
   return answer.results;
 }
 
@@ -293,7 +291,6 @@ export async function sendCrossFamily(
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of changes than it was given");
   }
-  tellSaveNotice(answer);
   return answer;
 }
 

@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { useNotificationStore } from "../services/notifications.ts";
 import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { findEntryById } from "./entry-index.ts";
@@ -277,18 +276,6 @@ test("a save that reports too little is a failure and changes nothing", async ()
     "the save reported a different number of entries than it was given",
   );
   expect(world().entries).toBe(before);
-});
-
-test("what a save leaves to be done is told, and the save counts", async () => {
-  await openWorld({ entries: [ann] });
-  const notice = "Only Tavro's own note about the save could not be removed.";
-  core.answer("saveEntryIntent", (original) => async (request) => {
-    const answer = await original(request);
-    return answer.ok ? { ...answer, status: "saved-cleanup-pending", notice } : answer;
-  });
-  await world().updateEntry({ ...entry("ann"), body: "Saved." });
-  expect(entry("ann").body).toBe("Saved.");
-  expect(useNotificationStore.getState().events[0]).toMatchObject({ kind: "problem", message: notice });
 });
 
 test("entries saved with something else follow from it, unless the person edited them too", async () => {

@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { AssetImportRequest, AssetImportResult } from "../../../common/assets.ts";
 import { importedFileName, sanitiseSegment } from "./asset-file-names.ts";
-import { persistAssetImport } from "./asset-import.ts";
+import { importImageIntoWorld, persistAssetImport } from "./asset-import.ts";
+import { setSaveNoticeListener } from "../../disk/save-notices.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 
@@ -128,6 +129,14 @@ test("a register that cannot be read stays as it is, and the file comes in witho
   expect(result).toMatchObject({ ok: true, notice: expect.stringContaining("`assets` is not a list") });
   expect(result).not.toHaveProperty("assetUid");
   expect(warned).toHaveBeenCalledOnce();
+  // What answers no notice tells the person itself.
+  const told = vi.fn<(message: string) => void>();
+  setSaveNoticeListener(told);
+  await importImageIntoWorld(world, await fileOutside("sea.png"), "maps");
+  setSaveNoticeListener(null);
+  expect(told).toHaveBeenCalledExactlyOnceWith(
+    expect.stringMatching(/^images\/maps\/sea\.png is in your world.*_world\/asset-manifest\.yaml/),
+  );
   expect(await readFile(path.join(world, "_world/asset-manifest.yaml"), "utf8")).toBe(damaged);
 });
 

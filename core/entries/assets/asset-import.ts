@@ -23,9 +23,11 @@ import { importedFileName, numberedFileNames, sanitiseSegment } from "./asset-fi
 import {
   type AssetManifestChange,
   assetManifestPath,
+  assetManifestRelativePath,
   parseAssetManifestText,
 } from "../../formats/asset-manifest.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
+import { tellSaveNotice } from "../../disk/save-notices.ts";
 import { persistBuiltCrossFamilyIntent } from "../cross-family/cross-family-landing.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, MemberOf } from "../../saving/cross-family-types.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
@@ -61,8 +63,17 @@ export async function persistAssetImport(
     },
     typeToFolder,
   );
-  if (!outcome.ok) return { ok: false, status: outcome.status, error: outcome.error };
   const { plan } = decided;
+  if (!outcome.ok) {
+    const { status, error } = outcome;
+    // Revision history takes no file without an identity, and its own words do not name what stands in the way.
+    const isForTheRegister = status === "lineage-refused" && plan?.notice !== undefined;
+    return {
+      ok: false,
+      status,
+      error: isForTheRegister ? `Nothing was brought in: ${REGISTER_DAMAGED}` : error,
+    };
+  }
   if (!plan) return { ok: false, status: "invalid-intent", error: "the import was not decided" };
 
   const { file, dimensions, entry, notice } = plan;
@@ -81,6 +92,8 @@ export async function persistAssetImport(
   const { relativePath, token, identity } = landed;
   return { ...result, entry: { ...entry, relativePath, token, identity } };
 }
+
+const REGISTER_DAMAGED = `${assetManifestRelativePath}, where this world notes its pictures and other files, is damaged, or a newer version of Tavro wrote it. Open this world again, and Tavro offers to begin the file anew.`;
 
 // ---- Without an entry --------------------------------------------------------------------------------------
 
@@ -102,7 +115,10 @@ function directImport(lane: AssetLane): DirectImport {
     const request = { lane, sourcePath, destSubfolder, ...(preferredFilename && { preferredFilename }) };
     const result = await persistAssetImport(root, request, {});
     if (!result.ok) throw new Error(result.error);
-    const { relativePath, bytesCopied, sourceFilename, deduplicated, assetUid } = result;
+    const { relativePath, bytesCopied, sourceFilename, deduplicated, assetUid, notice } = result;
+    if (notice !== undefined) {
+      tellSaveNotice(`${relativePath} is in your world, but could not be noted: ${REGISTER_DAMAGED}`);
+    }
     return {
       relativePath,
       bytesCopied,

@@ -71,8 +71,6 @@ interface Landed {
   results: LandedMember[];
   /** Why the landing's own record is still there, if it is. */
   cleanupFailure: string | null;
-  /** For the person, from the landing. */
-  notice?: string;
 }
 
 export type TrackedCrossFamilyResult =

@@ -111,13 +111,8 @@ async function land(
   }
   if (members.some(({ family }) => TRASH_LIFECYCLE_FAMILIES.includes(family))) notifyTrashChanged("world");
 
-  const { cleanupFailure, notice } = landing;
-  const landed = {
-    changesetUid,
-    results: crossFamilyMemberResults(members),
-    cleanupFailure,
-    ...(notice && { notice }),
-  };
+  const { cleanupFailure } = landing;
+  const landed = { changesetUid, results: crossFamilyMemberResults(members), cleanupFailure };
   let { state } = admitted;
   try {
     if (isRecorded) state = await applyNextCommittedChangeSet(root, worldUid, changesetUid);

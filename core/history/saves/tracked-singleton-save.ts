@@ -342,7 +342,6 @@ async function publish(
   }
   const watched = isCreate ? staged : staged.map((file) => ({ ...file, replaceExpected: token }));
   const published = await finaliseStagedWrites(watched);
-  if (published.notice) console.warn(`[devadidov] ${published.notice}`);
   if (published.ok) return null;
 
   const why = messageOf(published.error);

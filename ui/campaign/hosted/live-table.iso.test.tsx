@@ -269,6 +269,13 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
   for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
   await act(() => pressStage({ kind: "clear" }));
+  // What players sent last goes with the table, so it does not end unasked while that cannot be fetched.
+  const deliver = server.fault({ kind: "drop", on: "/session/postbox" });
+  const asked = endTable();
+  await click("Keep the table open");
+  await act(() => asked);
+  deliver();
+  expect(service.table().state).toBe("playing");
   // Whoever quits while the table is still being told finds the evening ended; one that could not be ended goes on.
   const isOver = async () => (await tavro.read(CAMPAIGN_FILE)).includes("endedAtIso");
   const connect = server.fault({ kind: "drop", on: "/session/end" });

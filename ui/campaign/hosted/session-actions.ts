@@ -10,7 +10,7 @@ import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { endSessionSentence, keepOpenSentence, SHARING_NOT_CONFIGURED } from "./closing-warnings.ts";
 import { followHostedSession } from "./hosted-session-follow.ts";
 import { liveSessionOf, refreshLiveState, useTableState } from "./live-state-watch.ts";
-import { pullPostbox } from "./postbox.ts";
+import { pullPostbox, usePostbox } from "./postbox.ts";
 import { readPlaces } from "./publishing/stage-changes.ts";
 import {
   CANNOT_REACH,
@@ -120,10 +120,25 @@ export async function askToEnd(): Promise<void> {
   if (isSure) await endTable();
 }
 
+/** Nobody can fetch them once the table is gone. A table that has closed by itself holds none any more. */
+async function mayLoseLetters(): Promise<boolean> {
+  const { failure } = usePostbox.getState();
+  if (!failure || (failure.outcome === "refused" && failure.code === "session-not-live")) return true;
+  return confirmDialog(
+    "Tavro could not fetch what your players sent you last. If the table ends now, those notes are lost.",
+    {
+      title: "End without the last notes?",
+      okLabel: "End without them",
+      cancelLabel: "Keep the table open",
+      danger: true,
+    },
+  );
+}
+
 export function endTable(): Promise<void> {
   return perform("end", async () => {
     // The postbox closes with the table, and a note may have come in the last seconds.
-    await pullPostbox();
+    if (!(await pullPostbox()) && !(await mayLoseLetters())) return null;
     const keepPlaces = await readPlaces();
     // Written first: whoever quits now must not find the evening still running tomorrow.
     const sessionUid = liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);

@@ -5,6 +5,7 @@
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { createMemoryDraftDatabase, openPageDatabase } from "../../store/draft-database.ts";
+import { tellUnreadable } from "../../store/kept-drafts.ts";
 import { readStored, store } from "../window-storage.ts";
 import { EMPTY_DRAFT, type ProposalDraft } from "./proposal-draft.ts";
 
@@ -42,10 +43,7 @@ export function proposalKept(world: string): Promise<void> {
 }
 
 export async function loadKeptProposal(world: string): Promise<ProposalDraft> {
-  const kept = await database.read(world).catch((error: unknown) => {
-    console.warn("[propose-change] the kept draft could not be read:", error);
-    return null;
-  });
+  const kept = await database.read(world).catch(tellUnreadable);
   return [kept, readStored(olderKeyOf(world))].find(isDraft) ?? EMPTY_DRAFT;
 }
 

@@ -12,6 +12,7 @@ import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import { lookForDamagedSettings } from "../../store/world-opening.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -169,6 +170,8 @@ export async function persistAssetImport({ entry, ...file }: WorldImport): Promi
       },
     }),
   });
+  // It may have been damaged since the world was opened, and the notice of it offers a way out.
+  if (!answer.ok || answer.notice) void lookForDamagedSettings(store);
   if (!answer.ok) {
     const { error, status } = answer;
     throw Object.assign(new Error(error), { status }) satisfies SaveRefusal;

@@ -23,7 +23,7 @@ afterEach(async () => {
   core.uninstall();
 });
 
-async function openCharacter(options: { builtIn?: boolean } = {}): Promise<void> {
+async function openCharacter(options: { builtIn?: boolean; shape?: Schema } = {}): Promise<void> {
   core = installFakeBridge({
     schemas: [CHARACTER],
     entries: [
@@ -33,7 +33,7 @@ async function openCharacter(options: { builtIn?: boolean } = {}): Promise<void>
   });
   core.answer(
     "schemasActiveTemplateShapes",
-    () => async () => (options.builtIn === false ? {} : { character: CHARACTER }),
+    () => async () => (options.builtIn === false ? {} : { character: options.shape ?? CHARACTER }),
   );
   core.answer("personalDefaultsGet", () => async () => null);
   await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
@@ -81,6 +81,24 @@ test("a save that fails keeps the draft, and says what did not happen", async ()
   await screen.findByText("Nothing was saved: The disk is full.");
   expect(screen.queryByRole("button", { name: "Delete field Rank" })).toBeNull();
   expect(savedType().fields).toHaveLength(2);
+});
+
+test("a reset that changed nothing is no success, and what only cannot be read back is saved", async () => {
+  await openCharacter({ shape: { ...CHARACTER, fields: [] } });
+  core.answer("schemasResetToBundled", () => async () => [CHARACTER]);
+  await press("Reset to the built-in type…");
+  await press("Reset to default");
+  await screen.findByText(/^Nothing was reset/);
+
+  fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Person" } });
+  core.answer("schemasSave", () => async () => []);
+  core.answer("oneFileListWithTokens", () => async () => {
+    throw new Error("ship.yaml is damaged.");
+  });
+  await press("Save");
+  await waitFor(() =>
+    expect(screen.getByTestId("schema-status").textContent).toMatch(/^This type is saved, but .*ship\.yaml/),
+  );
 });
 
 test("a type of the world's own goes to the Bin with its entries, and the editor closes", async () => {

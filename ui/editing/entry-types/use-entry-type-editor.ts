@@ -92,6 +92,16 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     return next;
   };
 
+  /** The type has landed, so it must not pass for unsaved where it only cannot be read back. Null then. */
+  const readBack = async (): Promise<SavedType | null> => {
+    try {
+      return await adopt({ resetDraft: false });
+    } catch (error) {
+      fail(`This type is saved, but Tavro could not read it again: ${messageOf(error)}`);
+      return null;
+    }
+  };
+
   const save = async (): Promise<boolean> => {
     if (isBusy || status.kind === "saving") return false;
     const problem = draftProblem(now.current.draft);
@@ -104,30 +114,43 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     const sent = toSchema(now.current.draft);
     try {
       await saveType(`Save entry type ${name}`, (core) => core.schemasSave(sent, token()));
-      await adopt({ resetDraft: false });
-      setDraft((before) => afterSave(before, sent));
-      setStatus({ kind: "saved" });
-      return true;
     } catch (error) {
       const message = `Nothing was saved: ${messageOf(error)}`;
       setStatus({ kind: "error", message, isChangedElsewhere: await hasChanged(now.current.saved) });
       return false;
     }
+    const landed = await readBack();
+    setDraft((before) => afterSave(before, sent));
+    if (landed) setStatus({ kind: "saved" });
+    return true;
   };
 
   /** Runs an action on the whole type that ends with its saved form on screen. */
-  const replaceWhole = async (write: (core: WorldSaves) => Promise<unknown>): Promise<void> => {
+  const replaceWhole = async (
+    { fields }: Schema,
+    write: (core: WorldSaves) => Promise<unknown>,
+  ): Promise<void> => {
     setStatus({ kind: "saving" });
+    const before = token();
     try {
       await saveType(`Reset entry type ${name}`, write);
-      await adopt({ resetDraft: true });
-      setStatus({ kind: "idle" });
     } catch (error) {
-      fail(`Reset failed: ${messageOf(error) || "unknown error"}`);
+      return fail(`Reset failed: ${messageOf(error) || "unknown error"}`);
     }
+    const landed = await readBack();
+    if (!landed?.schema) return;
+    // The core writes nothing, and refuses nothing, where it no longer finds a built-in shape.
+    if (landed.edit.token === before && !dequal(landed.schema.fields, fields)) {
+      return fail(
+        "Nothing was reset: Tavro no longer finds this type in the world’s game system. Open this world again, then try once more.",
+      );
+    }
+    setDraft(toDraft(landed.schema));
+    setStatus({ kind: "idle" });
   };
 
   const resetToBuiltIn = async (): Promise<void> => {
+    if (!builtIn) return;
     const message = `Reset "${name}" to its bundled default? Any custom edits you made to this entry type will be lost. Existing entries that use fields you've removed from the default will keep their on-disk values; the editor just won't surface them.`;
     const words = {
       title: "Reset entry type",
@@ -136,7 +159,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
       danger: true,
     };
     if (await confirmDialog(message, words)) {
-      await replaceWhole((core) => core.schemasResetToBundled(draft.id, token()));
+      await replaceWhole(builtIn, (core) => core.schemasResetToBundled(draft.id, token()));
     }
   };
 
@@ -152,7 +175,8 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     if (await confirmDialog(message, words)) {
       // The entries lie in this world's folder, and would vanish from the world with another one.
       const { folder } = now.current.draft;
-      await replaceWhole((core) => core.schemasSave({ ...personalDefault.schema, folder }, token()));
+      const schema = { ...personalDefault.schema, folder };
+      await replaceWhole(schema, (core) => core.schemasSave(schema, token()));
     }
   };
 

@@ -2,7 +2,6 @@
 import type { ProposedWord, WordProposal } from "../../../common/languages/translator.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { currentDraftWorld } from "../../store/edit-drafts.ts";
-import { tellSaveNotice } from "../../store/save-notice.ts";
 import { problemOf, thrownProblem } from "../call-problem.ts";
 import { moveWordToBin, wordsWereSaved } from "../word-changes.ts";
 import {
@@ -68,7 +67,6 @@ export const acceptProposal = (key: string) =>
     }
     patch({ word: answer.word, status: "accepted", editing: false });
     setPinned(work, answer.word, { isPinned: true });
-    tellSaveNotice(answer);
     wordsWereSaved(languageId, [answer.word.id], { world });
     void changeHistory("The word was added, but the history does not say so.", () =>
       bridge().translatorHistoryRecordAccepted(historyId, [answer.word.id]),

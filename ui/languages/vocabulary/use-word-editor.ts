@@ -9,7 +9,6 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { draftFor, type EditDraft, expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
-import { tellSaveNotice } from "../../store/save-notice.ts";
 import { useVocabularyStore } from "../../store/vocabulary-store.ts";
 import { moveWordToBin, wordsWereSaved } from "../word-changes.ts";
 import type { WorldLanguage } from "../world-languages.ts";
@@ -128,7 +127,6 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
         if (!isRivalled) throw new Error(answer.error || "Could not save this word.");
         return setRival(now);
       }
-      tellSaveNotice(answer);
       const read = await readWord(languageId, id);
       // The person may have typed on while it was written.
       setState((now) =>

@@ -4,6 +4,7 @@ import type { CrashReportingStatus } from "../../../common/bridge/settings.ts";
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { Switch } from "../../widgets/tick.tsx";
+import { sayIfNotKept } from "./settings-saving.ts";
 
 export function CrashReportsToggle() {
   const core = bridgeIfPresent();
@@ -13,15 +14,12 @@ export function CrashReportsToggle() {
   }, [core]);
   if (!core) return <p className="hvk-text">Crash reports are set in the desktop app.</p>;
 
-  async function choose(enabled: boolean): Promise<void> {
+  function choose(enabled: boolean): void {
     if (!core || !status) return;
     setStatus({ ...status, enabled });
-    try {
-      setStatus(await core.setCrashReporting(enabled));
-    } catch (error) {
-      console.warn("[devadidov] the choice about crash reports was not saved:", error);
-      setStatus(status);
-    }
+    const saving = core.setCrashReporting(enabled);
+    saving.then(setStatus, () => setStatus(status));
+    sayIfNotKept("Sending crash reports", saving);
   }
 
   return (
@@ -45,7 +43,7 @@ export function CrashReportsToggle() {
         id="settings-crash-reporting"
         checked={status?.enabled ?? true}
         disabled={!status}
-        onChange={(enabled) => void choose(enabled)}
+        onChange={choose}
         data-testid="settings-crash-reporting-toggle"
       />
     </SettingRow>

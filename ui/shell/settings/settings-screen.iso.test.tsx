@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/re
 import { createMemoryRouter, RouterProvider } from "react-router";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -58,7 +59,7 @@ test("reduced motion that is switched off leaves no trace in the settings", asyn
   await waitFor(() => expect(JSON.stringify(core.settings.accessibility)).not.toContain("reduceMotion"));
 });
 
-test("a choice about crash reports that is not kept jumps back", async () => {
+test("a choice about crash reports that is not kept jumps back, and says why", async () => {
   core.answer("getCrashReporting", () => async () => ({ enabled: true, configured: true }));
   core.answer("setCrashReporting", () => () => Promise.reject(new Error("disk full")));
   show("/settings?topic=account");
@@ -67,6 +68,8 @@ test("a choice about crash reports that is not kept jumps back", async () => {
   fireEvent.click(toggle);
   expect(toggle.checked).toBe(false);
   await waitFor(() => expect(toggle.checked).toBe(true));
+  const [told] = useNotificationStore.getState().events;
+  expect(told?.message).toBe("Sending crash reports was not changed: the setting could not be saved.");
 });
 
 test("a refused type and genre show what the file holds now", async () => {

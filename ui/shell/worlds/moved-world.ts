@@ -1,4 +1,10 @@
-import { allKeptDrafts, loadKeptDraft, moveKeptDrafts, type RecoveryDraft } from "../../store/kept-drafts.ts";
+import {
+  allKeptDrafts,
+  loadKeptDraft,
+  moveKeptDrafts,
+  tellUnreadable,
+  type RecoveryDraft,
+} from "../../store/kept-drafts.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { isWorldAt } from "./world-presence.ts";
 
@@ -16,7 +22,8 @@ export async function takeKeptWorkAlong(from: string, to: string): Promise<void>
     (await import("../../collab/propose/sent-changes.ts")).moveSentChanges(from, to);
     await (await import("../../collab/propose/draft-store.ts")).moveProposal(from, to, { mayComeBack });
   } catch (error) {
-    console.warn("[devadidov] some unsaved work stayed behind when its world was moved:", error);
+    // It stayed behind, and the next start looks for it again.
+    tellUnreadable(error);
   }
 }
 

@@ -4,6 +4,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import { factFor } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { copiedFields, type LoadedEntry, packRefOf } from "../../store/loaded-entry.ts";
@@ -149,8 +150,9 @@ export async function movePackToBin(
   const count = counted(rows.length, "entry", "entries");
   try {
     await registry().deletePack(pack.pack_id);
-  } catch {
-    return failure(`${name} was not deleted. Nothing changed.`);
+  } catch (error) {
+    // It says whether nothing changed, or the next opening of the world goes on with it.
+    return failure(`${name} was not deleted: ${messageOf(error)}`);
   }
   if (rows.length === 0) return `${name} moved to the Bin. Restore it from the Bin.`;
   try {
