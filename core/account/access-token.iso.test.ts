@@ -15,9 +15,14 @@ import { resolveSupabaseConfig } from "./backend-config.ts";
 import { afterAuthTransition } from "./channel-follow-ups.ts";
 import { sendSignInCode, verifyEmailCode } from "./credentials.ts";
 import { configureSecureStores, hasAccountSession } from "./secure-store.ts";
-import { ANSWER_LIMIT_MS } from "./service-transport.ts";
+import { ANSWER_LIMIT_MS, noAnswer } from "./service-transport.ts";
 import { startAuthEventSubscription, stopAuthEventSubscription } from "./session-events.ts";
-import { onAuthDiscontinuity, onAuthSettled, withAuthDiscontinuity } from "./session-notices.ts";
+import {
+  currentSignInEpoch,
+  onAuthDiscontinuity,
+  onAuthSettled,
+  withAuthDiscontinuity,
+} from "./session-notices.ts";
 import { readLocalAccountId, restoreSession, signInWithPassword, signOut } from "./sessions.ts";
 import { createAuthClient, dropAuthClient } from "./sign-in-client.ts";
 
@@ -62,6 +67,9 @@ test("the activation is what the service vouches for; the token alone is not ver
   const { account } = standIns.accounts.sessionOf(accessToken ?? "") ?? assert.fail();
   expect(await readAuthActivation()).toEqual({ accountId: account.id, accessToken });
 
+  const lift = service.server.fault({ kind: "refuse", status: 503, on: "/user" });
+  await expect(readAuthActivation()).rejects.toEqual(noAnswer());
+  lift();
   standIns.accounts.endSessionsOf(account);
   expect(await readAuthActivation()).toBeNull();
   expect([await getCurrentAccessToken(), await readLocalAccountId()]).toEqual([accessToken, account.id]);
@@ -77,12 +85,16 @@ test("many readers of an expired token share one renewal, and observers hear of 
   await signIn();
   const old = await getCurrentAccessToken();
   heard.length = 0;
+  const signedIn = currentSignInEpoch();
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 });
   const tokens = new Set(await Promise.all([1, 2, 3].map(getCurrentAccessToken)));
   expect([...tokens]).toEqual([expect.any(String)]);
   expect(tokens.has(old)).toBe(false);
   expect(renewals()).toHaveLength(1);
   expect(heard).toEqual(["moving", "settled"]);
+  expect(currentSignInEpoch()).toBe(signedIn);
+  await signOut();
+  expect(currentSignInEpoch()).toBe(signedIn + 1);
 });
 
 test("what waits for somebody to sign in hears of a sign-in by a mail's code too", async () => {
@@ -126,9 +138,14 @@ test.each([
     timeout: 60_000,
     interval: 20,
   });
-  const answers = Promise.all([restored, getCurrentAccessToken()]);
+  const answers = Promise.allSettled([restored, getCurrentAccessToken(), readAuthActivation()]);
   await vi.advanceTimersByTimeAsync(ANSWER_LIMIT_MS);
-  expect(await answers).toEqual([{ status: "backend-unavailable", hasStoredSession: true }, null]);
+  const cannotTell = { status: "rejected", reason: noAnswer() };
+  expect(await answers).toEqual([
+    { status: "fulfilled", value: { status: "backend-unavailable", hasStoredSession: true } },
+    cannotTell,
+    cannotTell,
+  ]);
   expect(await hasAccountSession()).toBe(true);
 });
 
@@ -136,11 +153,11 @@ test("a restore asks afresh once an outage is over", async () => {
   await signIn();
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 });
   const lift = service.server.fault({ kind: "drop", on: "refresh_token" });
-  const token = getCurrentAccessToken();
+  const token = getCurrentAccessToken().catch((error: unknown) => error);
   await vi.waitUntil(() => renewals().length > 0, { timeout: 60_000 });
   // The library gives up when half a minute has passed.
   vi.setSystemTime(Date.now() + 30_000);
-  expect(await token).toBeNull();
+  expect(await token).toEqual(noAnswer());
   lift();
   expect(await restoreSession()).toMatchObject({ status: "authenticated", refreshed: true });
 });

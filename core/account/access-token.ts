@@ -1,9 +1,13 @@
 /**
  * The only readers of the credential that hosted clients send. Read it at the moment of use and keep no copy: a copy
- * would outlive a sign-out. They never throw and log no error, for that is how a token gets into a log.
+ * would outlive a sign-out.
+ *
+ * Null means that nobody is signed in. They throw when that cannot be told, as after a line was cut while the token ran
+ * out: then the service "could not be reached". What they throw quotes nothing, for that is how a token gets into a log.
  */
 import { isFilledText } from "../../common/unknown-values.ts";
 import { requireClient } from "./client-check.ts";
+import { noAnswer } from "./service-transport.ts";
 import { type AuthClient, readSession } from "./sign-in-client.ts";
 
 /** The account that the service itself named for exactly this token. */
@@ -25,7 +29,11 @@ export function getCurrentAccessToken(): Promise<string | null> {
 /** Costs one request. The session is read once, or a renewal could pair one token with another's account. */
 export function readAuthActivation(): Promise<AuthActivation | null> {
   return withAccessToken(async (accessToken, client) => {
-    const accountId = (await client.auth.getUser(accessToken)).data.user?.id;
+    const { data, error } = await client.auth.getUser(accessToken);
+    const { status = 0 } = error ?? {};
+    const isRefused = status >= 400 && status < 500 && status !== 429;
+    if (error && !isRefused) throw error;
+    const accountId = data.user?.id;
     return isFilledText(accountId) ? { accountId, accessToken } : null;
   });
 }
@@ -44,6 +52,6 @@ async function withAccessToken<Result>(
     const session = await readSession(required.client);
     return session && (await read(session.access_token, required.client));
   } catch {
-    return null;
+    throw noAnswer();
   }
 }

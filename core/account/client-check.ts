@@ -60,10 +60,9 @@ export function succeeded<const Value>(value: Value): { readonly ok: true; reado
 export function failureOf(error: unknown): AuthFailure {
   if (!isMapping(error)) return authFailure("unknown");
   const { code, name, status, message } = error;
-  // The library gives the service's own faults the name of a request that got no answer. Nobody should be sent to
-  // check their connection for those.
-  const wasAnswered = name === "AuthRetryableFetchError" && typeof status === "number" && status >= 500;
-  return toAuthFailure({ code, status, message, name: wasAnswered ? undefined : name });
+  // The library gives the service's own fault the name of a request that did not get through to it. Nobody should be
+  // sent to check their connection for that.
+  return toAuthFailure({ code, status, message, name: status === 500 ? undefined : name });
 }
 
 export function loggedFailure(operation: string, error: unknown): AuthFailure {

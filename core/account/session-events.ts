@@ -1,8 +1,8 @@
 /** The client renews its token on a timer of its own, inside no operation of ours. This turns that into notices too. */
-import type { AuthChangeEvent, Subscription } from "@supabase/supabase-js";
+import type { AuthChangeEvent, Session, Subscription } from "@supabase/supabase-js";
 
 import { requireClient } from "./client-check.ts";
-import { notifyAuthDiscontinuity, notifyAuthSettled } from "./session-notices.ts";
+import { noteSignedInAccount, notifyAuthDiscontinuity, notifyAuthSettled } from "./session-notices.ts";
 
 /** Named one by one, so that a new event of the library is a decision. `INITIAL_SESSION` reports no change. */
 const DISCONTINUITY_EVENTS: readonly AuthChangeEvent[] = [
@@ -57,7 +57,8 @@ export function authEventSubscriptionActive(): boolean {
 }
 
 /** Must not answer a promise: the library would wait for it in the middle of its own work. */
-function hear(event: AuthChangeEvent): void {
+function hear(event: AuthChangeEvent, session: Session | null): void {
+  noteSignedInAccount(session?.user.id ?? null);
   if (!DISCONTINUITY_EVENTS.includes(event)) return;
   notifyAuthDiscontinuity();
   notifyAuthSettled();

@@ -4,22 +4,24 @@
  */
 import { createObservers } from "./observers.ts";
 
-const discontinuity = createObservers("auth-discontinuity");
-let sessionEpoch = 0;
-
-export const onAuthDiscontinuity = discontinuity.add;
-
-export function notifyAuthDiscontinuity(): void {
-  sessionEpoch += 1;
-  discontinuity.tell();
-}
-
-/** Moves at every event of the sign-in, a renewed token included, and before anybody is told of it. */
-export function currentSessionEpoch(): number {
-  return sessionEpoch;
-}
+export const { add: onAuthDiscontinuity, tell: notifyAuthDiscontinuity } =
+  createObservers("auth-discontinuity");
 
 export const { add: onAuthSettled, tell: notifyAuthSettled } = createObservers("auth-settled");
+
+/** Undefined until the client has said who is signed in. */
+let signedIn: string | null | undefined;
+let signInEpoch = 0;
+
+export function noteSignedInAccount(accountId: string | null): void {
+  if (signedIn !== undefined && signedIn !== accountId) signInEpoch += 1;
+  signedIn = accountId;
+}
+
+/** Moves when somebody signs in or out, and before anybody is told of it. A renewed token is the same sign-in. */
+export function currentSignInEpoch(): number {
+  return signInEpoch;
+}
 
 /** Every operation that can change the session runs inside this. A failure is no proof that nothing changed. */
 export async function withAuthDiscontinuity<Result>(operation: () => Promise<Result>): Promise<Result> {

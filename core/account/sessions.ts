@@ -9,7 +9,7 @@ import type {
   SignOutScope,
   SignUpOutcome,
 } from "../../common/account/account.ts";
-import { type AuthAnswer, type AuthErrorCode, authFailure } from "../../common/account/auth-errors.ts";
+import { type AuthAnswer, authFailure } from "../../common/account/auth-errors.ts";
 import { MARKETING_CONSENT_VERSION } from "../../common/account/news-consent.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { testSwitch } from "../base/development-switches.ts";
@@ -113,10 +113,6 @@ export async function revokeSessions(scope: SignOutScope | "others", operation: 
   return answer.ok;
 }
 
-/** None of these is a verdict on the stored session. */
-const PASSING_TROUBLE: readonly AuthErrorCode[] = ["network-unavailable", "server-error", "rate-limited"];
-const BACKEND_UNAVAILABLE = { status: "backend-unavailable", hasStoredSession: true } as const;
-
 export async function restoreSession(): Promise<SessionRestoreOutcome> {
   return stubbedRestoreOutcome() ?? withAuthDiscontinuity(restoreStoredSession);
 }
@@ -140,9 +136,8 @@ async function restoreStoredSession(): Promise<SessionRestoreOutcome> {
       storedExpiry !== session.expires_at;
     return { status: "authenticated", identity: toIdentity(session.user), refreshed };
   } catch (error) {
-    const { code } = loggedFailure("restoreSession", error);
-    const wasAnswered = isMapping(error) && typeof error.status === "number";
-    return wasAnswered && !PASSING_TROUBLE.includes(code) ? revoked() : BACKEND_UNAVAILABLE;
+    loggedFailure("restoreSession", error);
+    return { status: "backend-unavailable", hasStoredSession: true };
   }
 }
 
@@ -203,8 +198,9 @@ export async function getAuthClientForProfile(): Promise<
 > {
   const made = await createAuthClient();
   if (!made.ok) return { ok: false, reason: "not-configured" };
-  const session = await readSession(made.client).catch(() => null);
-  return session ? { ok: true, client: made.client } : { ok: false, reason: "signed-out" };
+  return (await readSession(made.client))
+    ? { ok: true, client: made.client }
+    : { ok: false, reason: "signed-out" };
 }
 
 async function readStoredSession(): Promise<Record<string, unknown> | null> {

@@ -80,8 +80,8 @@ export async function releaseClientSession(): Promise<void> {
 }
 
 /**
- * The session, renewed first when it is due; null when there is none. Throws the service's error. Offline the library
- * tries a renewal for most of a minute, which nobody is made to wait for.
+ * The session, renewed first when it is due; null when nobody is signed in. Throws when the renewal got no answer.
+ * Offline the library tries one for most of a minute, which nobody is made to wait for.
  */
 export async function readSession(client: AuthClient): Promise<Session | null> {
   const read = async () => {
@@ -90,7 +90,8 @@ export async function readSession(client: AuthClient): Promise<Session | null> {
     return first.error?.name === "AuthRefreshDiscardedError" ? client.auth.getSession() : first;
   };
   const { data, error } = await withinAnswerLimit(read());
-  if (error) throw error;
+  // The library removes a session whose renewal was refused.
+  if (error && (await hasAccountSession())) throw error;
   return data.session?.access_token ? data.session : null;
 }
 

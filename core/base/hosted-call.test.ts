@@ -43,7 +43,8 @@ test("sends nothing without an address or a token, unless the route needs none",
     reason: "missing",
   });
   expect(await call({ bearer: () => null })).toEqual({ kind: "signed-out" });
-  expect(await call({ bearer: () => Promise.reject(new Error("locked")) })).toEqual({ kind: "signed-out" });
+  const cannotTell = () => Promise.reject(new Error("the token ran out offline"));
+  expect(await call({ bearer: cannotTell })).toEqual({ kind: "unreachable", reason: "network" });
   expect(server.received).toEqual([]);
   expect(await call({ bearer: () => null, bearerOptional: true })).toMatchObject({ kind: "answered" });
 });

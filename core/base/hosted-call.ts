@@ -35,7 +35,7 @@ export interface HostedRequest {
   path?: string;
   /** By default POST with a body and GET without. */
   method?: "GET" | "HEAD" | "POST" | "PUT" | "PATCH" | "DELETE";
-  /** Reads the account's access token. Absent for a route that takes none. */
+  /** Reads the account's access token; throws when it cannot tell. Absent for a route that takes none. */
   bearer?: () => Promise<string | null> | string | null;
   /** The route also answers somebody who is signed out. */
   bearerOptional?: boolean;
@@ -108,7 +108,12 @@ export async function hostedStream<Value>(
 ): Promise<HostedOutcome<Value>> {
   const { endpoint, bearer, idleMs = USUAL_IDLE_MS, maxBytes = USUAL_MAX_BYTES } = request;
   if (!endpoint.ok) return { kind: "not-configured", reason: endpoint.reason };
-  const token = bearer && (await readToken(bearer));
+  let token: string | null | undefined;
+  try {
+    token = await bearer?.();
+  } catch {
+    if (!request.bearerOptional) return { kind: "unreachable", reason: "network" };
+  }
   if (bearer && !token && !request.bearerOptional) return { kind: "signed-out" };
 
   const line = openLine(request);
@@ -139,14 +144,6 @@ export async function hostedStream<Value>(
     return unreachable(response ? "unreadable" : "network");
   } finally {
     line.close();
-  }
-}
-
-async function readToken(bearer: NonNullable<HostedRequest["bearer"]>): Promise<string | null> {
-  try {
-    return await bearer();
-  } catch {
-    return null;
   }
 }
 

@@ -105,6 +105,7 @@ test("arguments are judged before the service hears of them", async () => {
 test.each([
   [{ kind: "drop" }, "network-unavailable"],
   [{ kind: "refuse", status: 500 }, "server-error"],
+  [{ kind: "refuse", status: 503 }, "network-unavailable"],
   [{ kind: "refuse", status: 429, json: {} }, "rate-limited"],
   [
     { kind: "refuse", status: 307, headers: { location: "/auth/v1/token?grant_type=password" } },
@@ -115,6 +116,9 @@ test.each([
   expect(await signIn()).toMatchObject({ ok: false, code });
   once(service.server, fault);
   expect(await bridge.accountRequestPasswordReset(nell.email)).toMatchObject({ ok: false, code });
+  once(service.server, fault);
+  // A fault of the service itself is kept quiet: only an address with an account gets as far as one.
+  expect((await bridge.accountSendSignInCode(nell.email)).ok).toBe(code === "server-error");
 });
 
 test("a new account is confirmed by its code, and only a true tick is consent", async () => {

@@ -23,6 +23,7 @@ const WRITE_FAILED = "[devadidov] achievement outbox write failed";
 
 export interface DeliveryServices {
   outbox: AchievementOutbox;
+  /** Null when nobody is signed in; throws when that cannot be told. */
   readSnapshot: () => Promise<AuthenticatedSessionSnapshot | null>;
   post: (event: AchievementOutboxEvent, accessToken: string) => Promise<ProductEventOutcome>;
   /** The community's figures may have changed. */
@@ -86,6 +87,8 @@ export function createAchievementDelivery({
       }
     } catch {
       console.warn("[devadidov] achievement delivery deferred");
+      clearTimeout(retryTimer);
+      scheduleRetry();
     } finally {
       // In the same turn as the last look at the marks, or a request in between would be lost.
       inFlight = undefined;
@@ -152,7 +155,7 @@ export function createAchievementDelivery({
       if (eventTypes.length === 0) return;
       try {
         // Nothing is held back for a later sign-in to claim: that would guess at whose work it was.
-        const accountUid = (await readSnapshot())?.accountUid;
+        const accountUid = (await readSnapshot().catch(() => null))?.accountUid;
         if (!accountUid) return;
         const rows = eventTypes.map((eventType) => ({
           accountUid,

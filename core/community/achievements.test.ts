@@ -40,9 +40,12 @@ afterEach(async () => {
 
 function deliveryBy(answer: DeliveryServices["post"]) {
   const post = vi.fn<typeof answer>(answer);
-  const signedIn = { accountUid: ADA };
+  const signedIn = { accountUid: ADA, isKnown: true };
   const changed = vi.fn<() => void>();
-  const readSnapshot = async () => ({ ...signedIn, accessToken: `token of ${signedIn.accountUid}` });
+  const readSnapshot = async () => {
+    if (!signedIn.isKnown) throw new Error("no answer");
+    return { ...signedIn, accessToken: `token of ${signedIn.accountUid}` };
+  };
   return {
     ...createAchievementDelivery({ outbox, readSnapshot, post, onAchievementStateChanged: changed }),
     post,
@@ -95,6 +98,17 @@ test("a service that is away is asked ever more rarely", async () => {
   }
   expect(waits).toEqual([30, 60, 120, 240, 480, 900, 900]);
   expect(new Set(post.mock.calls.map(([{ eventUid }]) => eventUid)).size).toBe(1);
+});
+
+test("an outage of the account service delays the queue, and does not park it until the next sign-in", async () => {
+  await queue(row());
+  const { flushAchievements, signedIn } = deliveryBy(async () => "recorded");
+  signedIn.isKnown = false;
+  await flushAchievements();
+  signedIn.isKnown = true;
+  vi.advanceTimersToNextTimer();
+  await flushAchievements();
+  expect(await outbox.load()).toEqual([]);
 });
 
 test("an action recorded during a pass is neither erased nor left waiting", async () => {

@@ -29,8 +29,9 @@ export function callCommunity(path: string, sent: Sent = {}): Promise<Exchanged>
 
 /** For a person's own records: somebody signed out is asked to sign in, not told that the service is missing. */
 export async function callSessionFirst(path: string, sent: Sent = {}): Promise<Exchanged> {
-  const token = await getCurrentAccessToken();
-  return token ? callCommunity(path, { ...sent, bearer: () => token }) : { kind: "signed-out" };
+  const token = await getCurrentAccessToken().catch(() => undefined);
+  if (!token) return { kind: token === null ? "signed-out" : "unreachable" };
+  return callCommunity(path, { ...sent, bearer: () => token });
 }
 
 export function callAddressFirst(path: string, json: object): Promise<Exchanged> {

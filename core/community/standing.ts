@@ -35,8 +35,9 @@ export async function fetchMyProgress(): Promise<ProgressOutcome> {
 }
 
 export async function setMyBadgeShowcase(badgeUids: readonly string[]): Promise<ShowcaseOutcome> {
-  const token = await getCurrentAccessToken();
-  const refusal = token ? showcaseProblem(badgeUids) : "signed-out";
+  const token = await getCurrentAccessToken().catch(() => undefined);
+  if (!token) return { kind: "refused", refusal: token === null ? "signed-out" : "unreachable" };
+  const refusal = showcaseProblem(badgeUids);
   if (refusal) return { kind: "refused", refusal };
   const reply = await callCommunity("/community/badges/showcase", {
     bearer: () => token,

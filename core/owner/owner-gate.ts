@@ -34,10 +34,10 @@ export function createOwnerGate(readToken: () => Promise<string | null>, now = D
     if (stub === "owner") return { ok: true };
     if (stub === "refuse") return { ok: false, reason: "not-owner" };
 
-    const accessToken = await readToken();
+    const accessToken = await readToken().catch(() => undefined);
     if (!accessToken) {
       clearOwnerGate();
-      return { ok: false, reason: "signed-out" };
+      return { ok: false, reason: accessToken === null ? "signed-out" : "unavailable" };
     }
     const asked = now();
     const digest = sha256OfBytes(Buffer.from(accessToken));

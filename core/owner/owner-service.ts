@@ -36,8 +36,8 @@ export async function performOwnerOperation(
   if (!operation) return ownerFailure("validation-failed");
   const endpoint = resolveOwnerEndpoint();
   if (!endpoint.ok) return ownerFailure("not-configured");
-  const token = given.accessToken ?? (await getCurrentAccessToken());
-  if (!token) return ownerFailure("unauthenticated");
+  const token = given.accessToken ?? (await getCurrentAccessToken().catch(() => undefined));
+  if (!token) return ownerFailure(token === null ? "unauthenticated" : "network-unavailable");
 
   if (isStoreOperation(operation)) return performStoreOperation(operation, token, given.packFiles);
   if (operation.op === "lookup-account" && operation.kind === "uuid") {

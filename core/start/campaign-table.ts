@@ -2,7 +2,6 @@ import { campaignTableCalls as calls } from "../../common/bridge/campaign-table.
 import { getCurrentAccessToken, readAuthActivation } from "../account/access-token.ts";
 import { createAuthClient } from "../account/sign-in-client.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
-import { readLocalAccountId } from "../account/sessions.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { resolveEndpoint } from "../base/hosted-call.ts";
 import { registerCampaignTableChannels } from "../bridge/campaign-table-channels.ts";
@@ -50,7 +49,7 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
   const table = createLiveTable({
     serviceConfigured: endpoint.ok,
     playerAppUrl: playerApp.ok ? playerApp.url : undefined,
-    activation: campaignActivationSource(productionActivationSources(hostingAccount, activeWorldRoot)),
+    activation: campaignActivationSource(productionActivationSources(verifiedAccount, activeWorldRoot)),
     wire,
     memory: createTableMemory(desktop.application.dataFolder),
     async realtime() {
@@ -89,12 +88,6 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
   return table;
 }
 
-/**
- * Only a verified account begins to host. It goes on hosting while it stays signed in here, or every dropped line would
- * read as a sign-out and tell the game master that their table had closed.
- */
-async function hostingAccount(held: string | undefined): Promise<string | null> {
-  const verified = await readAuthActivation();
-  if (verified) return verified.accountId;
-  return held !== undefined && (await readLocalAccountId()) === held ? held : null;
+async function verifiedAccount(): Promise<string | null> {
+  return (await readAuthActivation())?.accountId ?? null;
 }

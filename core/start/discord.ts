@@ -1,4 +1,3 @@
-import { getCurrentAccessToken } from "../account/access-token.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
 import { onAuthDiscontinuity, onAuthSettled } from "../account/session-notices.ts";
 import { registerDiscordChannels } from "../bridge/discord-channels.ts";
@@ -56,7 +55,6 @@ export function startDiscord({ desktop, registry }: FeatureServices): FeatureLif
   const activation = createSteadyActivation({
     currentActivation: () => session.currentActivation(),
     ensureActivation: () => session.ensureActivation(),
-    accessToken: getCurrentAccessToken,
     onWorldChanged,
     onAuthDiscontinuity,
     onAuthSettled,

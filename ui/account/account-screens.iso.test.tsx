@@ -86,6 +86,15 @@ test("a new account is confirmed by a typed code, after a wrong one and a second
   expect(screen.getByRole("switch")).toMatchObject({ checked: true, disabled: true });
 });
 
+test("a choice that could not be read is neither On nor Off, and can be asked for again", async () => {
+  service.server.fault({ kind: "drop", on: "my_marketing_consent", times: 1 });
+  await using _tavro = await signedInAt("/account");
+  await screen.findByText(/could not read or save this choice/);
+  expect(screen.queryByRole("switch")).toBeNull();
+  await press("Try again");
+  await screen.findByRole("switch");
+});
+
 test("a mailed code signs in without a password", async () => {
   await using tavro = await signedOutAt("/account");
   await type("Email address", ada.email);

@@ -6,6 +6,7 @@ import { describeBrokerFailure } from "../../common/ai/ai-failures.ts";
 import { OpenAccountLink } from "../account/account-links.tsx";
 import { useAccountStore } from "../account/account-store.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { useEachMinute } from "../services/each-minute.ts";
 import { ServiceNotice } from "../widgets/service-notice.tsx";
 
 export interface AiAvailability {
@@ -16,7 +17,10 @@ export interface AiAvailability {
   recheck: () => Promise<void>;
 }
 
-/** Asks when the screen opens, and again when the account changes or the network comes and goes. */
+/**
+ * Asks when the screen opens, and again when the account changes or the network comes and goes. Until it can be used it
+ * is asked again each minute: a service that was away does not say that it is back.
+ */
 export function useAiStatus(): AiAvailability {
   const [status, setStatus] = useState<BrokerStatus | null>(null);
   const identity = useAccountStore((account) => account.identity);
@@ -38,6 +42,7 @@ export function useAiStatus(): AiAvailability {
   }, [recheck, identity]);
 
   const kind = status?.kind;
+  useEachMinute(() => kind !== "eligible" && void recheck());
   return {
     status,
     recheck,

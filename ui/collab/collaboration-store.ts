@@ -31,18 +31,9 @@ export async function refreshCollaborationStatus(): Promise<void> {
       (error: unknown) => ({ state: "failure", reason: messageOf(error) }) as const,
     );
   if (asked !== lastAsked) return;
-  const isCutOff = status.state === "signed-out" && isSomebodySignedIn();
   // If the session has ended, the account store finds out, and the screen then asks again.
-  if (isCutOff) void useAccountStore.getState().refreshAccount();
-  useCollaborationStore.setState({
-    status: isCutOff ? { state: "unreachable", reason: "the sign-in could not be verified" } : status,
-  });
-}
-
-/** The core calls a sign-in that it cannot verify "signed out". Without a network that is everybody's. */
-export function isSomebodySignedIn(): boolean {
-  const { identity, session } = useAccountStore.getState();
-  return identity !== null || session.status === "backend-unavailable";
+  if (status.state === "signed-out") void useAccountStore.getState().refreshAccount();
+  useCollaborationStore.setState({ status });
 }
 
 export function useCollaborationView(): CollaborationView {

@@ -142,11 +142,12 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
 
 test("a profile is edited and shows the badges that the service stored", async () => {
   await using standIns = await startStandIns();
-  await standIns.use(accountStandIn);
+  const { server } = await standIns.use(accountStandIn);
   const { state } = await standIns.use(communityStandIn);
   for (const action of ["entry_created", "character_created", "place_recorded", "relationship_created"]) {
     state.count(standIns.accounts.byEmail(PEOPLE.ada.email)!, action);
   }
+  const lift = server.fault({ kind: "drop", on: "my_account_profile" });
   await using tavro = await pageOnCore({
     env: standIns.env,
     route: "/community?tab=profile",
@@ -154,6 +155,9 @@ test("a profile is edited and shows the badges that the service stored", async (
   });
   await act(() => useAccountStore.getState().load());
   const card = within(await screen.findByRole("region", { name: "Your profile" }));
+  await card.findByText("Tavro could not read your profile.");
+  lift();
+  fireEvent.click(card.getByRole("button", { name: "Try again" }));
   await card.findByText("Ada Fenwick");
 
   for (const name of ["Bronze Weaver", "Bronze Surveyor", "Bronze Chronicler"]) {

@@ -36,7 +36,7 @@ export interface Withheld {
 
 export type CampaignCall<Value> = WireAnswer<Value> | Withheld;
 
-export type OpenFailure = Refused | (Unreachable & { possiblyOrphaned: true });
+export type OpenFailure = Refused | (Unreachable & { possiblyOrphaned: boolean });
 
 /** A table whose start failed is open all the same: pressing again would open a second one. */
 export type HostedOpenAnswer =

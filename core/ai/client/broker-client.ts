@@ -117,14 +117,14 @@ export async function fetchBrokerStatus(options: BrokerCallOptions = {}): Promis
 async function openLine({
   env = process.env,
   getAccessToken = getCurrentAccessToken,
-}: BrokerCallOptions): Promise<BrokerLine | { kind: "not-configured" | "signed-out" }> {
+}: BrokerCallOptions): Promise<BrokerLine | { kind: "not-configured" | "signed-out" | "unreachable" }> {
   const endpoint = resolveEndpoint(env["HALVEK_BROKER_URL"]);
   if (!endpoint.ok) return { kind: "not-configured" };
   try {
     const token = await getAccessToken();
     return token ? { kind: "open", endpoint, token } : { kind: "signed-out" };
   } catch {
-    return { kind: "signed-out" };
+    return { kind: "unreachable" };
   }
 }
 

@@ -68,7 +68,11 @@ describe("a text call", () => {
       "not configured in this build",
     ],
     ["no token", { getAccessToken: () => null }, "signed in"],
-    ["a token reader that fails", { getAccessToken: () => Promise.reject(new Error("locked")) }, "signed in"],
+    [
+      "a sign-in that cannot be told",
+      { getAccessToken: () => Promise.reject(new Error()) },
+      "Could not reach",
+    ],
   ])("sends nothing with %s", async (_name, options, sentence) => {
     expect(await send(options)).toMatchObject({ error: { message: expect.stringContaining(sentence) } });
     expect(broker.server.received).toEqual([]);

@@ -11,11 +11,11 @@ export interface CampaignActivation {
   readonly generation: number;
 }
 
-export type NoActivation = "not-signed-in" | "no-world" | "world-unidentified";
+export type NoActivation = "not-signed-in" | "unreachable" | "no-world" | "world-unidentified";
 
 export interface ActivationSources {
-  /** `held` is the account of the present activation. */
-  account(held: string | undefined): Promise<string | null>;
+  /** Null when nobody is signed in; throws when that cannot be told. */
+  account(): Promise<string | null>;
   worldRoot(): string | null;
   worldUidFor(root: string): Promise<string | null>;
 }
@@ -42,8 +42,9 @@ export function campaignActivationSource(sources: ActivationSources): CampaignAc
 
   return {
     async read() {
-      const accountId = await sources.account(held?.accountId);
-      if (!accountId) return refuse("not-signed-in");
+      // Only a verified account begins to host. A dropped line does not close the table of one that does.
+      const accountId = await sources.account().catch(() => held?.accountId);
+      if (!accountId) return refuse(accountId === null ? "not-signed-in" : "unreachable");
       const root = sources.worldRoot();
       if (!root) return refuse("no-world");
       const worldUid = await sources.worldUidFor(root);

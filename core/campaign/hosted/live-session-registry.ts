@@ -14,6 +14,7 @@ import type { KeptTable } from "./table-memory.ts";
 
 const NO_ACTIVATION_REASON: Record<NoActivation, string> = {
   "not-signed-in": "Tavro is not signed in. Sign in to host a session.",
+  unreachable: "Tavro could not reach your account, so no session was opened.",
   "no-world": "No world is open. Open the world this campaign belongs to, then go live.",
   "world-unidentified":
     "This world has no readable identity, so Tavro cannot tell the hosted service which world the table belongs to. " +
@@ -71,7 +72,10 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     const openedUnder = activation();
     if (!openedUnder) {
       const code = whyNoActivation?.() ?? "not-signed-in";
-      return { outcome: "refused", code, reason: NO_ACTIVATION_REASON[code] };
+      const reason = NO_ACTIVATION_REASON[code];
+      return code === "unreachable"
+        ? { outcome: code, reason, possiblyOrphaned: false }
+        : { outcome: "refused", code, reason };
     }
     isOpening = true;
     const answer = await wire.openSession().finally(() => (isOpening = false));
@@ -93,7 +97,7 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     kept: KeptTable,
   ): Promise<"playing" | "waiting" | "gone" | "elsewhere" | "unanswered"> {
     const openedUnder = activation();
-    if (!openedUnder) return whyNoActivation?.() === "not-signed-in" ? "unanswered" : "elsewhere";
+    if (!openedUnder) return whyNoActivation?.() === "unreachable" ? "unanswered" : "elsewhere";
     const isOurs = openedUnder.accountId === kept.accountId && openedUnder.worldUid === kept.worldUid;
     if (!isOurs || isOpening || binding?.live) return "elsewhere";
     const answer = await wire.participantState(kept.sessionUid);

@@ -47,7 +47,7 @@ async function hosting({ withPings = false } = {}) {
   }
 
   const gm = service.deviceOf(PEOPLE.ada);
-  const host: { account: string | null; world: string } = { account: gm.accountUid, world: "W" };
+  const host: { account: string | null | Error; world: string } = { account: gm.accountUid, world: "W" };
   const pushed: CampaignLiveState[] = [];
   const pings: CampaignPing[] = [];
   const realtime = withPings ? await realtimeOf(gm.token) : null;
@@ -64,7 +64,10 @@ async function hosting({ withPings = false } = {}) {
       wire: campaignHttpWire({ baseUrl: server.url, accessToken: async () => gm.token }),
       memory: createTableMemory(dataFolder),
       activation: campaignActivationSource({
-        account: async () => host.account,
+        async account() {
+          if (host.account instanceof Error) throw host.account;
+          return host.account;
+        },
         worldRoot: () => "/",
         worldUidFor: async () => host.world,
       }),
@@ -96,7 +99,7 @@ async function hosting({ withPings = false } = {}) {
 }
 
 test("opens one table for two presses, announces it once, and keeps it when play does not start", async () => {
-  const { service, server, table, pushed } = await hosting();
+  const { service, server, table, pushed, become } = await hosting();
   server.fault({ kind: "refuse", status: 503, on: "/start", times: 1 });
   const [first, second, other] = await Promise.all([table.open("c"), table.open("c"), table.open("d")]);
   expect(first).toMatchObject({ outcome: "ok", started: false, startRefusal: { outcome: "unreachable" } });
@@ -105,6 +108,8 @@ test("opens one table for two presses, announces it once, and keeps it when play
   expect(pushed).toMatchObject([{ live: true, playing: false, campaignUid: "c" }]);
 
   await table.start();
+  // A dropped line is no sign-out.
+  await become({ account: new Error("no answer") });
   expect(table.liveState().playing).toBe(true);
   await table.end();
   expect(pushed.at(-1)).toMatchObject({ live: false, playing: false, sessionUid: null, expiresAtIso: null });
@@ -125,6 +130,8 @@ test("binds no table whose opening was lost or outlived its sign-in", async () =
     reason: "The account or world changed while the table was being opened.",
   });
   expect(await table.open("c")).toMatchObject({ outcome: "refused", code: "not-signed-in" });
+  await become({ account: new Error("no answer") });
+  expect(await table.open("c")).toMatchObject({ outcome: "unreachable", possiblyOrphaned: false });
   expect(table.registry.holdsLiveTable()).toBe(false);
 });
 

@@ -74,7 +74,7 @@ export function tableTransport(config: WireConfig): TableTransport {
     try {
       token = await config.accessToken();
     } catch (thrown) {
-      return end({ result: "token-failed", thrown }, unreachable("Tavro could not read its own sign-in."));
+      return end({ result: "token-failed", thrown }, unreachable("Tavro could not reach your account."));
     }
     if (!token) return end({ result: "no-token" }, refusedWith("unauthenticated"));
     if (!endpoint.ok) return unreachable(NO_CONNECTION);

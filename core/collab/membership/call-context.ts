@@ -37,16 +37,16 @@ export async function withAccount<Fields>(
 ): Promise<LifecycleOutcome<Fields>> {
   const endpoint = resolveVodezizEvizEndpoint();
   if (!endpoint.ok) return notCollaborating("not-configured");
-  const signIn = await readAuthActivation();
-  if (!signIn) return notCollaborating("signed-out");
-  const { accountId } = signIn;
-  // A call that began as one account does not go on as another.
-  const accessToken = async () => {
-    const now = await readAuthActivation();
-    return now?.accountId === accountId ? now.accessToken : null;
-  };
-  const client = hostedMembershipLifecycleClient({ workerBaseUrl: endpoint.url, accessToken });
   try {
+    const signIn = await readAuthActivation();
+    if (!signIn) return notCollaborating("signed-out");
+    const { accountId } = signIn;
+    // A call that began as one account does not go on as another.
+    const accessToken = async () => {
+      const now = await readAuthActivation();
+      return now?.accountId === accountId ? now.accessToken : null;
+    };
+    const client = hostedMembershipLifecycleClient({ workerBaseUrl: endpoint.url, accessToken });
     return await steps({ accountId, accessToken, client });
   } catch (error) {
     const reason = (error instanceof Error && error.message) || "the Vodeziz’ Eviz could not be asked";

@@ -94,9 +94,9 @@ async function offlineScope(
   worldRoot: string | null,
   sources: OutboxSources,
 ): Promise<SessionScope | ProposalSubmissionOutcome> {
-  // Without a network the sign-in cannot be confirmed either, and then reads as "signed out".
-  const looksOffline = ensured.because === "signed-out" || ensured.because === "unreachable";
-  const accountId = looksOffline ? await sources.localAccountId() : null;
+  // A sign-in that the service has ended is still stored here, and its owner can sign in again.
+  const mayReturn = ensured.because === "signed-out" || ensured.because === "unreachable";
+  const accountId = mayReturn ? await sources.localAccountId() : null;
   if (accountId === null) return whyInactive(ensured);
   const worldUid = worldRoot && (await worldUidFor(worldRoot).catch(() => null));
   const receipts = await readScopeReceipts(scopeReceiptPathIn(sources.dataFolder()));

@@ -1,7 +1,6 @@
 /** What the Change Inbox reads from the service. Who asks, and for which world, is found out at each use. */
 import type { DeliveryRefusal, ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import { readAuthActivation } from "../../account/access-token.ts";
-import { readLocalAccountId } from "../../account/sessions.ts";
 import { ensureReviewBinaries, pruneReviewCache, reviewCacheKey } from "../review/review-file-cache.ts";
 import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
 import type { LiveSessionAuthority } from "../session/session-authority.ts";
@@ -18,12 +17,9 @@ export async function activationDeliveryContext(session: LiveSessionAuthority): 
     const reason = "the collaboration state kept changing while Tavro was checking it";
     return { state: "unavailable", code: "superseded", reason };
   }
-  // Without a network the sign-in cannot be confirmed either, and then reads as "signed out".
-  const isOutage =
-    ensured.because === "unreachable" ||
-    (ensured.because === "signed-out" && (await readLocalAccountId()) !== null);
+  if (ensured.because !== "unreachable") return { state: "idle" };
   const reason = "Tavro could not reach the Vodeziz’ Eviz to check this collaboration";
-  return isOutage ? { state: "unavailable", code: "unreachable", reason } : { state: "idle" };
+  return { state: "unavailable", code: "unreachable", reason };
 }
 
 /** Null where no service is configured: that is another fact than an empty inbox. */

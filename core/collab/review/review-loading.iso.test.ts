@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 
 import { editOf, proposalOf } from "../../../test/made-proposals.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
-import { notifyAuthDiscontinuity } from "../../account/session-notices.ts";
+import { noteSignedInAccount, notifyAuthDiscontinuity } from "../../account/session-notices.ts";
 import { activeWorldRoot, setActiveWorld } from "../../world/world-lease.ts";
 import { createManifest } from "../../world/world-manifest.ts";
 import {
@@ -27,6 +27,11 @@ const session = new LiveSessionAuthority(
 );
 const desk = { session, lastLoad: 0 };
 
+/** The notice comes with a renewed token too. */
+function signInAs(accountId: string): void {
+  noteSignedInAccount(accountId);
+  notifyAuthDiscontinuity();
+}
 const reopen = () => setActiveWorld(activeWorldRoot());
 const load = (meanwhile = () => {}, sets = [set]) =>
   loadChangeReviewForCurrentWorld(desk, async () => {
@@ -47,13 +52,13 @@ beforeEach(async () => {
   onTestFinished(() => home[Symbol.asyncDispose]());
   await createManifest(home.world);
   setActiveWorld(home.world);
+  signInAs("ada");
 });
 afterEach(() => vi.useRealTimers());
 
 test("a load that is overtaken never passes for an empty inbox", async () => {
-  const renewOnce = vi.fn<() => void>().mockImplementationOnce(notifyAuthDiscontinuity);
-  expect(await load(renewOnce)).toMatchObject({ ok: true, sets: [{ safeCount: 1 }] });
-  expect(await load(notifyAuthDiscontinuity)).toMatchObject({ status: "world-changed" });
+  expect(await load(() => signInAs("ada"))).toMatchObject({ ok: true, sets: [{ safeCount: 1 }] });
+  expect(await load(() => signInAs("bram"))).toMatchObject({ status: "world-changed" });
   expect(await load(reopen)).toMatchObject({ status: "world-changed" });
   expect(await Promise.all([load(), load()])).toMatchObject([{ status: "superseded-load" }, { ok: true }]);
   expect(await load(undefined, [set, { ...set, author: "other" }])).toMatchObject({
@@ -65,7 +70,8 @@ test.each<[string, () => unknown, string]>([
   ["the inbox is loaded again", () => load(), "holds"],
   ["five minutes pass", () => vi.setSystemTime(Date.now() + AUTHORIZATION_TTL_MS), "has expired"],
   ["the world is opened again", reopen, "a different world"],
-  ["the account changes", notifyAuthDiscontinuity, "a different world"],
+  ["the token is renewed", () => signInAs("ada"), "holds"],
+  ["the account changes", () => signInAs("bram"), "a different world"],
   ["somebody else proposes the same", () => load(undefined, [{ ...set, author: "other" }]), "re-proposed"],
   ["the proposal is gone", () => load(undefined, []), "no longer being shown"],
   [

@@ -35,7 +35,6 @@ export class DeliveryConflictError extends Error {
 }
 
 interface Listing extends HistoryReading {
-  binding: WorldBinding;
   sets: ReviewableChangeSet[];
 }
 
@@ -77,7 +76,7 @@ export async function loadChangeReviewForCurrentWorld(
       "a newer load of these changes replaced this one, so it was not published",
     );
   }
-  const served = listing && isSameWorld(opened) ? servedReconciliation(desk, listing.binding) : null;
+  const served = listing && isSameWorld(opened) ? servedReconciliation(desk, opened) : null;
   if (!listing || !served) return refuse("world-changed", WORLD_MOVED);
 
   const { gate, verdicts, notices } = served;
@@ -104,20 +103,8 @@ export async function listReviewableForCurrentWorld(
   return listing.sets;
 }
 
-/** Asking the service can itself renew the token, which moves the binding although nothing happened. That earns one more try. */
-async function listOpenWorld(
-  desk: ReviewDesk,
-  opened: WorldBinding,
-  source: ProposalSource,
-  isCurrent: () => boolean,
-): Promise<Listing | null> {
-  const listing = await listOnce(desk, opened, source, isCurrent);
-  if (listing || !isCurrent() || !isSameWorld(opened)) return listing;
-  return listOnce(desk, currentWorldBinding()!, source, isCurrent);
-}
-
 /** Null when it was overtaken; nothing is retained then. */
-async function listOnce(
+async function listOpenWorld(
   desk: ReviewDesk,
   binding: WorldBinding,
   source: ProposalSource,
@@ -148,7 +135,6 @@ async function listOnce(
   const proposals = { deliveries, source: nameOf(source) };
   return {
     ...reading,
-    binding,
     sets: retainServedProposals(desk, proposals, snapshotsOf(entries, delivered, schemas), binding, {
       ...reading.history,
       ...(elsewhere && { elsewhere }),

@@ -3,14 +3,14 @@
 
 import path from "node:path";
 
-import { currentSessionEpoch } from "../../account/session-notices.ts";
+import { currentSignInEpoch } from "../../account/session-notices.ts";
 import { activeWorldRoot, currentWorldEpoch } from "../../world/world-lease.ts";
 
 export interface WorldBinding {
   root: string;
   /** Moves whenever a world is opened or closed, the same one again included. */
   epoch: number;
-  /** Moves at every event of the sign-in, a renewed token included. */
+  /** Moves when somebody signs in or out. */
   identity: number;
 }
 
@@ -18,7 +18,7 @@ export interface WorldBinding {
 export function currentWorldBinding(): WorldBinding | null {
   const root = activeWorldRoot();
   return root
-    ? { root: path.resolve(root), epoch: currentWorldEpoch(), identity: currentSessionEpoch() }
+    ? { root: path.resolve(root), epoch: currentWorldEpoch(), identity: currentSignInEpoch() }
     : null;
 }
 

@@ -45,7 +45,7 @@ class CoherentFacts implements LocalFacts {
     const forget = () => {
       if (this.#snapshot === read) this.#snapshot = null;
     };
-    // "Nobody" is also the answer without a network. Kept, it would outlast the network's return.
+    // "Nobody" is also the answer of a locked keyring. Kept, it would outlast its opening.
     read.then((activation) => activation ?? forget(), forget);
     return read;
   }

@@ -18,7 +18,7 @@ const signInOf = (accountId: string) => ({ accountId, accessToken: `token of ${a
 function session(world = "tessmark") {
   const facts = {
     world,
-    signIn: signInOf("ada") as AuthActivation | null,
+    signIn: signInOf("ada") as AuthActivation | Error,
     answer: (() => member("owner")) as () => MembershipRead | Promise<MembershipRead>,
     signInReads: 0,
     asked: [] as string[],
@@ -31,6 +31,7 @@ function session(world = "tessmark") {
       worldUidFor: async (root) => root,
       async authActivation() {
         facts.signInReads += 1;
+        if (facts.signIn instanceof Error) throw facts.signIn;
         return facts.signIn;
       },
       onWorldChanged: (observer) => void (facts.worldChanged = observer),
@@ -127,8 +128,8 @@ describe("the session authority", () => {
 
   test("a sign-in that could not be verified at the start counts once the network is back", async () => {
     const facts = session();
-    facts.signIn = null;
-    expect(await facts.authority.ensureActivation()).toEqual({ outcome: "inactive", because: "signed-out" });
+    facts.signIn = new Error("no answer");
+    expect(await facts.authority.ensureActivation()).toMatchObject({ because: "unreachable" });
     facts.signIn = signInOf("ada");
     expect(await facts.authority.ensureActivation()).toMatchObject({ outcome: "active" });
   });

@@ -30,15 +30,10 @@ export async function readGranularVerdictsForCurrentWorld(
       if (because === "superseded") {
         return unreachable("the collaboration state kept changing while Halvek was checking it");
       }
-      // Without a network the sign-in cannot be confirmed either, and then reads as "signed out".
-      if (because === "signed-out" && (await sources.localAccountId())) return unreachable(NOT_ASKED);
       return { outcome: "not-collaborating", reason: LOCAL_REASONS[because] };
     }
     const scope = ensured.activation;
-    const token = await tokenOfAccount(scope.accountId, sources);
-    // Without a network there is no token either.
-    if (token === null && (await sources.localAccountId())) return unreachable(NOT_ASKED);
-    const accessToken = async () => token;
+    const accessToken = () => tokenOfAccount(scope.accountId, sources);
     const read = await readHostedGranularVerdicts(scope.worldUid, changesetUid, { endpoint, accessToken });
     if (read.outcome === "decided") {
       const bindings = createBindingsPathIn(sources.dataFolder());

@@ -70,7 +70,6 @@ function problemOf(answer: ServerLobbyAnswer<DiscordLinkState>): AccountLinkProb
   if (answer.kind === "ok") return answer.value.linked ? null : "refused";
   const code = answer.kind === "error" ? answer.code : answer.kind;
   if (code === "discord-account-in-use") return "in-use";
-  if (code === "unauthenticated") return "signed-out";
-  // Somebody is signed in, so a missing token is one that could not be renewed.
-  return code === "signed-out" || isPassingFailure(answer) ? "unreachable" : "refused";
+  if (code === "unauthenticated" || code === "signed-out") return "signed-out";
+  return isPassingFailure(answer) ? "unreachable" : "refused";
 }

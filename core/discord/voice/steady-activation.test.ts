@@ -10,7 +10,10 @@ afterEach(() => void vi.useRealTimers());
 const FIRST: SessionActivation = { worldUid: "w", accountId: "ada", role: "owner", generation: 1 };
 
 /** The authority lets go at the notice, and a second later has `next`, or cannot reach its service. */
-async function renewal(next: SessionActivation | null, token: string | null = "token") {
+async function renewal(
+  next: SessionActivation | null,
+  because: "unreachable" | "signed-out" = "unreachable",
+) {
   let held: SessionActivation | null = FIRST;
   const [notices, settled, roles, worlds] = [
     createListeners(),
@@ -21,11 +24,11 @@ async function renewal(next: SessionActivation | null, token: string | null = "t
   const steady = createSteadyActivation({
     currentActivation: () => held,
     async ensureActivation() {
-      await new Promise((done) => setTimeout(done, 1000));
+      // Where nobody is signed in, there is nobody to ask about.
+      if (because === "unreachable") await new Promise((done) => setTimeout(done, 1000));
       held = next;
-      return next ? { outcome: "active", activation: next } : { outcome: "inactive", because: "unreachable" };
+      return next ? { outcome: "active", activation: next } : { outcome: "inactive", because };
     },
-    accessToken: async () => token,
     onAuthDiscontinuity: notices.add,
     onAuthSettled: settled.add,
     onWorldChanged: worlds.add,
@@ -51,6 +54,6 @@ test("a renewed token changes nothing, not even the generation", async () => {
 test("another account, a sign-out and a long silence are each told when they are known", async () => {
   const other = { ...FIRST, accountId: "bram", generation: 2 };
   expect(await renewal(other)).toMatchObject({ after: other, toldAt: [1000] });
-  expect(await renewal(null, null)).toMatchObject({ after: null, toldAt: [0] });
+  expect(await renewal(null, "signed-out")).toMatchObject({ after: null, toldAt: [0] });
   expect(await renewal(null)).toMatchObject({ after: null, toldAt: [12_000] });
 });

@@ -15,7 +15,6 @@ type Signal = (listener: () => void) => unknown;
 export interface ActivationSources {
   readonly currentActivation: () => SessionActivation | null;
   readonly ensureActivation: () => Promise<EnsuredActivation>;
-  readonly accessToken: () => Promise<string | null>;
   readonly onWorldChanged: Signal;
   readonly onAuthDiscontinuity: Signal;
   readonly onAuthSettled: Signal;
@@ -79,9 +78,9 @@ export function createSteadyActivation(sources: ActivationSources): SteadyActiva
   async function askAgain(): Promise<void> {
     const wait = patience;
     if (!wait) return;
-    const ensured = (await sources.accessToken()) === null ? null : await sources.ensureActivation();
+    const ensured = await sources.ensureActivation();
     const mayStillCome =
-      ensured?.outcome === "inactive" && ["unreachable", "superseded"].includes(ensured.because);
+      ensured.outcome === "inactive" && ["unreachable", "superseded"].includes(ensured.because);
     if (wait === patience && !mayStillCome) giveUp();
   }
 

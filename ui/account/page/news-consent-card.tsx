@@ -2,6 +2,7 @@ import { useId, useState } from "react";
 
 import { MARKETING_CONSENT_WORDING } from "../../../common/account/news-consent.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { RetryButton } from "../../widgets/retry-button.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { Switch } from "../../widgets/tick.tsx";
 import { AccountCard } from "../parts/account-card.tsx";
@@ -9,10 +10,10 @@ import { useAnswer } from "./use-answer.ts";
 
 const askConsent = () => bridge().accountMarketingConsent();
 
-/** The switch only ever shows what the service answered. */
+/** The switch only ever shows what the service answered, and is not there before it has. */
 export function NewsConsentCard() {
   const [answer, renew] = useAnswer(askConsent);
-  const [known, setKnown] = useState(false);
+  const [known, setKnown] = useState<boolean>();
   const [isSaving, setSaving] = useState(false);
   const id = useId();
   const optedIn = answer?.ok ? answer.value.optedIn : known;
@@ -32,18 +33,23 @@ export function NewsConsentCard() {
         htmlFor={id}
         note={
           hasFailed
-            ? "Tavro could not read or save this choice just now. Try again later."
+            ? "Tavro could not read or save this choice just now."
             : MARKETING_CONSENT_WORDING.description
         }
       >
         <div className="hvk-actions account-switch">
-          <Switch
-            id={id}
-            checked={optedIn}
-            disabled={!answer?.ok || isSaving}
-            onChange={(optIn) => void choose(optIn)}
-          />
-          <span aria-hidden>{optedIn ? "On" : "Off"}</span>
+          {hasFailed && <RetryButton className="hvk-button--small" onRetry={() => renew()} />}
+          {optedIn !== undefined && (
+            <>
+              <Switch
+                id={id}
+                checked={optedIn}
+                disabled={!answer?.ok || isSaving}
+                onChange={(optIn) => void choose(optIn)}
+              />
+              <span aria-hidden>{optedIn ? "On" : "Off"}</span>
+            </>
+          )}
         </div>
       </SettingRow>
     </AccountCard>

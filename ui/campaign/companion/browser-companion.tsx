@@ -3,6 +3,7 @@ import { useEffect, useMemo } from "react";
 import { HashRouter, Route, Routes, useLocation } from "react-router";
 import { useStore } from "zustand";
 
+import { ignoreFailure } from "../../../common/listeners.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { companionAccount } from "./account/companion-account.ts";
@@ -62,7 +63,7 @@ function useBrowserDevice({ campaignUrl, signInUrl, publishableKey }: CompanionS
   const { checked, accountUid } = useStore(account.facts);
   const namesTable = useSessionAddress().sessionUid !== null;
   useEffect(() => {
-    if (namesTable) void account.session.accessToken();
+    if (namesTable) account.session.accessToken().catch(ignoreFailure);
   }, [account, namesTable]);
   return {
     accountUid: checked ? accountUid : undefined,

@@ -14,7 +14,7 @@ import { useSessionAddress } from "./use-session-address.ts";
 
 export function DesktopCompanion() {
   const area = useLocation().pathname.startsWith("/codm") ? "codm" : "player";
-  const { status, identity } = useAccountStore();
+  const { status, session, identity } = useAccountStore();
   const [state, setState] = useState<CampaignLiveState | null>(null);
   useRunFrame(useSessionAddress().sessionUid !== null);
   useEffect(() => {
@@ -43,7 +43,9 @@ export function DesktopCompanion() {
       <SignInLink />
     </LoneScreen>
   );
-  const accountUid = state && status === "ready" ? (identity?.userId ?? null) : undefined;
+  // Somebody is signed in then, and who it is shows once the service can be reached.
+  const isAway = session.status === "backend-unavailable";
+  const accountUid = state && status === "ready" && !isAway ? (identity?.userId ?? null) : undefined;
   return (
     <CompanionHost
       area={area}

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback } from "react";
 
 import type { SessionTranscript } from "../../../common/capture/transcript.ts";
 import { SignInLink } from "../../account/account-links.tsx";
+import { AiStatusNotice, useAiStatus } from "../../ai/ai-status.tsx";
 import type { Excerpt } from "../../ai/extraction/extraction-run.ts";
 import { StopReading } from "../../ai/extraction/stop-reading.tsx";
 import { ExtractionReview } from "../../ai/import-review/extraction-review.tsx";
@@ -50,12 +51,21 @@ export function TranscriptAnalysis({ transcript }: { transcript: SessionTranscri
   const { outcome } = analysis;
   if (!outcome.failure)
     return <Findings transcript={transcript} outcome={outcome} again={button("Analyse again")} />;
-  const { kind, sentence } = outcome.failure;
+  return <Failure {...outcome.failure} again={button("Try again")} />;
+}
+
+type FailureProps = NonNullable<AnalysisOutcome["failure"]> & { again: ReactNode };
+
+function Failure({ kind, sentence, again }: FailureProps) {
+  const ai = useAiStatus();
+  // An account that may not use Tavro AI fails as nobody's does.
+  if (ai.status?.kind === "ineligible")
+    return <AiStatusNotice ai={ai} stillWorks="The transcript is still here to read." />;
   return (
     <SeverityNotice
       severity="warn"
       live
-      actions={kind === "sign-in" ? <SignInLink /> : kind !== "not-available" && button("Try again")}
+      actions={kind === "sign-in" ? <SignInLink /> : kind !== "not-available" && again}
     >
       {sentence}
     </SeverityNotice>

@@ -21,7 +21,6 @@ import {
   turned,
 } from "../../../common/readers.ts";
 import { isMapping, isOneOf, isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
-import { isSomebodySignedIn } from "../collaboration-store.ts";
 
 type Answer = Record<string, unknown>;
 export type AnswerReader<Value> = (answer: Answer) => Value | undefined;
@@ -40,9 +39,7 @@ export async function askMembership<Value>(
   read: AnswerReader<Value>,
 ): Promise<MembershipResult<Value>> {
   try {
-    const result = readMembershipResult(await send(), read);
-    const isCutOff = "because" in result && result.because === "signed-out" && isSomebodySignedIn();
-    return isCutOff ? { outcome: "unreachable", reason: "the sign-in could not be verified" } : result;
+    return readMembershipResult(await send(), read);
   } catch (error) {
     return { outcome: "unreachable", reason: messageOf(error) };
   }

@@ -105,7 +105,8 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
 test("a decision that the core turned away can be made again, and an outage never looks empty", async () => {
   await using tavro = await inboxWith(({ ford }) => ({ Flood: [editOf(ford, { summary: "Deep." })] }));
   for (const button of ["Keep mine", "Accept"]) {
-    // A renewed sign-in voids the listing on screen.
+    // Whoever has signed out meanwhile must be shown the listing again.
+    await tavro.bridge.accountSignOut();
     await signIn(tavro.bridge);
     const { generation } = useInboxStore.getState();
     await press(button);
@@ -113,6 +114,8 @@ test("a decision that the core turned away can be made again, and an outage neve
     expect(screen.getByTestId("change-result").dataset["tone"]).toBe("danger");
   }
   expect([tavro.delivered.verdicts, shownSummary("ford")]).toEqual([[], "Old."]);
+  // A renewed token is the same sign-in.
+  await tavro.bridge.accountRefreshSession();
   await press("Accept");
   await screen.findByText("Written into your world: Summary.");
 

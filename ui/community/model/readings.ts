@@ -5,6 +5,7 @@ import { create, type StoreApi, type UseBoundStore } from "zustand";
 import type { AccountOutcome } from "../../../common/community/outcomes.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { bridge, bridgeIfPresent } from "../../bridge/devadidov.ts";
+import { newestQuestion } from "../../services/newest-question.ts";
 import { askForAccount, resetWithAccount, UNREACHABLE, useAccountId } from "./session-reset.ts";
 
 export type Availability = "loading" | "ready" | "empty" | "signed-out" | "session-invalid" | "unavailable";
@@ -25,11 +26,11 @@ export interface Reading<Value> {
 type ReadingStore<Value> = UseBoundStore<StoreApi<Reading<Value>>>;
 
 function createReading<Name extends string, Value>(
-  ask: () => Promise<AccountOutcome<Record<Name, Value>>>,
+  request: () => Promise<AccountOutcome<Record<Name, Value>>>,
   name: Name,
   { outlastsOutage = false } = {},
 ): ReadingStore<Value> {
-  let latest = 0;
+  const ask = newestQuestion();
   const store = create<Reading<Value>>()((set, get) => ({
     status: "idle",
     availability: "loading",
@@ -37,10 +38,10 @@ function createReading<Name extends string, Value>(
     isConfigured: true,
     load: async () => (get().status === "loading" ? undefined : get().reload()),
     async reload() {
-      const turn = ++latest;
+      const isWanted = ask();
       set({ status: "loading" });
-      const answer = await askForAccount(ask, UNREACHABLE);
-      if (!answer || turn !== latest) return;
+      const answer = await askForAccount(request, UNREACHABLE);
+      if (!answer || !isWanted()) return;
       if (answer.kind === "ok") return get().show((answer as Record<Name, Value>)[name]);
       const availability = absenceOf(answer.kind);
       set({
@@ -51,7 +52,7 @@ function createReading<Name extends string, Value>(
       });
     },
     show(value) {
-      latest++;
+      ask();
       set({
         status: "ready",
         value,
@@ -66,8 +67,8 @@ function createReading<Name extends string, Value>(
 const sessionStatus = () => useAccountStore.getState().session.status;
 
 function absenceOf(word: string): Availability {
-  // Offline, and without accounts, the core has no token either, but asking this person to sign in would be wrong.
-  const maySignIn = !["backend-unavailable", "not-configured"].includes(sessionStatus());
+  // Without accounts nobody can sign in.
+  const maySignIn = sessionStatus() !== "not-configured";
   return (word === "signed-out" && maySignIn) || word === "session-invalid" ? word : "unavailable";
 }
 

@@ -50,8 +50,9 @@ export function useAccountId(): string | undefined {
   return useAccountStore(({ identity }) => identity?.userId);
 }
 
+/** Also while the account service is away: then somebody is signed in, and what they send is told as not having arrived. */
 export function useIsSignedIn(): boolean {
-  return useAccountStore(({ session }) => session.status === "authenticated");
+  return useAccountStore(({ session }) => ["authenticated", "backend-unavailable"].includes(session.status));
 }
 
 /** Null when the account has changed since the question was put. A call that throws answers `whenBroken`. */

@@ -5,6 +5,7 @@ import { type EarnedBadge, SHOWCASE_MAX } from "../../../common/community/badges
 import { useAccountStore } from "../../account/account-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
+import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { saveProfile, useCommunityProfileStore } from "../model/profile-store.ts";
 import { shownBadges } from "../model/progress-rules.ts";
@@ -34,7 +35,7 @@ export function ProfilePanel() {
 }
 
 function CommunityProfileCard({ badges }: { badges: readonly EarnedBadge[] }) {
-  const profile = useAccountStore((account) => account.profile);
+  const { profile, snapshotStatus, load } = useAccountStore();
   const [isEditing, setEditing] = useState(false);
   const since = formatMemberSince(profile?.memberSince ?? null);
   return (
@@ -47,9 +48,16 @@ function CommunityProfileCard({ badges }: { badges: readonly EarnedBadge[] }) {
       </div>
       <div>
         {/* Without the stored profile, a save would wipe what could not be read. */}
-        <Button size="small" disabled={!profile} onClick={() => setEditing(true)}>
-          Edit profile
-        </Button>
+        {profile && (
+          <Button size="small" onClick={() => setEditing(true)}>
+            Edit profile
+          </Button>
+        )}
+        {!profile && snapshotStatus === "ready" && (
+          <ServiceNotice why="unreachable" onRetry={load}>
+            Tavro could not read your profile.
+          </ServiceNotice>
+        )}
       </div>
       <CommunityScore />
       {badges.map((badge) => (

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { messageOf } from "../../../../common/unknown-values.ts";
 import { type AccountFacts, createBrowserSession } from "./browser-session.ts";
 
 const identity = { userId: "bram", email: null, emailVerified: true };
@@ -37,13 +38,14 @@ test("without a session service, callers that ask together spend the refresh tok
 
 test.each([
   [429, 30, "first", "bram"],
-  [503, -1, null, "bram"],
+  [503, -1, "could not be renewed", "bram"],
   [400, 30, null, null],
 ])(
   "a renewal answered %i with %i s left gives the token %s, for %s",
   async (status, left, token, accountUid) => {
     const { session, facts } = await signedIn(left, { token: () => Response.json({}, { status }) });
-    expect(await session.accessToken()).toBe(token);
+    const given = await session.accessToken().catch(messageOf);
+    expect(String(given)).toContain(String(token));
     expect(facts()).toMatchObject({ accountUid, ended: accountUid === null });
   },
 );

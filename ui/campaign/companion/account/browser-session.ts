@@ -74,10 +74,11 @@ export function createBrowserSession(
   }
 
   return {
-    /** Null when nobody is signed in, and when the token has run out and could not be renewed. */
+    /** Null when nobody is signed in. Throws when the token has run out and could not be renewed. */
     async accessToken(): Promise<string | null> {
       await (renewal ??= inLine(renew).finally(() => (renewal = null)));
-      return kept && secondsLeft() > 0 ? kept.session.accessToken : null;
+      if (kept && secondsLeft() <= 0) throw new Error("the sign-in could not be renewed");
+      return kept && kept.session.accessToken;
     },
 
     /** The next request renews first, and so learns whether the sign-in was ended elsewhere. */

@@ -65,7 +65,7 @@ export async function companionRequest(
   try {
     token = await target.accessToken();
   } catch {
-    return unreachable("Tavro could not read your sign-in.");
+    return OUT_OF_REACH;
   }
   if (!token) return refusal("unauthenticated");
   try {
