@@ -62,11 +62,23 @@ export async function buildAll({
   try {
     await buildInto(join(workshop, "new"), minify, sharedOptions(installed));
     if (!installed) await buildCompanion(join(workshop, "new/companion"), await publicConfig());
-    await keepForOpenWindows(join(folder, "ui"), join(workshop, "new/ui"));
-    await rename(folder, join(workshop, "old")).catch(ignoreMissing);
-    await rename(join(workshop, "new"), folder);
+    await putInPlace(join(workshop, "new"), folder);
   } finally {
     await rm(workshop, { recursive: true, force: true });
+  }
+}
+
+/** Another build may do the same at this moment: the later one then takes the place of the earlier. */
+export async function putInPlace(fresh, folder) {
+  for (let turn = 1; ; turn += 1) {
+    try {
+      await keepForOpenWindows(join(folder, "ui"), join(fresh, "ui"));
+      await rename(folder, `${fresh}-old-${turn}`).catch(ignoreMissing);
+      return await rename(fresh, folder);
+    } catch (error) {
+      // What was to be copied has moved, or the place is taken again.
+      if (turn === 20 || !["ENOENT", "ENOTEMPTY", "EEXIST"].includes(error.code)) throw error;
+    }
   }
 }
 

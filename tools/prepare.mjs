@@ -3,7 +3,7 @@
  * the tests and the installers need. Plain JavaScript without imports of ours or of any package, because it runs before
  * there are any.
  */
-import { execFileSync, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
@@ -18,13 +18,17 @@ export function preparePackages() {
     .digest("hex");
   const stamp = join(projectFolder, "node_modules", ".installed-lock");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
-  console.log("Installing packages…");
+  console.log("Fetching the packages that Tavro is built from. The first time, this takes a minute or two…");
   // npm is a script of its own on Windows, which only a shell can start; no argument comes from outside.
-  execFileSync("npm", ["ci", "--no-fund", "--no-audit"], {
+  const { status } = spawnSync("npm", ["ci", "--no-fund", "--no-audit"], {
     cwd: projectFolder,
     stdio: ["ignore", "inherit", "inherit"],
     shell: process.platform === "win32",
   });
+  if (status !== 0) {
+    console.error("The packages could not be installed. npm says above what was in the way.");
+    process.exit(1);
+  }
   writeFileSync(stamp, lock);
 }
 
@@ -58,7 +62,7 @@ let knowsPackages = false;
 /** Debian's package manager, where we may use it without asking anybody. */
 function installPackages(names) {
   if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath(["apt-get"])) return;
-  console.log(`Installing ${names.join(", ")}…`);
+  console.log(`Installing ${names.join(", ")} with the system's package manager…`);
   const quiet = {
     stdio: ["ignore", "ignore", "inherit"],
     env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
@@ -80,23 +84,27 @@ export function prepareBrowser() {
   process.exit(1);
 }
 
-/** `packages` are named by the program that each brings. */
+/** `packages` are named by the program that each brings. Answers those that could not be installed. */
 function installMissing(packages) {
-  const missing = Object.entries(packages).filter(([program]) => !onPath([program]));
-  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+  const missing = () =>
+    Object.entries(packages)
+      .filter(([program]) => !onPath([program]))
+      .map(([, name]) => name);
+  if (missing().length > 0) installPackages(missing());
+  return missing();
 }
 
 /** A screen and a window manager, for the tests of a window that can be seen. Without them those tests are skipped. */
 export function prepareScreen() {
-  installMissing({ Xvfb: "xvfb", openbox: "openbox", wmctrl: "wmctrl", xdotool: "xdotool" });
+  return installMissing({ Xvfb: "xvfb", openbox: "openbox", wmctrl: "wmctrl", xdotool: "xdotool" });
 }
 
 /** Readers that we did not write, with which the tests read our exports back. */
 export function prepareReaders() {
-  installMissing({ pdftotext: "poppler-utils", xmllint: "libxml2-utils", unzip: "unzip" });
+  return installMissing({ pdftotext: "poppler-utils", xmllint: "libxml2-utils", unzip: "unzip" });
 }
 
 /** What makes the installers for Windows and macOS, and what the tests look into the first with. */
 export function preparePackagers() {
-  installMissing({ makensis: "nsis", zip: "zip", "7z": "p7zip-full" });
+  return installMissing({ makensis: "nsis", zip: "zip", "7z": "p7zip-full" });
 }

@@ -2,8 +2,9 @@
 import { spawn } from "node:child_process";
 import { buildAll } from "./build.mjs";
 import { asOrdinaryUser } from "./ordinary-user.mjs";
+import { prepareInstallers } from "./package/fetched-packages.mjs";
 
-await buildAll();
+await Promise.all([buildAll(), prepareInstallers()]);
 const { options, leave } = asOrdinaryUser();
 const args = ["node_modules/vitest/vitest.mjs", "run", "--project=window", ...process.argv.slice(2)];
 const tests = spawn(process.execPath, args, { ...options, stdio: "inherit" });

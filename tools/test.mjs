@@ -4,6 +4,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { asOrdinaryUser } from "./ordinary-user.mjs";
+import { prepareInstallers } from "./package/fetched-packages.mjs";
 import {
   prepareBrowser,
   preparePackagers,
@@ -15,14 +16,19 @@ import {
 
 preparePackages();
 prepareBrowser();
-prepareScreen();
-prepareReaders();
-preparePackagers();
+const missing = [prepareScreen, prepareReaders, preparePackagers].flatMap((prepare) => prepare());
+if (missing.length > 0)
+  console.log(`Not installed: ${missing.join(", ")}. The tests that need them are skipped.`);
 
 const started = performance.now();
 const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));
 // Another user may write a report there.
 chmodSync(scratch, 0o777);
+/** A run that is interrupted leaves no step of it behind, nor the copy of the project that the window is tested in. */
+const stop = new AbortController();
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => stop.abort());
+/** A program that cannot start, or is stopped, reports an error first and closes then. */
+const statusOf = (child) => new Promise((ended) => child.on("error", () => {}).once("close", ended));
 const bin = (name) => join(projectFolder, "node_modules/.bin", name);
 
 /** Tests flush thousands of small files, and a folder in memory has no disk to wait for. */
@@ -44,11 +50,15 @@ useMemoryForTemporaryFiles();
 /** Its output comes in one piece, for several steps may run at once. */
 async function quietly([title, command, args]) {
   const begun = performance.now();
-  const child = spawn(command, args, { cwd: projectFolder, shell: process.platform === "win32" });
+  const child = spawn(command, args, {
+    cwd: projectFolder,
+    shell: process.platform === "win32",
+    signal: stop.signal,
+  });
   let output = "";
   for (const stream of [child.stdout, child.stderr])
     stream.setEncoding("utf8").on("data", (text) => (output += text));
-  const status = await new Promise((ended) => child.once("close", ended).once("error", ended));
+  const status = await statusOf(child);
   console.log(`${output}${title}: ${((performance.now() - begun) / 1000).toFixed(1)} s`);
   return status === 0;
 }
@@ -73,9 +83,10 @@ async function runTests(name, options, { cwd = projectFolder, env = process.env,
     env: { ...env, TAVRO_WHOLE_RUN: "1" },
     stdio: ["ignore", "pipe", "inherit"],
     shell: process.platform === "win32",
+    signal: stop.signal,
   });
   child.stdout.pipe(process.stdout, { end: false });
-  const status = await new Promise((ended) => child.once("close", ended).once("error", ended));
+  const status = await statusOf(child);
   try {
     const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
     // A run can also fail between its tests.
@@ -86,7 +97,8 @@ async function runTests(name, options, { cwd = projectFolder, env = process.env,
 }
 
 async function testWindow() {
-  if (!(await quietly(build))) return { passed: 0, failed: 1 };
+  const [isBuilt] = await Promise.all([quietly(build), prepareInstallers()]);
+  if (!isBuilt) return { passed: 0, failed: 1 };
   const { options, leave } = asOrdinaryUser();
   try {
     return await runTests("windows", ["--project=window"], options);

@@ -1,45 +1,14 @@
 /* The folder that an installed Tavro runs from: Node, the build, the core's packages, the resources and the licences. */
 import { build as bundle } from "esbuild";
-import { execFile } from "node:child_process";
-import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
-import { promisify } from "node:util";
+import { cp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join, relative } from "node:path";
 import { projectFolder } from "../prepare.mjs";
-import { NODE_VERSION, SYSTEMS } from "./systems.mjs";
+import { keyringOf, locked, nodeOf } from "./fetched-packages.mjs";
+import { SYSTEMS } from "./systems.mjs";
 
-const run = promisify(execFile);
 const at = (...parts) => join(projectFolder, ...parts);
 const readJson = async (path) => JSON.parse(await readFile(path, "utf8"));
-const { packages: locked } = await readJson(at("package-lock.json"));
-
-/** A package that this machine does not install, unpacked once its digest is the one that we know. */
-async function fetched(name, version, integrity) {
-  const folder = at("node_modules/.cache/tavro-package", `${name.replace("/", "-")}-${version}`);
-  if (existsSync(folder)) return folder;
-  await mkdir(dirname(folder), { recursive: true });
-  const fresh = await mkdtemp(`${folder}.`);
-  try {
-    const { stdout } = await run("npm", ["pack", "--silent", `${name}@${version}`], { cwd: fresh });
-    const archive = join(fresh, stdout.trim());
-    const digest = createHash("sha512")
-      .update(await readFile(archive))
-      .digest("base64");
-    if (`sha512-${digest}` !== integrity)
-      throw new Error(`${name} ${version} is not the package that we know.`);
-    await run("tar", ["-xzf", archive, "-C", fresh]);
-    await rename(join(fresh, "package"), folder).catch((error) => {
-      // Another run was quicker.
-      if (!existsSync(folder)) throw error;
-    });
-    return folder;
-  } finally {
-    await rm(fresh, { recursive: true, force: true });
-  }
-}
-
-const nodeOf = ({ node }) => fetched(node.name, NODE_VERSION, node.integrity);
 
 /** What the core loads by `import()`, with all that those need in turn, by their places in the lock file. */
 async function corePackages(build) {
@@ -131,9 +100,7 @@ export async function assemble(build, system, folder) {
   await cp(build, folder, { recursive: true });
   if (!system.keyring.includes(process.arch)) await rm(join(folder, "core/core.cache"));
   await cp(join(await nodeOf(system), "bin", system.node.program), join(folder, system.node.program));
-  const keyring = `@napi-rs/keyring-${system.keyring}`;
-  const { version, integrity } = locked[`node_modules/${keyring}`];
-  await cp(await fetched(keyring, version, integrity), join(folder, "node_modules", keyring), {
+  await cp(await keyringOf(system), join(folder, "node_modules/@napi-rs", `keyring-${system.keyring}`), {
     recursive: true,
   });
 }

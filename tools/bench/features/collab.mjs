@@ -2,6 +2,7 @@
 import { hostedProposalSource } from "../../../core/collab/proposals/proposal-source.ts";
 import { listHostedProposals } from "../../../core/collab/proposals/proposal-routes.ts";
 import { loadChangeReviewForCurrentWorld } from "../../../core/collab/review/review-loading.ts";
+import { LiveSessionAuthority } from "../../../core/collab/session/session-authority.ts";
 import { loadAllEntries } from "../../../core/formats/entry-file-format.ts";
 import { buildSchemaFolderMaps } from "../../../core/schemas/schema-folder-maps.ts";
 import { setActiveWorld } from "../../../core/world/world-lease.ts";
@@ -30,6 +31,12 @@ const source = hostedProposalSource({
   list: (worldUid) => listHostedProposals(worldUid, config),
   onRefused: console.warn,
 });
+const nobody = async () => null;
+const session = new LiveSessionAuthority(
+  { currentWorldUid: nobody, currentAccountId: nobody, accessToken: nobody },
+  { readRole: async () => ({ outcome: "not-a-member" }) },
+);
+const desk = { session, lastLoad: 0 };
 
 await openInbox();
 // In turns, so that a busy moment of the machine falls on both.
@@ -51,7 +58,7 @@ async function loadWorld() {
 }
 
 async function openInbox() {
-  const review = await loadChangeReviewForCurrentWorld(source);
+  const review = await loadChangeReviewForCurrentWorld(desk, source);
   if (!review.ok) throw new Error(review.error);
   const ready = review.sets.filter(({ safeCount }) => safeCount === ENTRIES_IN_A_PROPOSAL).length;
   if (ready !== PROPOSALS) throw new Error(`only ${ready} proposals can be accepted`);
