@@ -5,8 +5,8 @@ import { counted } from "../../common/display-words.ts";
 import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { markWorld } from "../services/newest-question.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
+import { markOpenWorld } from "./open-world.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { type LoadStatus } from "./world-data.ts";
@@ -53,7 +53,7 @@ export const useBinStore = create<BinState>()((set, get) => ({
   },
 
   async purge(items) {
-    const world = { isStillOpen: markWorld() };
+    const world = { isStillOpen: markOpenWorld() };
     const [first] = items;
     if (!first) return [];
     const asked = items.map(({ id, scope, token }) => ({ id, scope, ...(token !== undefined && { token }) }));
@@ -70,7 +70,7 @@ export const useBinStore = create<BinState>()((set, get) => ({
   },
 
   async empty() {
-    const world = { isStillOpen: markWorld() };
+    const world = { isStillOpen: markOpenWorld() };
     const answer = await bridge().emptyTrash();
     if (answer.staged.length > 0) void commitWorldPaths(answer.staged, "Empty Bin", world);
     return answer;

@@ -334,7 +334,10 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   await screen.findByText("The checks found a blocker. Nothing was published. Open validation to see it.");
   await mark("reviewed");
   await press("Publish update");
+  const notes = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: /^Release notes/ });
+  fireEvent.change(notes(), { target: { value: "For the next one" } });
   await screen.findByText("1.1.0 is live. Owners will see an update prompt.");
+  expect(notes().value).toBe("For the next one");
   expect(
     store.products
       .get("fen")

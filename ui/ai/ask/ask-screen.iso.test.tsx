@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { DEFAULT_VIEW } from "../../../common/settings.ts";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
@@ -46,6 +46,18 @@ test.each([
   await ask("Who is Mira?");
   expect(box().value).toBe("Who is Mira?");
   expect(await tavro.bridge.assistantConversationsList()).toEqual([]);
+});
+
+test("a service that was away can be asked within a minute of its return, without leaving the screen", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  await using tavro = await pageWithAi({ files, route: "/browser" });
+  const lift = tavro.broker.server.fault({ kind: "refuse", status: 503 });
+  await tavro.go(route);
+  await screen.findByTestId("halvek-ai-status");
+  lift();
+  act(() => void vi.advanceTimersByTime(60_000));
+  await waitFor(() => expect(screen.queryByTestId("halvek-ai-status")).toBeNull());
 });
 
 test("offline, over the limit or unconfirmed, it says so; the question stays, and is stored once however often it is tried", async () => {
@@ -257,6 +269,30 @@ test("a stopped question can be asked again, and its late answer does not stand 
       (await tavro.bridge.assistantConversationsList())[0]?.messages.map((one) => one.content),
     )
     .toEqual(["One?", "Asked again.", "Two?", "Next."]);
+});
+
+test("a question that was stopped or failed does not turn up in the box of another conversation", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const [stopped, failed] = [gate(), gate()];
+  const broken = { refuse: "provider_error" } as const;
+  tavro.broker.script(
+    "assistant",
+    () => stopped.passed.then(() => broken),
+    () => failed.passed.then(() => broken),
+  );
+  await ask("One?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  await press("Stop");
+  await press("New conversation");
+  await ask("Two?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(2);
+  stopped.open();
+  await press("New conversation");
+  failed.open();
+  await waitFor(() => expect(useAssistantStore.getState().lastError).not.toBeNull());
+  expect(box().value).toBe("");
+  await press(/^Two\?/);
+  await screen.findByTestId("halvek-error");
 });
 
 test("an answer that cannot be kept is still shown", async () => {

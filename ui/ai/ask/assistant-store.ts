@@ -88,7 +88,11 @@ export function contextBudgetModeOf({ contextBudgetMode: mode }: AssistantConver
 // ---- Conversations. Each throws what the core refused. ---------------------------------------------------------
 
 export async function loadConversations(): Promise<void> {
-  setState({ conversations: await bridge().assistantConversationsList() });
+  const { conversations: shown } = getState();
+  const conversations = await bridge().assistantConversationsList();
+  // What has been asked, answered or removed meanwhile may be missing from this list.
+  if (getState().conversations === shown) setState({ conversations });
+  else await loadConversations();
 }
 
 export function setActive(id: string | null): void {
@@ -202,15 +206,23 @@ async function askTyped(question: string): Promise<void> {
     setDraft(setAside);
     setAside = "";
   }
+  const putBack = () => getState().draftInput === "" && setDraft(question);
   const hasFailed = await runAsk(
     async (signal) => {
-      const begun = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
-      const conversation = await endingWith(question, begun);
-      return { conversation, question, earlier: conversation.messages };
+      try {
+        const begun = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
+        const conversation = await endingWith(question, begun);
+        return { conversation, question, earlier: conversation.messages };
+      } catch (error) {
+        // It stands in no conversation yet.
+        putBack();
+        throw error;
+      }
     },
     () => askTyped(question),
   );
-  if (hasFailed && getState().draftInput === "") setDraft(question);
+  const { activeConversationId, askedConversationId } = getState();
+  if (hasFailed && activeConversationId === askedConversationId) putBack();
 }
 
 /** A question that got no answer is asked again, not written down again. */
@@ -298,7 +310,7 @@ function withQuestionAtEnd({ conversation, message, question }: QuestionBehind) 
   return conversation.messages.at(-1) === message ? conversation : endingWith(question, conversation);
 }
 
-/** Answers whether it failed. */
+/** Answers whether it failed. One that was stopped did not: it can be asked again where it stands. */
 async function runAsk(
   prepare: (signal: AbortSignal) => Question | Promise<Question>,
   repeat: () => Promise<void>,
@@ -313,8 +325,8 @@ async function runAsk(
     abortController,
     askedConversationId: getState().activeConversationId,
   });
-  const fail = (lastError: string, lastErrorKind: AssistantErrorKind | null): true => {
-    if (signal.aborted) return true;
+  const fail = (lastError: string, lastErrorKind: AssistantErrorKind | null): boolean => {
+    if (signal.aborted) return false;
     repeatFailedAsk = repeat;
     setState({ ...IDLE, lastError, lastErrorKind });
     return true;

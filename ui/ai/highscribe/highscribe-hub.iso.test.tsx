@@ -121,6 +121,38 @@ test("what a run has found follows an entry to its new file name", async () => {
   expect(findings.map(({ entry_id }) => entry_id)).toEqual(["cinder", "bel"]);
 });
 
+test("what was renamed or hidden before its turn, or while it was read, does not count as read", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  const answer = gate();
+  tavro.broker.script("lore-review", () => answer.passed.then(() => found("of Ash")));
+  const running = useReadingRun
+    .getState()
+    .run(["ash", "bel", "cor"].map((entryId) => ({ entryId, entryName: entryId })));
+  await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  const row = (id: string) => findEntryById(useWorldStore.getState().entries, id)!;
+  for (const [id, name] of [
+    ["ash", "cinder"],
+    ["bel", "bell"],
+  ] as const)
+    await act(async () => applyEntryRename(await buildRenamePreview(row(id), name), "character"));
+  const { entry, ...cor } = row("cor");
+  await act(() =>
+    useWorldStore.getState().updateEntry({ ...cor, entry: { ...entry, spoiler_level: "hidden" } }),
+  );
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  answer.open();
+  await act(() => running);
+  expect(useReadingRun.getState().failed?.targets.map(({ entryId }) => entryId)).toEqual([
+    "ash",
+    "bel",
+    "cor",
+  ]);
+  expect([tavro.broker.calls.length, (await tavro.bridge.loreReviewFindingsRead()).findings]).toEqual([
+    1,
+    [],
+  ]);
+});
+
 test("a check of the laws notes the rules it reached; a finding is ignored, brought back, and taken to the assistant", async () => {
   await using tavro = await pageWithAi({ files, route: "/highscribe" });
   const failure = { refuse: "provider_error" } as const;

@@ -14,6 +14,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { type AssetChoice, assetChoices } from "../../editing/assets/asset-choices.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, fileNameOf } from "../../editing/assets/asset-kinds.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -67,7 +68,7 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
   const choices = useWorldMedia(kind);
   const hasTiles = kind === "image" && choices.length > 0;
   const input = useRef<HTMLInputElement>(null);
-  const asked = useRef(0);
+  const ask = useNewestQuestion();
   const [chosen, setChosen] = useState<Chosen | "reading" | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const noun = MEDIA_CLASS_LABELS[kind].toLowerCase();
@@ -77,11 +78,11 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
     place: Chosen["place"],
     reading: Promise<Uint8Array | null>,
   ): Promise<void> {
-    const turn = (asked.current += 1);
+    const isWanted = ask();
     setChosen("reading");
     setProblem(null);
     const bytes = await reading.catch(() => null);
-    if (turn !== asked.current) return;
+    if (!isWanted()) return;
     setChosen(bytes && { name, place, view: judged(bytes, name) });
     if (!bytes) setProblem(`Tavro could not read “${name}”.`);
   }

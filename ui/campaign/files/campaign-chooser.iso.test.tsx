@@ -2,7 +2,10 @@
 import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../../test/page-on-core.ts";
+import { gate } from "../../../test/ai-page.ts";
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { addPlayer } from "../audience/roster.ts";
 // Compiled now, and not while the test waits for its first button.
 import "../campaign-screen.tsx";
@@ -54,4 +57,51 @@ test("the second press of a double click makes nothing twice and takes nothing b
     sessions: [{ recap: { shared: true } }],
   });
   expect(await campaignSaved()).toBe(true);
+});
+
+test("a campaign that was still being opened or made does not open in the next world", async () => {
+  await using tavro = await pageOnCore({ route: "/campaign" });
+  await using other = await worldOnDisk({});
+  const { bridge } = tavro;
+  await press("New campaign");
+  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
+  await press("Create campaign");
+  await screen.findByRole("tab", { name: "Players" });
+  expect(await campaignSaved()).toBe(true);
+  act(releaseCampaign);
+
+  const makeCopy = async () => {
+    await press("More for Days");
+    fireEvent.click(await screen.findByRole("menuitem", { name: "Make a copy…" }));
+    await press("Make the copy");
+  };
+  for (const begin of [() => press("Days"), makeCopy]) {
+    const [asked, answer] = [gate(), gate()];
+    const late = async <Answer,>(call: Promise<Answer>): Promise<Answer> => {
+      const found = await call;
+      asked.open();
+      await answer.passed;
+      return found;
+    };
+    await screen.findByRole("button", { name: "Days" });
+    globalThis.devadidov = {
+      ...bridge,
+      campaignRead: (uid) => late(bridge.campaignRead(uid)),
+    };
+    await begin();
+    await asked.passed;
+    globalThis.devadidov = bridge;
+    tavro.drop(other.world);
+    await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
+    await act(async () => {
+      answer.open();
+      await new Promise((settled) => setTimeout(settled, 100));
+    });
+    expect([heldCampaign(), await bridge.campaignList()]).toMatchObject([
+      null,
+      { outcome: "world-unidentified" },
+    ]);
+    await act(() => useWorldStore.getState().loadInto(tavro.world, { activate: true }));
+    await tavro.go("/campaign");
+  }
 });

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { newestInWorld, useNewestQuestion } from "../../services/newest-question.ts";
 import { notifyCampaignFilesChanged, useCampaignFilesSignal } from "../../store/campaign-files-signal.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -37,6 +38,7 @@ function useSurvey(): Survey | null {
 
 export function CampaignChooser() {
   const survey = useSurvey();
+  const ask = useNewestQuestion(newestInWorld);
   const [question, setQuestion] = useState<FileQuestion | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const { resolution, error: identityProblem } = useWorldManifestStore();
@@ -48,9 +50,10 @@ export function CampaignChooser() {
   const create = () => setQuestion({ kind: "create" });
 
   async function open(campaignUid: string): Promise<void> {
+    const isWanted = ask();
     const opened = await openCampaignFile(bridge(), campaignUid);
     // A double press opens it once, or what was changed in between would be set back.
-    if (heldCampaign()) return;
+    if (!isWanted() || heldCampaign()) return;
     if (opened.outcome === "opened") return holdCampaign(opened.handle, opened.campaign);
     setProblem(opened.detail);
     notifyCampaignFilesChanged();

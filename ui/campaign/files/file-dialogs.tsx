@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
+import { markWorld } from "../../services/newest-question.ts";
 import { notifyCampaignFilesChanged } from "../../store/campaign-files-signal.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -63,11 +64,15 @@ async function answerWithName(question: FileQuestion, name: string): Promise<voi
     if (held === "not-held") succeeded(await renameCampaignFile(bridge(), question.campaignUid, name));
     return;
   }
+  const isSameWorld = markWorld();
   if (!(await campaignSaved())) throw new Error(NOT_SAVED);
   if (question.kind === "create") await identifyWorld();
+  // It would be made in the world that was opened meanwhile.
+  if (!isSameWorld()) return;
   const made = await (question.kind === "create"
     ? createCampaignFile(bridge(), name)
     : copyCampaignFile(bridge(), question.campaignUid, name));
+  if (!isSameWorld()) return;
   if (made.outcome !== "opened") throw new Error(made.detail);
   holdCampaign(made.handle, made.campaign);
 }

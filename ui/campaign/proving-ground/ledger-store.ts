@@ -5,7 +5,7 @@ import type {
   ProvingGroundLedgerEntry,
 } from "../../../common/campaign/proving-ground/ledger.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { markOpenWorld } from "../../store/open-world.ts";
+import { newestInWorld } from "../../services/newest-question.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import type { LoadStatus } from "./session-store.ts";
 
@@ -17,20 +17,22 @@ interface LedgerStore {
   append: (call: LedgerAppendInput) => Promise<void>;
 }
 
+const ask = newestInWorld();
+
 export const useProvingGroundLedgerStore = create<LedgerStore>()((set) => ({
   status: "idle",
   entries: [],
   async load() {
-    const isSameWorld = markOpenWorld();
+    const isWanted = ask();
     const entries = await bridge()
       .provingGroundLedgerList()
       .catch(() => null);
-    if (isSameWorld()) set(entries ? { status: "ready", entries } : { status: "error" });
+    if (isWanted()) set(entries ? { status: "ready", entries } : { status: "error" });
   },
   async append(call) {
-    const isSameWorld = markOpenWorld();
+    const isWanted = ask();
     const entries = await bridge().provingGroundLedgerAppend(call);
-    if (isSameWorld()) set({ status: "ready", entries });
+    if (isWanted()) set({ status: "ready", entries });
   },
 }));
 

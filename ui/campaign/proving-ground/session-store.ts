@@ -45,10 +45,14 @@ export const useProvingGroundSessionStore = create<SessionStore>()((set, get) =>
 
   async load() {
     const isSameWorld = markOpenWorld();
+    const shown = get().sessions;
     const sessions = await bridge()
       .provingGroundSessionList()
       .catch(() => null);
-    if (isSameWorld()) set(sessions ? { status: "ready", sessions } : { status: "error" });
+    if (!isSameWorld()) return;
+    // A table that was saved meanwhile may be missing from this list.
+    if (get().sessions === shown) set(sessions ? { status: "ready", sessions } : { status: "error" });
+    else await get().load();
   },
 
   async open(id) {

@@ -8,6 +8,7 @@ import type {
 } from "../../../common/collab/change-review.ts";
 import { isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { newestInWorld } from "../../services/newest-question.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import type { EntrySaveOutcome } from "./entry-decisions.ts";
 import { readUnreportedDecisions, type UnreportedRead } from "./inbox-notices.ts";
@@ -51,12 +52,13 @@ const NOTHING_LISTED = {
 
 export const useInboxStore = create<InboxState>(() => ({ ...NOTHING_LISTED, generation: 0, parked: [] }));
 
-let lastLoad = 0;
+const [askForListing, askForUnreported] = [newestInWorld(), newestInWorld()];
 /** A load that the owner asked for begins anew, also when one that the screen makes by itself overtakes it. */
 let beginsAnew = false;
 
 export function forgetInbox(): void {
-  lastLoad += 1;
+  askForListing();
+  askForUnreported();
   beginsAnew = false;
   useInboxStore.setState(({ generation }) => ({ ...NOTHING_LISTED, generation: generation + 1 }));
 }
@@ -78,14 +80,14 @@ export function recordBeforeNextLoad<Answer>(refusal: Promise<Answer>): Promise<
 
 /** `keepsResults` is for a load that the screen makes by itself: what it has just told the owner stays. */
 export async function loadInbox({ keepsResults = false } = {}): Promise<void> {
-  const load = ++lastLoad;
+  const isWanted = askForListing();
   beginsAnew ||= !keepsResults;
   useInboxStore.setState({ isLoading: true, ...(!keepsResults && { notice: null }) });
   void readUnreported();
   await Promise.allSettled(beingRecorded);
-  if (load !== lastLoad) return;
+  if (!isWanted()) return;
   const answer = await askForReview();
-  if (load !== lastLoad) return;
+  if (!isWanted()) return;
   const isNew = beginsAnew;
   beginsAnew = false;
   if (!answer.ok) return useInboxStore.setState({ isLoading: false, loadFailure: answer });
@@ -122,12 +124,12 @@ async function askForReview(): Promise<ChangeReview | ReviewRefusal> {
 
 /** Sends nothing, so it can be asked as often as the screen likes. */
 export async function readUnreported(): Promise<void> {
-  const load = lastLoad;
+  const isWanted = askForUnreported();
   const unreported = await bridge()
     .unreportedDecisions()
     .then(
       readUnreportedDecisions,
       (error: unknown) => ({ outcome: "failure", detail: messageOf(error) }) as const,
     );
-  if (load === lastLoad) useInboxStore.setState({ unreported });
+  if (isWanted()) useInboxStore.setState({ unreported });
 }

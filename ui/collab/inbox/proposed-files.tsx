@@ -4,6 +4,7 @@ import { type ProposalFilePreview, SAFE_INLINE_PREVIEW_SRC } from "../../../comm
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
@@ -54,15 +55,18 @@ function ProposedFile({ changesetUid, file }: { changesetUid: string; file: Prop
 
 function usePreview(changesetUid: string, binaryId: string): ProposalFilePreview | null {
   const [preview, setPreview] = useState<ProposalFilePreview | null>(null);
+  const ask = useNewestQuestion();
   // Every listing tries again to fetch what is missing.
   const generation = useInboxStore((inbox) => inbox.generation);
   const isShown = preview?.ok === true;
   useEffect(() => {
     if (isShown) return;
+    const isWanted = ask();
     void bridge()
       .proposalBinaryPreview(changesetUid, binaryId)
-      .then(setPreview, (error: unknown) => setPreview({ ok: false, reason: messageOf(error) }));
-  }, [changesetUid, binaryId, generation, isShown]);
+      .catch((error: unknown) => ({ ok: false, reason: messageOf(error) }) as const)
+      .then((answer) => isWanted() && setPreview(answer));
+  }, [ask, changesetUid, binaryId, generation, isShown]);
   return preview;
 }
 

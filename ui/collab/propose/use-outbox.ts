@@ -1,10 +1,11 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 
 import type { DiscardAnswer, OutboxItemView } from "../../../common/collab/submission.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { asSentence } from "../as-sentence.ts";
 import { tabRoute } from "../vodeziz-eviz-route.ts";
@@ -24,12 +25,12 @@ const LOOK_AGAIN_MS = 3000;
 /** Null until it is read. Looking sends nothing. */
 export function useOutboxListing() {
   const [listing, setListing] = useState<OutboxListing | null>(null);
-  const latestLook = useRef(0);
+  const ask = useNewestQuestion();
   const reload = useCallback(async () => {
-    const look = ++latestLook.current;
+    const isWanted = ask();
     const loaded = await loadOutboxListing();
-    if (look === latestLook.current) setListing(loaded);
-  }, []);
+    if (isWanted()) setListing(loaded);
+  }, [ask]);
   useEffect(() => {
     const look = () => void reload();
     look();

@@ -8,6 +8,7 @@ import type {
 } from "../../../common/community/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
+import { newestQuestion } from "../../services/newest-question.ts";
 import { useSupportThreadsStore } from "./readings.ts";
 import {
   askForAccount,
@@ -65,6 +66,7 @@ async function unlessItArrived(
 
 export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   const threads = useSupportThreadsStore.getState;
+  const askThread = newestQuestion();
   function noteRefusal(to = NEW_CONVERSATION, refusal?: string): void {
     const { [to]: _earlier, ...others } = get().refusals;
     set({ refusals: refusal === undefined ? others : { ...others, [to]: refusal } });
@@ -92,8 +94,9 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   }
 
   async function read(ref: string, { isAsked = true } = {}): Promise<void> {
+    const isWanted = askThread();
     const answer = await askForAccount(() => bridge().communitySupportThread(ref), UNREACHABLE);
-    if (!answer || get().open.ref !== ref) return;
+    if (!answer || !isWanted() || get().open.ref !== ref) return;
     if (answer.kind !== "ok") {
       if (isAsked) set({ open: { kind: "failed", ref, word: answer.kind } });
       return;

@@ -9,6 +9,7 @@ import {
 import { parseCsvText } from "../../editing/file-offers/csv-table.ts";
 import type { FileReading, ParsedTable } from "../../editing/file-offers/parsed-table.ts";
 import { SpreadsheetToEntries } from "../../editing/file-offers/spreadsheet-to-entries.tsx";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -80,12 +81,14 @@ function Source({ name, howTo, children }: { name: string; howTo: string; childr
 function Spreadsheet() {
   const input = useRef<HTMLInputElement>(null);
   const [read, setRead] = useState<{ key: string; reading: FileReading<ParsedTable> } | null>(null);
+  const ask = useNewestQuestion();
   async function take(file: File | undefined): Promise<void> {
     if (!file) return;
+    const isWanted = ask();
     const reading = await readSpreadsheet(file).catch(
       () => ({ ok: false, error: "This spreadsheet could not be read." }) as const,
     );
-    setRead({ key: crypto.randomUUID(), reading });
+    if (isWanted()) setRead({ key: crypto.randomUUID(), reading });
   }
   return (
     <>

@@ -4,6 +4,7 @@ import { decodedText } from "../../../common/decoded-text.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -32,15 +33,18 @@ export function PickListImportDialog({ lists, listId, onClose, onImported }: Pic
   const [newName, setNewName] = useState("");
   const [unreadable, setUnreadable] = useState<string | null>(null);
 
+  const ask = useNewestQuestion();
   const take = async (chosen: File | undefined) => {
     if (!chosen) return;
+    const isWanted = ask();
     setUnreadable(null);
     try {
       const text = decodedText(new Uint8Array(await chosen.arrayBuffer()));
+      if (!isWanted()) return;
       setFile({ name: chosen.name, text });
       setRead(/\.json$/i.test(chosen.name) ? readPickListJson(text) : readPickListCsv(text));
     } catch (error) {
-      setUnreadable(`The file could not be read. ${messageOf(error)}`);
+      if (isWanted()) setUnreadable(`The file could not be read. ${messageOf(error)}`);
     }
   };
   const add = async () => {

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 
 import type { OwnerFailure } from "../../../common/owner/failures.ts";
 import { accountUuid, normaliseEmail } from "../../../common/owner/vocabulary.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { Button } from "../../widgets/button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -30,6 +31,7 @@ const MODES = [
 
 export function OwnerLookup() {
   const navigate = useNavigate();
+  const ask = useNewestQuestion();
   const lookUp = useOwnerStore((state) => state.lookUp);
   const [kind, setKind] = useState<"email" | "uuid">("email");
   const [typed, setTyped] = useState("");
@@ -40,7 +42,10 @@ export function OwnerLookup() {
     const value = read(typed.trim());
     if (!value) return setOutcome("malformed");
     setOutcome("looking");
+    const isWanted = ask();
     const found = await lookUp(kind, value);
+    // Whoever has gone to another page meanwhile is not pulled back.
+    if (!isWanted()) return;
     if (typeof found === "string") void navigate(accountRoute(found));
     else setOutcome(found);
   }

@@ -11,6 +11,7 @@ import {
 import type { OwnerAccountStatus, OwnerStatusTarget } from "../../../common/owner/vocabulary.ts";
 import { anyText, filledText, orElse, type ReadBy, record } from "../../../common/readers.ts";
 import { useAccountStore } from "../../account/account-store.ts";
+import { newestQuestion } from "../../services/newest-question.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 
 const said = orElse(filledText, null);
@@ -66,13 +67,17 @@ export const isUnderWay = ({ phase }: OwnerMutation) =>
 
 export const useOwnerStore = create<OwnerState>()((set, get, store) => {
   const { run, reset } = ownerCallsOf(store);
+  const ask = newestQuestion();
 
-  async function inspect(userId: string): Promise<{ ok: true; account: AccountView } | OwnerFailure | null> {
+  async function inspect(
+    userId: string,
+    isWanted = get().shownId === userId ? ask() : () => false,
+  ): Promise<{ ok: true; account: AccountView } | OwnerFailure | null> {
     const answer = await run({ op: "inspect-account", userId });
     if (!answer?.ok) return answer;
     const account = readAccountView(answer.value.account);
     if (account?.userId.toLowerCase() !== userId.toLowerCase()) return ownerFailure("operation-failed");
-    if (get().shownId === userId) set({ account, failure: null });
+    if (isWanted()) set({ account, failure: null });
     return { ok: true, account };
   }
 
@@ -125,8 +130,9 @@ export const useOwnerStore = create<OwnerState>()((set, get, store) => {
         failure: null,
         mutation: isUnderWay(mutation) ? mutation : { phase: "idle" },
       });
-      const read = await inspect(userId);
-      if (read?.ok === false && get().shownId === userId) set({ failure: read });
+      const isWanted = ask();
+      const read = await inspect(userId, isWanted);
+      if (read?.ok === false && isWanted()) set({ failure: read });
     },
 
     async changeStanding(userId, status, reason) {

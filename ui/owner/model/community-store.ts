@@ -4,6 +4,7 @@ import { create } from "zustand";
 import type { OwnerOperationResult } from "../../../common/owner/answers.ts";
 import type { OwnerFailure } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
+import { newestQuestion } from "../../services/newest-question.ts";
 import { type Overview, overviewRows, programmeRows, type Programmes } from "./community-rows.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 
@@ -21,6 +22,7 @@ interface OwnerCommunityState {
 
 export const useOwnerCommunityStore = create<OwnerCommunityState>()((set, get, store) => {
   const { run } = ownerCallsOf(store);
+  const [askOverview, askProgrammes] = [newestQuestion(), newestQuestion()];
   return {
     overview: null,
     overviewFailure: null,
@@ -28,8 +30,9 @@ export const useOwnerCommunityStore = create<OwnerCommunityState>()((set, get, s
     programmesFailure: null,
 
     async loadOverview() {
+      const isWanted = askOverview();
       const answer = await run({ op: "community-overview" });
-      if (answer)
+      if (answer && isWanted())
         set(
           answer.ok
             ? { overview: overviewRows(answer.value.community), overviewFailure: null }
@@ -38,8 +41,9 @@ export const useOwnerCommunityStore = create<OwnerCommunityState>()((set, get, s
     },
 
     async loadProgrammes() {
+      const isWanted = askProgrammes();
       const answer = await run({ op: "community-programmes" });
-      if (answer)
+      if (answer && isWanted())
         set(
           answer.ok
             ? { programmes: programmeRows(answer.value.programmes), programmesFailure: null }

@@ -9,6 +9,7 @@ import type { OwnerOperationRequest } from "../../../common/owner/operations.ts"
 import { keepTypedTextWithAccount, unsentDrafts } from "../../community/model/session-reset.ts";
 import { dateAndTime } from "../../widgets/written-dates.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
+import { newestQuestion } from "../../services/newest-question.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 
 interface OwnerSupportState {
@@ -35,10 +36,12 @@ interface OwnerSupportState {
 
 export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store) => {
   const { run } = ownerCallsOf(store, ({ drafts }) => ({ drafts }));
+  const [askInbox, askThread] = [newestQuestion(), newestQuestion()];
 
   async function read(ref: string): Promise<void> {
+    const isWanted = askThread();
     const answer = await run({ op: "support-thread", ref });
-    if (!answer || get().open.ref !== ref) return;
+    if (!answer || !isWanted()) return;
     set({
       open: answer.ok
         ? { kind: "ready", ref, messages: answer.value.messages }
@@ -77,8 +80,10 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
     editDraft: (ref, text) => set({ drafts: { ...get().drafts, [ref]: text } }),
 
     async load() {
+      const isWanted = askInbox();
       const answer = await run({ op: "support-inbox" });
-      if (answer) set(answer.ok ? { inbox: answer.value.inbox, loadFailure: null } : { loadFailure: answer });
+      if (answer && isWanted())
+        set(answer.ok ? { inbox: answer.value.inbox, loadFailure: null } : { loadFailure: answer });
     },
 
     select(ref) {

@@ -2,6 +2,7 @@ import type { PackInstallPreview } from "../../../common/packs/installed.ts";
 import { supportPlanNeedsChoice } from "../../../common/packs/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { markWorld } from "../../services/newest-question.ts";
 import { versionKey } from "./marketplace-model.ts";
 import {
   type InstallActions,
@@ -29,7 +30,7 @@ export async function askInstallPreview(packUid: string, version: string): Promi
   return answer.kind === "preview" ? answer : null;
 }
 
-export function installActions({ get, set, markWorld }: MarketplaceAccess): InstallActions {
+export function installActions({ get, set }: MarketplaceAccess): InstallActions {
   return {
     async installPack(packUid, version, options = {}) {
       if (get().installing !== null) return;

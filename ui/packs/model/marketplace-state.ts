@@ -86,8 +86,6 @@ export interface MarketplaceState extends MarketplaceData, DownloadActions, Inst
 export interface MarketplaceAccess {
   get: () => MarketplaceState;
   set: (part: Partial<MarketplaceData>) => void;
-  /** Answers a test: is the world that is open now still the one of this moment? */
-  markWorld: () => () => boolean;
 }
 
 export const UNREACHABLE = { kind: "unreachable" } as const;

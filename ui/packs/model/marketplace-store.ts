@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { create } from "zustand";
 
 import { bridge } from "../../bridge/devadidov.ts";
+import { newestInWorld, newestQuestion } from "../../services/newest-question.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { downloadActions } from "./download-actions.ts";
 import { installActions } from "./install-actions.ts";
@@ -36,19 +37,11 @@ function laidOver(data: MarketplaceModel, scopes: PackScopes): MarketplaceModel 
 }
 
 export const useMarketplaceStore = create<MarketplaceState>()((set, get) => {
-  let world = 0;
-  let newestLoad = 0;
-  let newestRefresh = 0;
-  const markWorld = () => {
-    const marked = world;
-    return () => marked === world;
-  };
-  resetWithWorld(() => {
-    world += 1;
-    newestRefresh += 1;
-    set({ ...OF_NO_WORLD, data: laidOver(get().data, { cached: get().cached, installed: [] }) });
-  });
-  const access = { get, set, markWorld };
+  const [askCatalogue, askInstalled] = [newestQuestion(), newestInWorld()];
+  resetWithWorld(() =>
+    set({ ...OF_NO_WORLD, data: laidOver(get().data, { cached: get().cached, installed: [] }) }),
+  );
+  const access = { get, set };
 
   return {
     ...OF_NO_WORLD,
@@ -64,11 +57,11 @@ export const useMarketplaceStore = create<MarketplaceState>()((set, get) => {
     ...reviewActions(access),
 
     async load() {
-      const thisLoad = ++newestLoad;
+      const isWanted = askCatalogue();
       const answer = await bridge()
         .marketplaceCatalogue()
         .catch(() => UNREACHABLE);
-      if (thisLoad !== newestLoad) return;
+      if (!isWanted()) return;
       if (answer.kind === "ok") {
         set({
           status: "ready",
@@ -82,16 +75,16 @@ export const useMarketplaceStore = create<MarketplaceState>()((set, get) => {
     },
 
     async refreshInstalled() {
-      const thisRefresh = ++newestRefresh;
+      const isWanted = askInstalled();
       try {
         const [cached, installed] = await Promise.all([
           bridge().marketplaceCachedPacks(),
           bridge().marketplaceInstalledPacks(),
         ]);
-        if (thisRefresh !== newestRefresh) return;
+        if (!isWanted()) return;
         set({ cached, installed, scopes: "read", data: laidOver(get().data, { cached, installed }) });
       } catch {
-        if (thisRefresh === newestRefresh) set({ scopes: "unreadable" });
+        if (isWanted()) set({ scopes: "unreadable" });
       }
     },
   };

@@ -3,6 +3,7 @@ import type { PackUninstallOutcome } from "../../../common/packs/installed.ts";
 import type { PackUpdatePreview } from "../../../common/packs/update.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { markWorld } from "../../services/newest-question.ts";
 import {
   type MarketplaceAccess,
   RESTING,
@@ -13,7 +14,7 @@ import {
 } from "./marketplace-state.ts";
 import { PACK_CHANGE, reloadWorldAfterPack } from "./world-after-pack.ts";
 
-export function reviewActions({ get, set, markWorld }: MarketplaceAccess): ReviewActions {
+export function reviewActions({ get, set }: MarketplaceAccess): ReviewActions {
   async function review(packUid: string, asking: Promise<PackUpdatePreview>): Promise<void> {
     const previewing = { kind: "previewing", packUid } as const;
     set({ ...withoutNews(get()), updateReview: previewing });

@@ -6,6 +6,7 @@ import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useSourceLibraryStore } from "../../store/source-library-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -32,18 +33,21 @@ export function ResearchLibrary() {
   const [search, setSearch] = useState("");
   const [problem, setProblem] = useState<string>();
   const toList = () => setView({ kind: "list" });
-  const add = () => setView({ kind: "new" });
+  const ask = useNewestQuestion();
+  function add(): void {
+    // A source that is still being opened would take the place of what is typed.
+    ask();
+    setView({ kind: "new" });
+  }
 
   async function open(source: SourcePedigreeMeta): Promise<void> {
+    const isWanted = ask();
     setProblem(undefined);
     try {
-      setView({
-        kind: "read",
-        source,
-        text: (await bridge().sourceLibraryLoadContent(source.id))?.content ?? null,
-      });
+      const loaded = await bridge().sourceLibraryLoadContent(source.id);
+      if (isWanted()) setView({ kind: "read", source, text: loaded?.content ?? null });
     } catch (error) {
-      setProblem(`The source could not be opened. ${messageOf(error)}`);
+      if (isWanted()) setProblem(`The source could not be opened. ${messageOf(error)}`);
     }
   }
 

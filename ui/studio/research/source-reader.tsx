@@ -2,6 +2,7 @@ import { useState } from "react";
 
 import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useSourceLibraryStore } from "../../store/source-library-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
@@ -52,14 +53,16 @@ export function SourceReader({ source, text, onEdit, onRemove, onClose }: Source
     ["Notes", source.notes],
   ] as const;
 
+  const ask = useNewestQuestion();
   async function showPart(id: string): Promise<void> {
+    const isWanted = ask();
     const loaded =
       id === ""
         ? null
         : await bridge()
             .sourceLibraryLoadExcerpt(id)
             .catch(() => null);
-    setExcerpt(id === "" ? undefined : { id, text: loaded?.content ?? null });
+    if (isWanted()) setExcerpt(id === "" ? undefined : { id, text: loaded?.content ?? null });
   }
 
   return (

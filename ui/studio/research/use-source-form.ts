@@ -4,6 +4,7 @@ import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useSourceLibraryStore } from "../../store/source-library-store.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
 import {
@@ -37,7 +38,18 @@ export function useSourceForm(
   const [busy, setBusy] = useState<Work>();
   const [said, setSaid] = useState<Said & { about: Work }>();
   const isChanged = form !== opened;
+  const askForText = useNewestQuestion();
   useLeaveQuestion(isChanged, ...UNSAVED_SOURCE);
+
+  /** What was typed while the answer was on its way stays. Notes and topics hold both. */
+  function fill(answered: (now: SourceForm) => SourceForm): void {
+    const isKept = (key: string, value: unknown) =>
+      value !== form[key as keyof SourceForm] && key !== "notes" && key !== "topics";
+    setForm((now) => ({
+      ...answered(now),
+      ...Object.fromEntries(Object.entries(now).filter(([key, value]) => isKept(key, value))),
+    }));
+  }
 
   async function attempt(about: Work, work: () => Promise<Said | undefined>): Promise<void> {
     if (busy) return;
@@ -58,16 +70,26 @@ export function useSourceForm(
     said,
     isChanged,
     missing: missingFrom(form, { isNew: !stored }),
-    change: (part: Partial<SourceForm>) => setForm((before) => ({ ...before, ...part })),
+    change(part: Partial<SourceForm>) {
+      if (part.address !== undefined) askForText();
+      setForm((before) => ({ ...before, ...part }));
+    },
 
     fetchText: () =>
       attempt("fetch", async () => {
+        const isWanted = askForText();
         const address = form.address.trim();
         const found = await bridge().scrapersScrapeUrl(
           /^[a-z]+:\/\//i.test(address) ? address : `https://${address}`,
         );
+        if (!isWanted()) {
+          return {
+            severity: "info",
+            text: "You changed the address, so nothing was filled in. Fetch it again.",
+          };
+        }
         if (!found.ok) return { severity: "danger", text: found.error.message };
-        setForm((before) => withScrape(before, found));
+        fill((now) => withScrape(now, found));
         const { detected_license: licence = "none is stated", license_uncertain } = found.metadata;
         return license_uncertain
           ? {
@@ -82,7 +104,7 @@ export function useSourceForm(
         const answer = await bridge().pedigreePropose(pedigreeRequestFor(form, others));
         if (!answer.ok)
           return { severity: "danger", text: `No pedigree was proposed. ${answer.error.message}` };
-        setForm((before) => withPedigree(before, answer.proposal));
+        fill((now) => withPedigree(now, answer.proposal));
         return {
           severity: "info",
           text: `Tavro AI’s proposal is filled in for you to check. ${answer.proposal.reasoning ?? ""}`,

@@ -24,6 +24,11 @@ export function listingDraftOf(
   return ownValue(drafts, packId);
 }
 
+/** Once they are published. What was typed meanwhile is for the next version. */
+export function clearSentNotes(packId: string, sent: string): void {
+  if (listingDraftOf(packId)?.notes === sent) setListingDraft(packId, { notes: "" });
+}
+
 export function setListingDraft(packId: string, part: Partial<ListingForm>): void {
   useListingDrafts.setState({ [packId]: { ...listingDraftOf(packId), ...part } });
 }

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useNewestQuestion } from "../../services/newest-question.ts";
 
 export interface Answer<Value> {
   /** Undefined until the first answer. It stays while the next is on its way. */
@@ -19,20 +20,22 @@ export function useAnswer<Value>(ask: () => Promise<Value>, changesWith?: unknow
     problem: null,
   });
   const [round, setRound] = useState(0);
-  const newest = useRef(0);
+  const question = useNewestQuestion();
   useEffect(() => {
-    const own = (newest.current += 1);
+    const isWanted = question();
     ask().then(
-      (value) => own === newest.current && setState({ value, problem: null }),
-      (error: unknown) =>
-        own === newest.current && setState(({ value }) => ({ value, problem: messageOf(error) })),
+      (value) => isWanted() && setState({ value, problem: null }),
+      (error: unknown) => isWanted() && setState(({ value }) => ({ value, problem: messageOf(error) })),
     );
-  }, [ask, changesWith, round]);
+  }, [ask, changesWith, round, question]);
   const reload = useCallback(() => setRound((count) => count + 1), []);
-  const take = useCallback((value: Value) => {
-    newest.current += 1;
-    setState({ value, problem: null });
-  }, []);
+  const take = useCallback(
+    (value: Value) => {
+      question();
+      setState({ value, problem: null });
+    },
+    [question],
+  );
   return { ...state, reload, take };
 }
 
