@@ -12,6 +12,8 @@ export interface MarkdownParse {
 
 /** A page that held a longer one would stand still, and nobody writes one: it is a log or a copy that lost its way. */
 export const LONGEST_MARKDOWN = 50 * 1024 * 1024;
+/** Of one file, or of an entry's head. It takes seconds to read such a one, and nobody writes one by hand. */
+export const LONGEST_YAML = 4 * 1024 * 1024;
 export const TOO_LONG = "the text is too long for Tavro";
 /** Begins what is said of a file that the disk does not give out. */
 export const CLOSED_FILE = "the file could not be opened";
@@ -24,6 +26,7 @@ export function parseMarkdownUncached(text: string): MarkdownParse {
   if (text.length > LONGEST_MARKDOWN) return { data: {}, content: text, parseErrors: [TOO_LONG] };
   try {
     const { block, body } = splitFrontMatter(text);
+    if (block && block.length > LONGEST_YAML) return { data: {}, content: text, parseErrors: [TOO_LONG] };
     const data = block === null ? {} : parseBlock(quoteWikiLinks(block));
     return { data, content: body, parseErrors: [] };
   } catch (error) {

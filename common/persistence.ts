@@ -45,6 +45,9 @@ export type ByteToken = string;
 /** The token of a file that does not exist. */
 export const ABSENT = "absent";
 
+/** The token of a file that is there but could not be read. No bytes have it, so no save replaces what nobody saw. */
+export const UNREAD: ByteToken = "0".repeat(64);
+
 /** The identity a saved object carries, with its value exactly as found, valid or not. */
 export type PersistedIdentity = { state: "absent" } | { state: "present"; value: unknown };
 

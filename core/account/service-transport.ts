@@ -1,9 +1,12 @@
-/** How the sign-in library reaches its service. By itself it would wait for ever and follow any redirect. */
+/** How the sign-in library reaches its service. By itself it would wait for ever, read without end and follow any redirect. */
+import { boundedAnswer } from "../base/bounded-answer.ts";
 
 /** How long a person waits for an account operation before being told that the service is not answering. */
 export const ANSWER_LIMIT_MS = 10_000;
-/** Rows of a table can be the files of a world. */
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+/** Rows of a table can be the files of a world, a hundred at once. */
 const TABLE_LIMIT_MS = 120_000;
+const MAX_TABLE_BYTES = 500 * 1024 * 1024;
 
 export async function fetchFromService(
   input: string | URL | Request,
@@ -15,7 +18,8 @@ export async function fetchFromService(
   const signal = init.signal ? AbortSignal.any([init.signal, deadline]) : deadline;
   let response;
   try {
-    response = await fetch(input, { ...init, signal, redirect: "error" });
+    const answer = await fetch(input, { ...init, signal, redirect: "error" });
+    response = boundedAnswer(answer, isTable ? MAX_TABLE_BYTES : MAX_ANSWER_BYTES);
   } catch {
     throw noAnswer();
   }

@@ -1,10 +1,11 @@
 /** Reads what may not be there yet. Only a missing file or folder counts as that: every other failure is thrown. */
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { isNotFound } from "./file-presence.ts";
+import { readPlainText } from "./plain-files.ts";
 
 export async function readTextIfPresent(file: string): Promise<string | null> {
   try {
-    return await readFile(file, "utf8");
+    return await readPlainText(file);
   } catch (error) {
     if (isNotFound(error)) return null;
     throw error;

@@ -2,7 +2,7 @@
  * A trip through Node's threads costs several times what a small step of the file system does, so long runs of such
  * steps are made synchronously. These keep the core answering meanwhile.
  */
-import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 
 const LONGEST_TURN_MS = 8;
@@ -18,17 +18,24 @@ export async function giveWay(): Promise<void> {
   turnBegan = performance.now();
 }
 
-/** The bytes of a small ordinary file; null for anything else, which the caller reads in the background. */
+/** The bytes of a small file; null for a larger one, which the caller reads in the background. */
 export async function readIfSmall(path: string): Promise<Buffer | null> {
   await giveWay();
   // Opening a named pipe would otherwise wait for its writer, and the whole core with it.
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const facts = fstatSync(file);
-    return facts.isFile() && facts.size <= LARGEST_SMALL_FILE ? readBytes(file, facts.size) : null;
+    requirePlainFile(facts, path);
+    return facts.size <= LARGEST_SMALL_FILE ? readBytes(file, facts.size) : null;
   } finally {
     closeSync(file);
   }
+}
+
+/** The error is the system's own for a folder: whoever expects that one handles a pipe and a device alike. */
+export function requirePlainFile(facts: Stats, name: string): void {
+  if (!facts.isFile())
+    throw Object.assign(new Error(`EISDIR: ${name} is no ordinary file`), { code: "EISDIR" });
 }
 
 /** As Node's own reading of a whole file, which would ask for the size once more. */

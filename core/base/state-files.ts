@@ -8,11 +8,12 @@
  * Work on one file waits in one queue, so the last call is what stays.
  */
 import { randomUUID } from "node:crypto";
-import { link, open, readFile, rm } from "node:fs/promises";
+import { link, open, rm } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { canReach, isNotFound } from "./file-presence.ts";
 import { renamePatiently } from "./patient-rename.ts";
+import { readPlainFile } from "./plain-files.ts";
 
 export interface StateFileWriteOptions {
   /** Access rights of the file; 0o600 for what only this user may read. */
@@ -63,7 +64,7 @@ export async function readStateFile<State>(
 ): Promise<StateFileReading<State>> {
   let bytes: Buffer;
   try {
-    bytes = await readFile(path);
+    bytes = await readPlainFile(path);
   } catch (error) {
     if (isNotFound(error)) return { state: "absent" };
     throw error;

@@ -143,6 +143,9 @@ test("nothing that the system would run is handed to it, whatever it is called",
     "Setup.MSI": "",
     "y.bat. ": "",
     "notes.txt": "#!/bin/sh\n",
+    "handout.map": "MZ\x90\0\x03",
+    "chart.map": "# A map\n[Desktop Entry]\nExec=x",
+    "link.map": "L\0\0\0\x01\x14\x02\0",
     "../tool": "",
   };
   for (const [name, text] of Object.entries(files)) await writeFile(path.join(world, name), text);

@@ -3,6 +3,7 @@ import { accountCalls } from "../../common/bridge/account.ts";
 import { applicationCalls } from "../../common/bridge/application.ts";
 import { collaborationCalls } from "../../common/bridge/collaboration.ts";
 import type { CloseGuard } from "../shell/close-guard.ts";
+import type { FirstScreen } from "../shell/first-screen.ts";
 import type { InvitationLinks } from "../shell/links/deep-links-invitation.ts";
 import type { OpenEntryLinks } from "../shell/links/deep-links-open-entry.ts";
 import type { ExternalLinks } from "../shell/links/external-links.ts";
@@ -13,14 +14,16 @@ import { pushTo } from "../shell/push.ts";
 export interface ShellChannelServices {
   closeGuard: CloseGuard;
   quitSequence: QuitSequence;
+  firstScreen: FirstScreen;
   externalLinks: ExternalLinks;
 }
 
 export function registerShellChannels(registry: BridgeRegistry, services: ShellChannelServices): void {
-  const { closeGuard, quitSequence, externalLinks } = services;
+  const { closeGuard, quitSequence, firstScreen, externalLinks } = services;
   const calls = applicationCalls;
 
   registry.handle(calls.relaunchApp, () => quitSequence.relaunchApp());
+  registry.handle(calls.worldShown, () => firstScreen.cameToLife());
 
   registry.handle(calls.setHasUnsavedChanges, (next, canSave) =>
     closeGuard.setHasUnsavedChanges(next, canSave),

@@ -8,7 +8,7 @@
  * 3. A new campaign gets its name by a hard link, which cannot replace anything; an old one is replaced by a rename.
  *    Either way its name stands for the whole old text or the whole new one.
  */
-import { link, open, readdir, readFile, rm } from "node:fs/promises";
+import { link, open, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import {
@@ -20,6 +20,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+import { readPlainFile } from "../base/plain-files.ts";
 import { WITHOUT_HARD_LINKS } from "../disk/landing.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
@@ -60,7 +61,7 @@ async function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | nu
 
 /** Null only when there is no such file. */
 async function textAt(file: string): Promise<string | null> {
-  const bytes = await unlessMissing(readFile(file));
+  const bytes = await unlessMissing(readPlainFile(file));
   return bytes && decodeUtf8Strictly(bytes, file);
 }
 

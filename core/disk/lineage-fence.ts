@@ -3,11 +3,12 @@
 // "off". It never writes and keeps no cache, so each caller decides on what the disk holds at that moment.
 
 import type { Dirent } from "node:fs";
-import { lstat, readFile, readdir, stat } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound, isNothingThere } from "../base/file-presence.ts";
+import { readPlainText } from "../base/plain-files.ts";
 
 // These names belong to the journal, the revision state and the history folder. The fence repeats them, as
 // it must work, and refuse, without loading any of those modules.
@@ -162,7 +163,7 @@ export async function readLineageActivation(root: string): Promise<LineageActiva
 
       let text: string;
       try {
-        text = await readFile(onDisk, "utf8");
+        text = await readPlainText(onDisk);
       } catch (error) {
         consider(indeterminate("unreadable", `${where} could not be read (${messageOf(error)})`));
         continue;

@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
 import { isNotFound } from "../base/file-presence.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+import { readPlainFile } from "../base/plain-files.ts";
 
 /**
  * The text of the file a writer is about to replace, or null only when there is no file. Every other failure is
@@ -9,7 +9,7 @@ import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 export async function readPriorBytes(target: string): Promise<string | null> {
   let bytes: Buffer;
   try {
-    bytes = await readFile(target);
+    bytes = await readPlainFile(target);
   } catch (error) {
     if (isNotFound(error)) return null;
     throw error;

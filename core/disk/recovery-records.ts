@@ -11,7 +11,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { closeSync, fsync, openSync, writeFileSync } from "node:fs";
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 
@@ -24,6 +24,7 @@ import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { confinedFullPath } from "./world-file-access.ts";
 import { removePatiently, renamePatiently } from "../base/patient-rename.ts";
+import { readPlainText } from "../base/plain-files.ts";
 
 export const RECOVERY_PREFIX = ".halvek-recovery-";
 export const RECOVERY_SUFFIX = ".json";
@@ -210,7 +211,7 @@ export async function readRecoveryIntent(
 ): Promise<RecoveryRecordReading> {
   let text: string;
   try {
-    text = await readFile(recordPath, "utf8");
+    text = await readPlainText(recordPath);
   } catch (error) {
     return refused(`the recovery record could not be read (${messageOf(error)})`);
   }

@@ -1,12 +1,27 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import fs from "node:fs";
-import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  lstat,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  symlink,
+  truncate,
+  writeFile,
+} from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { hashFileContent } from "./file-content-hash.ts";
+import { stageWrites } from "./landing.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
 import {
   entrySlotOccupancy,
@@ -51,6 +66,33 @@ test("many files are read alike from the cache and from a slow disk", async () =
   await expect(readEntryFiles(world, ["a.md", "."])).rejects.toThrow("EISDIR");
 });
 
+test.skipIf(process.platform === "win32")(
+  "no reader waits for a pipe, or reads what would fill the memory",
+  async () => {
+    execFileSync("mkfifo", [path.join(world, "pipe.yaml")]);
+    for (const name of ["a.yaml", "huge.yaml", "huge.md"]) await writeFile(path.join(world, name), "");
+    // It takes no room on the disk, and little in an archive.
+    await truncate(path.join(world, "huge.yaml"), 120e6);
+    await truncate(path.join(world, "huge.md"), 6e9);
+    const readers = [
+      (name: string) => readEntryFile(world, name),
+      (name: string) => readEntryFiles(world, [name]),
+      // Of the second file in a folder it looks at less.
+      (name: string) => readEntryFiles(world, ["a.yaml", name]),
+      (name: string) => readPlainText(path.join(world, name)),
+    ];
+    for (const read of readers) {
+      await expect(read("pipe.yaml")).rejects.toThrow("pipe.yaml is no ordinary file");
+      await expect(read("huge.yaml")).rejects.toThrow("huge.yaml is too large for Tavro");
+      await expect(read("huge.md")).rejects.toThrow("huge.md is too large for Tavro");
+    }
+    expect(await hashFileContent(path.join(world, "pipe.yaml"))).toEqual({
+      state: "unreadable",
+      detail: "EISDIR",
+    });
+  },
+);
+
 test("a missing file reads as null, an unreadable one fails, and odd bytes are refused to a save only", async () => {
   await mkdir(path.join(world, "folder"));
   await writeFile(path.join(world, "latin1.md"), Buffer.from("caf\xe9", "latin1"));
@@ -73,6 +115,35 @@ test("a write replaces the whole file, through a link to it, and leaves nothing 
   await expect(writeEntryFile(world, "maps/new", "x")).rejects.toThrow("EISDIR");
   expect(await readdir(path.join(world, "maps"))).toEqual(["new"]);
   expect(await readdir(path.join(world, "maps/new"))).toEqual(["a.txt", "link.txt"]);
+});
+
+test.each([
+  { by: "a file's own writer", write: () => writeEntryFile(world, "maps/a.json", "mine") },
+  {
+    by: "a save",
+    write: () => stageWrites(world, [{ relativePath: "maps/a.json", bytes: "mine" }]),
+  },
+])("$by does not follow a folder that becomes a link while it writes", async ({ write }) => {
+  const outside = await mkdtemp(path.join(tmpdir(), "outside-"));
+  await writeEntryFile(world, "maps/a.json", "old");
+  await writeFile(path.join(outside, "a.json"), "theirs");
+  // Each looks at the access rights just before it writes, after it has proven the path.
+  const { access } = fs.promises;
+  const look = vi.spyOn(fs.promises, "access").mockImplementation(async (file, mode) => {
+    await access(file, mode);
+    await rename(path.join(world, "maps"), path.join(world, "moved"));
+    await symlink(outside, path.join(world, "maps"));
+  });
+  syncBuiltinESMExports();
+  try {
+    await expect(write()).rejects.toThrow("leads out of this world");
+  } finally {
+    look.mockRestore();
+    syncBuiltinESMExports();
+  }
+  expect(await readdir(outside)).toEqual(["a.json"]);
+  expect(await readFile(path.join(outside, "a.json"), "utf8")).toBe("theirs");
+  await rm(outside, { recursive: true });
 });
 
 test("a shared drive that keeps no access rights takes a map's drawing more than once", async () => {

@@ -1,7 +1,6 @@
 // The core's door to a file that a caller names by a world-relative path. The path is confined before the disk is
 // touched, and "no file there" is never confused with "the file could not be read".
 
-import { LONGEST_MARKDOWN } from "../../common/markdown-text.ts";
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
@@ -23,9 +22,10 @@ import { withSystemWriteSlot } from "./system-write-quiesce.ts";
 import { systemWriteAllowed } from "./system-writers.ts";
 import { canReach, isNotFound, isNothingThere } from "../base/file-presence.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+import { isSameOrInside } from "../base/folder-relations.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { hasGitSegment, isInBin, linkLeadingOut } from "./real-place.ts";
-import { readIfSmall } from "../base/quick-work.ts";
+import { readPlainFile, requireReadable, TextTooLargeError } from "../base/plain-files.ts";
 
 export class PathEscapeError extends Error {
   constructor(relativePath: string) {
@@ -46,23 +46,13 @@ export class LinkEscapeError extends PathEscapeError {
   }
 }
 
-/** Not even read, for it could fill the memory. */
-export class TextTooLargeError extends Error {
-  constructor(relativePath: string) {
-    super(
-      `${relativePath} is too large for Tavro. Divide it into smaller files, or move it out of the world's folder.`,
-    );
-    this.name = "TextTooLargeError";
-  }
-}
-
-function refuseHuge({ size }: { size: number }, relativePath: string): void {
-  if (size > LONGEST_MARKDOWN) throw new TextTooLargeError(relativePath);
-}
-
-/** Where a file of the world should be, stands a folder or a link that leads out of it. No save will ever get past that. */
+/**
+ * Where a file of the world should be, stands a folder, a pipe, a link that leads out of it, or more than Tavro reads. No
+ * save will ever get past that.
+ */
 export function isNoFileOfWorld(error: unknown): boolean {
-  return error instanceof LinkEscapeError || (error as NodeJS.ErrnoException).code === "EISDIR";
+  const isUnfit = error instanceof LinkEscapeError || error instanceof TextTooLargeError;
+  return isUnfit || (error as NodeJS.ErrnoException).code === "EISDIR";
 }
 
 /** `unprovable` means the path could not be examined: never take it for free. */
@@ -185,7 +175,7 @@ export async function prepareFileInWorld(worldRoot: string, relativePath: string
 
 /** For showing a file. Bytes that are not UTF-8 become U+FFFD, so no save may be built on this text. */
 export async function readEntryFile(worldRoot: string, relativePath: string): Promise<string | null> {
-  return (await readTextBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
+  return (await readEntryFileBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
 }
 
 /** A read that takes longer waits for a disk; any other comes out of the system's cache. */
@@ -210,7 +200,7 @@ export async function readEntryFiles(
   const others = relativePaths.slice(texts.length).map(async (file) => {
     const target = resolveInsideRoot(worldRoot, file);
     try {
-      refuseHuge(await stat(target), file);
+      requireReadable(await stat(target), file);
       return await readFile(target, "utf8");
     } catch (error) {
       return nullIfNotFound(error);
@@ -228,20 +218,23 @@ function readAtOnce(worldRoot: string, relativePath: string, provenFolders: Set<
   try {
     if (AT_ONCE && provenFolders.has(folder)) {
       try {
-        refuseHuge(statSync(target), relativePath);
-        // Node takes the flags as a number too.
-        return readFileSync(target, { encoding: "utf8", flag: AT_ONCE as unknown as string });
+        return readNow(target, relativePath, AT_ONCE);
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "ELOOP") throw error;
       }
     }
     resolveInsideRoot(worldRoot, relativePath);
     provenFolders.add(folder);
-    refuseHuge(statSync(target), relativePath);
-    return readFileSync(target, "utf8");
+    return readNow(target, relativePath, constants.O_RDONLY);
   } catch (error) {
     return nullIfNotFound(error);
   }
+}
+
+function readNow(target: string, relativePath: string, flags: number): string {
+  requireReadable(statSync(target), relativePath);
+  // Node takes the flags as a number too.
+  return readFileSync(target, { encoding: "utf8", flag: flags as unknown as string });
 }
 
 function nullIfNotFound(error: unknown): null {
@@ -251,40 +244,31 @@ function nullIfNotFound(error: unknown): null {
 
 /** For a save that will replace the text: a file that is not UTF-8 raises `UndecodableTextError`. */
 export async function readEntryFileStrictly(worldRoot: string, relativePath: string): Promise<string | null> {
-  const bytes = await readTextBytes(worldRoot, relativePath);
+  const bytes = await readEntryFileBytes(worldRoot, relativePath);
   return bytes === null ? null : decodeUtf8Strictly(bytes, relativePath);
 }
 
-async function readTextBytes(worldRoot: string, relativePath: string): Promise<Buffer | null> {
-  return readEntryFileBytes(worldRoot, relativePath, refuseHuge);
-}
-
-export async function readEntryFileBytes(
-  worldRoot: string,
-  relativePath: string,
-  judge?: typeof refuseHuge,
-): Promise<Buffer | null> {
+export async function readEntryFileBytes(worldRoot: string, relativePath: string): Promise<Buffer | null> {
   const target = resolveInsideRoot(worldRoot, relativePath);
-  try {
-    const small = await readIfSmall(target);
-    if (small) return small;
-    judge?.(await stat(target), relativePath);
-    return await readFile(target);
-  } catch (error) {
-    return nullIfNotFound(error);
-  }
+  return readPlainFile(target, relativePath).catch(nullIfNotFound);
 }
 
 export async function writeEntryFile(worldRoot: string, relativePath: string, text: string): Promise<void> {
-  await replaceFile(await prepareFileInWorld(worldRoot, relativePath), text);
+  await writeEntryFileBytes(worldRoot, relativePath, text);
 }
 
 export async function writeEntryFileBytes(
   worldRoot: string,
   relativePath: string,
-  bytes: Uint8Array,
+  bytes: string | Uint8Array,
 ): Promise<void> {
-  await replaceFile(await prepareFileInWorld(worldRoot, relativePath), bytes);
+  const destination = await prepareFileInWorld(worldRoot, relativePath);
+  await replaceFile(destination, bytes, async (temporary) => {
+    // Another program may have put a link in the place of a folder since the path was proven.
+    const [place, root] = await Promise.all([realpath(temporary), realpath(worldRoot)]);
+    if (place !== temporary || !isSameOrInside(place, root))
+      throw new LinkEscapeError(relativePath, relativePath);
+  });
 }
 
 /** Whether a new file may take this path. Anything that stands there counts, a link to nothing included. */
@@ -326,13 +310,18 @@ export async function writeReadmeIfMissing(worldRoot: string, text: string): Pro
 }
 
 // A crash in the middle leaves the old file whole: the new content becomes visible only by the rename.
-async function replaceFile(destination: string, content: string | Uint8Array): Promise<void> {
+async function replaceFile(
+  destination: string,
+  content: string | Uint8Array,
+  proveWritten: (temporary: string) => Promise<void>,
+): Promise<void> {
   const { target, mode } = await writtenThroughLinks(destination);
   const temporary = `${target}.${process.pid}-${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, content, { flag: "wx", flush: true });
     // Not every disk has access rights to set.
     if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
+    await proveWritten(temporary);
     await renamePatiently(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
@@ -348,7 +337,8 @@ async function writtenThroughLinks(destination: string): Promise<{ target: strin
     await access(target, constants.W_OK);
     return { target, mode: (await stat(target)).mode & 0o777 };
   } catch (error) {
-    if (isNotFound(error)) return { target: destination };
+    const { dir, base } = path.parse(destination);
+    if (isNotFound(error)) return { target: path.join(await realpath(dir), base) };
     throw error;
   }
 }

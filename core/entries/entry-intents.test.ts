@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { ABSENT, type EntryIntentMember } from "../../common/persistence.ts";
+import { ABSENT, type EntryIntentMember, UNREAD } from "../../common/persistence.ts";
 import { isValidObjectUid } from "../disk/object-uid.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
@@ -171,6 +171,14 @@ test("only a single save may come without the token of what it replaces", async 
     error: expect.stringContaining("'character/hero'"),
   });
   expect(await save(blind)).toMatchObject({ status: "saved", results: [{ created: false }] });
+});
+
+test("an entry that could not be read when the world was opened keeps its text", async () => {
+  expect(await save(member("character", "hero", UNREAD))).toMatchObject({
+    status: "editor-stale",
+    error: expect.stringContaining("could not read characters/hero.md"),
+  });
+  expect(await read("characters/hero.md")).toBe(hero);
 });
 
 const generated = { ...member("place", "home", ABSENT), derivation: "generated" as const };

@@ -11,6 +11,7 @@ import {
   type EntryIntentMember,
   type EntryIntentRequest,
   type EntryIntentResult,
+  UNREAD,
 } from "../../common/persistence.ts";
 import { hasText, isMapping } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
@@ -95,7 +96,7 @@ export async function currentToken(
   if (memberCount > 1) {
     throw new EntryMutationPlanError(
       "invalid-expected-bytes",
-      `'${member.type}/${member.id}': every member of a multi-Entry intent must carry the token of the bytes it was built from`,
+      `Nothing was saved: Tavro does not know which version of '${member.type}/${member.id}' was changed. Read the world again, then make your change once more.`,
     );
   }
   const text = await readEntryFile(root, plannedEntryPath(member.type, member.id, typeToFolder));
@@ -153,6 +154,11 @@ function readMember(raw: unknown): EntryIntentMember | string {
 export function describePersistenceFailure(result: DescribablePersistenceResult): string {
   switch (result.status) {
     case "editor-stale": {
+      const unread = result.stale.filter(({ expected }) => expected === UNREAD);
+      if (unread.length > 0) {
+        const names = unread.map(({ relativePath }) => relativePath).join(", ");
+        return `Tavro could not read ${names} before, so nothing was written over what it says. Read the world again, then make your change once more.`;
+      }
       const paths = result.stale.map(({ relativePath }) => relativePath).join(", ");
       // A save through the history does not always know which of its files it was.
       const where = paths && ` (${paths})`;

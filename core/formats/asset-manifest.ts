@@ -4,9 +4,9 @@
  * damaged: it is reported, and never rewritten, until a person repairs it. The file is only written together with the
  * files that its rows name, in one landing.
  */
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
+import { readPlainText } from "../base/plain-files.ts";
 import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
@@ -38,7 +38,7 @@ export function assetManifestPath(root: string): string {
 export async function loadAssetManifest(root: string): Promise<AssetManifestState> {
   let text: string;
   try {
-    text = await readFile(assetManifestPath(root), "utf8");
+    text = await readPlainText(assetManifestPath(root));
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
     return code === "ENOENT"

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { UNREAD } from "../../common/persistence.ts";
 import * as worldFiles from "../disk/world-file-access.ts";
 import {
   buildParsedEntry,
@@ -20,6 +21,7 @@ import {
 import {
   CLOSED_FILE,
   LONGEST_MARKDOWN,
+  LONGEST_YAML,
   parseMarkdownUncached,
   TOO_LONG,
 } from "../../common/markdown-text.ts";
@@ -266,7 +268,7 @@ test("a file that the disk does not give out closes no world, and passes for no 
     shown.push(...portion);
   expect(shown).toMatchObject([
     { id: "a", parseErrors: [] },
-    { id: "locked", parseErrors: [`${CLOSED_FILE} (EACCES)`], byteHash: "" },
+    { id: "locked", parseErrors: [`${CLOSED_FILE} (EACCES)`], byteHash: UNREAD },
   ]);
 });
 
@@ -285,11 +287,16 @@ test("a file that would fill the memory is shown as too large, and the others as
   ]);
 });
 
-test("a text that no page could hold is said to be too long, and only its beginning shown", () => {
-  const text = "x".repeat(LONGEST_MARKDOWN + 1);
-  const entry = buildParsedEntry("character", "characters/log.md", "log", text);
-  expect(entry).toMatchObject({ id: "log", body: "x".repeat(10_000), parseErrors: [TOO_LONG] });
-});
+test.each([
+  { what: "text", text: "x".repeat(LONGEST_MARKDOWN + 1) },
+  { what: "head", text: `---\n${"- 1\n".repeat(LONGEST_YAML / 4 + 1)}---\n` },
+])(
+  "a $what that would hold up everybody is said to be too long, and only its beginning shown",
+  ({ text }) => {
+    const entry = buildParsedEntry("character", "characters/log.md", "log", text);
+    expect(entry).toMatchObject({ id: "log", body: text.slice(0, 10_000), parseErrors: [TOO_LONG] });
+  },
+);
 
 test("a file that cannot be read is never taken for a missing one", async () => {
   await mkdir(path.join(world, "characters/folder.md"), { recursive: true });

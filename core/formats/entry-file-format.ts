@@ -6,9 +6,9 @@ import type { Dirent } from "node:fs";
 import { access, readdir } from "node:fs/promises";
 import { BUILT_IN_TYPE_FOLDERS, type FrontMatter, type ParsedEntry } from "../../common/entries.ts";
 import { joinFrontMatter } from "../../common/front-matter.ts";
+import { UNREAD } from "../../common/persistence.ts";
 import {
   CLOSED_FILE,
-  LONGEST_MARKDOWN,
   type MarkdownParse,
   parseMarkdownUncached,
   TOO_LONG,
@@ -17,12 +17,8 @@ import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
-import {
-  readEntryFile,
-  readEntryFiles,
-  resolveInsideRoot,
-  TextTooLargeError,
-} from "../disk/world-file-access.ts";
+import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { TextTooLargeError } from "../base/plain-files.ts";
 import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
@@ -115,7 +111,7 @@ export function buildParsedEntry(
     relativePath,
     frontmatter: { ...data, id, name },
     // Enough to tell what file it is.
-    body: text.length > LONGEST_MARKDOWN ? text.slice(0, 10_000) : content,
+    body: parseErrors.includes(TOO_LONG) ? text.slice(0, 10_000) : content,
     parseErrors,
     byteHash: entryByteHash(text),
   };
@@ -134,7 +130,7 @@ function closedEntry(type: string, relativePath: string, id: string, { problem }
     frontmatter: { id, name: id },
     body: "",
     parseErrors: [problem],
-    byteHash: "",
+    byteHash: UNREAD,
   };
 }
 

@@ -1,10 +1,11 @@
 // A folder that holds one object a file, as the screens read it: one bad file must not hide the others.
 
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { isNotFound } from "../base/file-presence.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { oneFileObjectPath } from "./one-file-address.ts";
 import { readAllTombstones } from "./tombstone-store.ts";
 
@@ -30,7 +31,7 @@ export async function readObjectFiles(
   const files = await Promise.all(
     wanted.map(async (name) => {
       try {
-        return { name, text: await readFile(path.join(folder, name), "utf8") };
+        return { name, text: await readPlainText(path.join(folder, name)) };
       } catch (error) {
         console.warn(`[devadidov] ${objects}: read failed (${name}):`, error);
         return null;

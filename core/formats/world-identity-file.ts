@@ -1,11 +1,11 @@
 // How the small YAML files in `_world/` that say who a world is are read and replaced.
 // A file that cannot be read is never taken for a missing one: that could give the world a second identity.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import { isNotFound } from "../base/file-presence.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { prepareFileInWorld } from "../disk/world-file-access.ts";
 
@@ -26,7 +26,7 @@ export async function readWorldFile(
 ): Promise<WorldFileReading> {
   let text: string;
   try {
-    text = await readFile(file, "utf8");
+    text = await readPlainText(file);
   } catch (error) {
     if (isNotFound(error)) return { state: "absent" };
     console.warn(`[devadidov] ${label} read failed (${file}):`, error);

@@ -2,10 +2,11 @@
  * A world's `.git` may come from a stranger, and git appends to its own records without looking where they lie: with a
  * log that is a link to a start-up file of the shell, one save would write into that.
  */
-import { lstat, readdir, readFile, readlink } from "node:fs/promises";
+import { lstat, readdir, readlink } from "node:fs/promises";
 import path from "node:path";
 
 import { isNothingThere } from "../base/file-presence.ts";
+import { readPlainText } from "../base/plain-files.ts";
 
 /** Where git writes files in place, and how deep. Objects get a new file each, and of hooks none runs. */
 const WRITTEN = [
@@ -50,7 +51,7 @@ async function isOldHead(name: string, file: string): Promise<boolean> {
 }
 
 async function namesFoldersOutside(alternates: string, gitFolder: string): Promise<boolean> {
-  const lines = ((await unlessMissing(readFile(alternates, "utf8"))) ?? "").split("\n");
+  const lines = ((await unlessMissing(readPlainText(alternates))) ?? "").split("\n");
   return lines.some((line) => {
     if (line === "" || line.startsWith("#")) return false;
     // In quotation marks a path is written with escapes, which nobody needs within a repository.

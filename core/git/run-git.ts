@@ -9,7 +9,7 @@
  *   - git never waits for somebody to type.
  */
 import { spawn } from "node:child_process";
-import { constants } from "node:fs";
+import { constants, lstatSync } from "node:fs";
 import { access, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import path from "node:path";
@@ -117,8 +117,15 @@ interface GitRun {
   code: string;
 }
 
+/** What git reads in the world's folder. It would wait for the writer of a named pipe, and every later save for it. */
+const GIT_READS = [".gitignore", ".gitattributes", ".gitmodules"];
+
 async function start(root: string, args: readonly string[], input: string): Promise<GitRun> {
   if (READS_ONLY_RECORDS.has(args[0] ?? "")) return startAsItIs(root, args, input);
+  for (const name of GIT_READS) {
+    if (lstatSync(path.join(root, name), { throwIfNoEntry: false })?.isFIFO())
+      throw new GitError(`this world's ${name} is no ordinary file`);
+  }
   const listing = await startAsItIs(
     root,
     ["config", "--show-scope", "-z", "--get-regexp", `${NAMES_A_PROGRAM}|${NAMES_THE_PERSON}`],
@@ -161,6 +168,9 @@ function withoutOwnPrograms(listing: string): string[] {
   });
 }
 
+/** For pipes that lie deeper. No first version of a large world takes as long. */
+const LONGEST_RUN_MS = 20 * 60_000;
+
 async function startAsItIs(root: string, args: readonly string[], input: string): Promise<GitRun> {
   const program = await findGit();
   // The system would say that git is missing.
@@ -170,7 +180,12 @@ async function startAsItIs(root: string, args: readonly string[], input: string)
   for (const name of INHERITED) delete env[name];
 
   return new Promise((resolve, reject) => {
-    const git = spawn(program, [...settings, ...args], { cwd: root, env, windowsHide: true });
+    const git = spawn(program, [...settings, ...args], {
+      cwd: root,
+      env,
+      windowsHide: true,
+      timeout: LONGEST_RUN_MS,
+    });
     const output: Buffer[] = [];
     const complaint: Buffer[] = [];
     git.stdout.on("data", (chunk: Buffer) => output.push(chunk));

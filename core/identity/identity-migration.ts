@@ -17,7 +17,6 @@
  * Files that another program changes meanwhile are left out, and then the manifest does not move. Nothing is ever rolled
  * back from the backup, which would also undo what others have written since.
  */
-import { readFile } from "node:fs/promises";
 
 import { counted } from "../../common/display-words.ts";
 import type {
@@ -53,6 +52,7 @@ import {
   preflightEntryIdentityMigration,
 } from "./identity-preflight.ts";
 import { inPortions } from "../base/in-portions.ts";
+import { readPlainFile } from "../base/plain-files.ts";
 import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
@@ -343,7 +343,7 @@ async function planCompletion(world: MigratingWorld, given: readonly GivenIdenti
   if (!check.complete) return { write: null, problem: describeUnfinished(check), recordFailed: false };
 
   // When it cannot be read here, it cannot be read on the next line either, which says so.
-  const before = await readFile(manifestPath(root)).catch(() => Buffer.alloc(0));
+  const before = await readPlainFile(manifestPath(root)).catch(() => Buffer.alloc(0));
   const next = await manifestWithMigration(root, IDENTITY_MIGRATION_OBJECTS, expect);
   if (next.ok) {
     const after = Buffer.from(worldFileText(next.manifest));

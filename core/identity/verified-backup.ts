@@ -1,12 +1,13 @@
 // The copy that a migration makes of every file before it changes one. Each copy is read back and compared byte for byte:
 // a backup that is silently short is worse than none, because it is trusted.
 
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { messageOf } from "../../common/unknown-values.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
+import { readPlainFile } from "../base/plain-files.ts";
 import { syncDirectory, writeFlushed } from "../disk/recovery-records.ts";
 import { type MigrationWatcher, STOPPED, watchedPortions } from "./migration-watch.ts";
 
@@ -47,7 +48,7 @@ export async function createVerifiedBackup(
 
 async function copyExactly(from: string, to: string): Promise<boolean> {
   await mkdir(dirname(to), { recursive: true });
-  await writeFlushed(to, await readFile(from));
-  const [original, copy] = await Promise.all([readFile(from), readFile(to)]);
+  await writeFlushed(to, await readPlainFile(from));
+  const [original, copy] = await Promise.all([readPlainFile(from), readPlainFile(to)]);
   return copy.equals(original);
 }

@@ -1,11 +1,12 @@
 /** Lists the words of a language, or of all. What cannot be read is left out and logged: a listing is only shown. */
 import { type Dirent, statSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
 import { VOCABULARY_ID_RE, type VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
 import { isNotFound } from "../base/file-presence.ts";
-import { giveWay, readIfSmall } from "../base/quick-work.ts";
+import { readPlainText } from "../base/plain-files.ts";
+import { giveWay } from "../base/quick-work.ts";
 import { resolveInsideRoot } from "../disk/world-file-access.ts";
 import {
   beginCachedListing,
@@ -42,7 +43,7 @@ export async function listVocabulary(root: string, languageId: string): Promise<
       if (!facts.isFile()) throw new Error("it is not a file");
       let cached = cache.unchanged(file.name, facts.mtimeMs, facts.size);
       if (!cached) {
-        const text = ((await readIfSmall(path)) ?? (await readFile(path))).toString("utf8");
+        const text = await readPlainText(path);
         cache.countRead();
         // A copy, or the row's texts would keep the whole file's in memory.
         const row = structuredClone(readIndexEntry({ id, languageId, relativePath }, text));

@@ -2,10 +2,11 @@
 // against an overlay that answers what the pass would write.
 
 import { constants } from "node:fs";
-import { access, mkdir, readFile, stat } from "node:fs/promises";
+import { access, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import { isNothingThere } from "../base/file-presence.ts";
+import { readPlainFile } from "../base/plain-files.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 
@@ -34,7 +35,7 @@ export const diskIo: MigrationIo = {
   dryRun: false,
   fileExists: isRegularFile,
   // The passes write back what they read, and stray bytes would come back as replacement characters.
-  readFile: async (file) => decodeUtf8Strictly(await readFile(file), file),
+  readFile: async (file) => decodeUtf8Strictly(await readPlainFile(file), file),
   // These files hold a person's own types: a crash must leave the old text or the new one.
   writeFile: (file, content) => writeFileAtomically(file, content),
   mkdir: async (folder) => {

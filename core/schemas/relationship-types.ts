@@ -1,9 +1,9 @@
 // A world's catalogue of relationship types on disk. It changes only when the built-in types are installed, when a
 // content pack brings new ones, and by hand.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
+import { readPlainText } from "../base/plain-files.ts";
 import type { RelationshipType } from "../../common/relationships.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { installOnFirstRun } from "./first-run-install.ts";
@@ -25,7 +25,7 @@ export async function listRelationshipTypesFromDisk(root: string): Promise<Relat
   const file = path.join(root, RELATIONSHIPS_FOLDER_NAME, RELATIONSHIP_TYPES_FILENAME);
   let text: string;
   try {
-    text = await readFile(file, "utf8");
+    text = await readPlainText(file);
   } catch (error) {
     console.warn(`[devadidov] relationship-types: file at ${file} could not be read:`, error);
     return builtInRelationshipTypes();

@@ -7,7 +7,7 @@
 //   3. the marker                      the world is done; only the self-heal looks at it from now on.
 // All of it is written outside the world lock, under a system-writer permit and after asking the guard.
 
-import { readdir, readFile, rm, rmdir } from "node:fs/promises";
+import { readdir, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
@@ -18,6 +18,7 @@ import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
+import { readPlainFile, readPlainText } from "../base/plain-files.ts";
 import { ENUM_LISTS_FOLDER_NAME, prepareEnumListBytes } from "../formats/pick-list-format.ts";
 import { MIGRATION_MARKER_FILENAME, SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import {
@@ -170,7 +171,9 @@ export async function rollbackSchemaMigrationWrites(
   for (const relativePath of writtenRels) {
     const file = path.join(root, relativePath);
     const undone = preserved.has(relativePath)
-      ? readFile(path.join(backupDir, relativePath)).then((content) => writeFileAtomically(file, content))
+      ? readPlainFile(path.join(backupDir, relativePath)).then((content) =>
+          writeFileAtomically(file, content),
+        )
       : rm(file, { force: true });
     await undone.catch(() => undefined);
   }
@@ -390,7 +393,7 @@ async function writeSchemaSet(
  * marker. What a person had made of a type is kept beside its new text, and its entries stay in their folder.
  */
 async function writeTypeAnew(file: string, schema: Schema, io: MigrationIo): Promise<void> {
-  const before = (await io.fileExists(file)) ? await readFile(file, "utf8") : null;
+  const before = (await io.fileExists(file)) ? await readPlainText(file) : null;
   const known = before === null ? null : parseIfSchema(before);
   const next = known?.id === schema.id ? { ...schema, folder: known.folder } : schema;
   if (before !== null && !(known && canonicalSchemaText(known) === canonicalSchemaText(next))) {

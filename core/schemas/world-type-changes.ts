@@ -4,7 +4,6 @@
 import type { EnumList } from "../../common/one-file.ts";
 import { type ByteToken, ABSENT } from "../../common/persistence.ts";
 import { createHash } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
@@ -15,6 +14,7 @@ import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { commitPaths, isRepo } from "../git/repository.ts";
 import { readLineageActivation } from "../disk/lineage-fence.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
 import { isSchemaFileName } from "../formats/entry-types/schema-store.ts";
@@ -36,7 +36,7 @@ export async function readWorldSchemas(root: string): Promise<WorldSchemaFiles> 
   const folder = path.join(root, SCHEMAS_FOLDER_NAME);
   const files = new Map<string, WorldSchemaFile>();
   for (const name of (await namesInFolder(folder)).filter(isSchemaFileName).toSorted()) {
-    const raw = await readFile(path.join(folder, name), "utf8");
+    const raw = await readPlainText(path.join(folder, name));
     const value = parseIfSchema(raw);
     const id = value?.id ?? name.slice(0, -".yaml".length);
     // A copy beside the type's own file, as shared drives leave them, is not the type.

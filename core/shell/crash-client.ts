@@ -73,8 +73,8 @@ async function sendOverNetwork(
   address: string,
   { body }: { body: string | Uint8Array },
 ): Promise<{ status: number }> {
-  const request = { method: "POST", body: Buffer.from(body as string), signal: AbortSignal.timeout(30_000) };
-  return fetch(address, request);
+  const signal = AbortSignal.timeout(30_000);
+  return fetch(address, { method: "POST", body: Buffer.from(body as string), signal, redirect: "error" });
 }
 
 export function windowEvent(text: string): Parameters<ServerRuntimeClient["captureEvent"]>[0] {

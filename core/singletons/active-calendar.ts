@@ -4,7 +4,6 @@
 // person's choice rewrite it. A read that finds the chosen calendar gone repoints the choice, and it may write only over
 // the very bytes it decided from.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
@@ -14,6 +13,7 @@ import { isNotFound } from "../base/file-presence.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { entryFileExists } from "../disk/world-file-access.ts";
 import { oneFileObjectPath } from "../formats/one-file-address.ts";
 import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
@@ -67,7 +67,7 @@ async function readActiveConfigSnapshot(root: string): Promise<ActiveConfigSnaps
   const file = configPath(root);
   let bytes: string;
   try {
-    bytes = await readFile(file, "utf8");
+    bytes = await readPlainText(file);
   } catch (error) {
     if (isNotFound(error)) return { config: DEFAULT_CONFIG, expected: { kind: "absent" } };
     console.warn(`[calendars] active-config read failed (${file}):`, error);

@@ -3,9 +3,9 @@
 //
 // Rows that a change is not about are carried exactly as they were read, whatever a hand or a newer version put there.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
+import { readPlainText } from "../base/plain-files.ts";
 import type { SingletonAction } from "../../common/cross-family.ts";
 import type { InstalledPackRecord } from "../../common/packs/installed.ts";
 import { isMapping, isText, shown } from "../../common/unknown-values.ts";
@@ -31,7 +31,7 @@ export class PackAlreadyInstalled extends Error {
 
 /** For showing and for looking up; a file that cannot be read shows no packs. No save may rest on it. */
 export async function readInstalledPacks(root: string): Promise<InstalledPackRecord[]> {
-  const text = await readFile(path.join(root, singletonPath(FAMILY)), "utf8").catch(() => "");
+  const text = await readPlainText(path.join(root, singletonPath(FAMILY))).catch(() => "");
   return recordsAmong(parseInstalledPacksStrict(text) ?? []);
 }
 

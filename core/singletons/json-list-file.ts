@@ -2,7 +2,6 @@
 // A read for the screen shows what it can and says what it knows about the file; a save is good only over the bytes of
 // such a read, and carries along what this version does not model.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
@@ -10,6 +9,7 @@ import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import type { ReadAuthority, ReadTokenFamily } from "./read-tokens.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { preserveUnknownContentJson } from "../formats/preserve-unknown-content.ts";
 import { BARE_LIST_KEYS, singletonLabel, singletonPath } from "../formats/singleton-keys.ts";
 import { saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
@@ -44,7 +44,7 @@ export async function readListFile<Item>(
     ({ items: null, authority: { state: "no-authority", reason } }) as const;
   let bytes: string;
   try {
-    bytes = await readFile(path.join(root, name), "utf8");
+    bytes = await readPlainText(path.join(root, name));
   } catch (error) {
     if (isNotFound(error)) return { items: null, authority: { state: "absent" } };
     console.warn(`[devadidov] could not read ${name}:`, error);

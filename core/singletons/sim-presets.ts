@@ -2,7 +2,6 @@
 //
 // The lenient reader shows what it can salvage. The strict one alone lets a save rewrite the file.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
@@ -15,6 +14,7 @@ import type {
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { deriveUniqueId } from "./unique-id.ts";
 import { yamlSettingsFile } from "./yaml-settings-file.ts";
@@ -46,7 +46,7 @@ export const simPresetsFile = yamlSettingsFile<SimPreset[], SimPresetsAction>({
 export async function listPresets(root: string): Promise<SimPreset[]> {
   let text: string;
   try {
-    text = await readFile(path.join(root, singletonPath("sim-presets")), "utf8");
+    text = await readPlainText(path.join(root, singletonPath("sim-presets")));
   } catch (error) {
     if (!isNotFound(error)) warn(`read failed: ${messageOf(error)}`);
     return [];

@@ -1,9 +1,9 @@
 // Labelled years on a world's timeline, `anchors.json`, and the older calendar settings, `CALENDAR.md`, which are only
 // read.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
+import { readPlainText } from "../base/plain-files.ts";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
@@ -84,7 +84,7 @@ export async function readCalendarConfig(root: string): Promise<OldCalendarSetti
   const nothing = { currentYear: null, era: null };
   let text: string;
   try {
-    text = await readFile(path.join(root, "CALENDAR.md"), "utf8");
+    text = await readPlainText(path.join(root, "CALENDAR.md"));
   } catch {
     return nothing;
   }

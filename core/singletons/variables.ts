@@ -3,7 +3,6 @@
 // Two readers judge the file. The lenient one shows what it can. The strict one alone lets a save rewrite the file, as
 // every save writes the whole file from its answer and would delete what that lacks.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
@@ -16,6 +15,7 @@ import {
 } from "../../common/world-settings.ts";
 import { hasText, isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { loadSettings, yamlSettingsFile } from "./yaml-settings-file.ts";
 import type { Change } from "./yaml-settings-file.ts";
@@ -111,7 +111,7 @@ export async function listVariables(root: string): Promise<Variable[]> {
   };
   let text: string;
   try {
-    text = await readFile(file, "utf8");
+    text = await readPlainText(file);
   } catch (error) {
     return isNotFound(error) ? empty() : empty(`[devadidov] variables read failed (${file}):`, error);
   }

@@ -2,9 +2,9 @@
 // holds, and what an action makes of that. What they share stands here: a save begins with a strict read and lands the
 // whole file, with all in it that this version does not know.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
+import { readPlainText } from "../base/plain-files.ts";
 import type { SingletonAction } from "../../common/cross-family.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
@@ -30,7 +30,7 @@ export async function documentToShow(
   family: SingletonFamily,
   nothing = "empty",
 ): Promise<unknown> {
-  const text = await readFile(path.join(root, singletonPath(family)), "utf8").catch(() => "");
+  const text = await readPlainText(path.join(root, singletonPath(family))).catch(() => "");
   try {
     return loadSettings(text);
   } catch {

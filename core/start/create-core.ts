@@ -34,6 +34,7 @@ import { startAppLog } from "../base/app-log.ts";
 import type { PageMessage } from "../base/app-log.ts";
 import { bootInfo } from "../shell/boot-info.ts";
 import { boxColoursFor } from "../shell/box-colours.ts";
+import { createFirstScreen } from "../shell/first-screen.ts";
 import { createCloseGuard } from "../shell/close-guard.ts";
 import { initCrashReporting } from "../shell/crash-reporting.ts";
 import { PRODUCT_NAME, settleDataFolder } from "../base/data-folder.ts";
@@ -155,6 +156,7 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
     return window;
   }
 
+  const firstScreen = createFirstScreen({ dataFolder, ask: (question) => dialogs.showMessage(question) });
   const quitSequence = installQuitSequence({ application, windows, closeGuard });
   quitSequence.holdFor(worldWritesUnderWay);
   quitSequence.holdFor(commitsUnderWay);
@@ -228,6 +230,7 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
       updates,
       closeGuard,
       quitSequence,
+      firstScreen,
       externalLinks,
       openEntryLinks,
       invitationLinks,
@@ -245,6 +248,7 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
     await logInitialScan({
       settings,
       recentFolders,
+      firstScreen,
       argv: application.argv,
       restoreTools: RESTORE_TOOLS,
     });

@@ -37,6 +37,7 @@ async function start(services: Partial<StartScanServices> = {}) {
       addRecentFolder,
       listRecentFolders: async () => [{ path: world, opened_at: "2026-01-01T00:00:00.000Z" }],
     },
+    firstScreen: { mayOpen: async () => true },
     argv: [],
     restoreTools: {},
     ...services,

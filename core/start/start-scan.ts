@@ -6,6 +6,7 @@ import { listMarkdownFiles } from "../disk/markdown-files.ts";
 import type { OperatorRestoreResult } from "../history/recovery-switches.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
+import type { FirstScreen } from "../shell/first-screen.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
@@ -46,12 +47,13 @@ export type RecoveryFlag = (typeof RECOVERY_SWITCHES)[number]["flag"];
 export interface StartScanServices {
   readonly settings: Pick<SettingsStore, "migrateLegacyThemeSettings" | "readSettings" | "hydrateSettings">;
   readonly recentFolders: Pick<RecentFolders, "addRecentFolder" | "listRecentFolders">;
+  readonly firstScreen: Pick<FirstScreen, "mayOpen">;
   readonly argv: readonly string[];
   readonly restoreTools: Partial<Record<RecoveryFlag, RestoreTool>>;
 }
 
 export async function logInitialScan(services: StartScanServices): Promise<void> {
-  const { settings, recentFolders } = services;
+  const { settings, recentFolders, firstScreen } = services;
   await settings.migrateLegacyThemeSettings();
   const stored = await settings.readSettings();
   settings.hydrateSettings(stored);
@@ -62,7 +64,8 @@ export async function logInitialScan(services: StartScanServices): Promise<void>
     // The file keeps the path: an unplugged drive may be back at the next start.
     console.log(`[devadidov] configured doverodiz folder is missing (${remembered}); prompting for a folder`);
   }
-  setActiveWorld(bootWorld);
+  const isWanted = bootWorld !== null && (await firstScreen.mayOpen(bootWorld));
+  setActiveWorld(isWanted ? bootWorld : null);
 
   const root = activeWorldRoot();
   if (root === null) {

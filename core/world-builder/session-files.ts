@@ -1,5 +1,5 @@
 /** The World Builder's sessions, one file each. The page owns what is in them; here only their outline is checked. */
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import { ABSENT } from "../../common/persistence.ts";
@@ -13,6 +13,7 @@ import {
 import { load } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { entryByteHash, isContentToken } from "../disk/byte-token.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 
@@ -34,7 +35,7 @@ export async function listWorldBuilderSessions(root: string): Promise<SessionLis
       else if ((await stat(join(folder, file))).size > MAX_SESSION_BYTES) {
         leaveAlone("too large to be a session, so it was left alone");
       } else {
-        const text = await readFile(join(folder, file), "utf8");
+        const text = await readPlainText(join(folder, file));
         listing.sessions.push({ id, text, token: entryByteHash(text) });
       }
     } catch (error) {
@@ -74,7 +75,7 @@ export async function saveWorldBuilderSession(root: string, request: unknown): P
   const path = `${WORLD_BUILDER_SESSIONS_DIR}/${id}.yaml`;
   let current: string = ABSENT;
   try {
-    current = entryByteHash(await readFile(resolveInsideRoot(root, path), "utf8"));
+    current = entryByteHash(await readPlainText(resolveInsideRoot(root, path)));
   } catch (error) {
     if (!isNotFound(error)) return failed(`the session could not be read (${messageOf(error)})`);
   }

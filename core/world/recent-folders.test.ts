@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -56,14 +56,17 @@ test("removing a folder that is not listed leaves the file as it is", async () =
   ]);
 });
 
-test("a damaged list reads as empty but is never replaced", async () => {
+test("a damaged list is kept aside, and the next world begins a new one", async () => {
   await mkdir(path.dirname(file));
   await writeFile(file, '[{"path":');
   expect(await paths()).toEqual([]);
   expect(console.warn).toHaveBeenCalledOnce();
-  await expect(recent.addRecentFolder("/a")).rejects.toThrow("JSON");
-  await expect(recent.removeRecentFolder("/a")).rejects.toThrow("JSON");
+  await recent.removeRecentFolder("/a");
   expect(await readFile(file, "utf8")).toBe('[{"path":');
+  await recent.addRecentFolder("/a");
+  expect(await paths()).toEqual(["/a"]);
+  const [aside] = (await readdir(path.dirname(file))).filter((name) => name.includes(".unreadable-"));
+  expect(await readFile(path.join(path.dirname(file), aside!), "utf8")).toBe('[{"path":');
 });
 
 test("a card counts entries as the library of the world does", async () => {

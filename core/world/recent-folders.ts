@@ -1,16 +1,16 @@
 // The world folders this computer knows, newest first, and what their cards show without opening them.
-// Deleting a world looks for copies in this list, so a list that could not be read is never written over.
+// Deleting a world looks for copies in this list, so a damaged one is kept aside before a new one takes its place.
 
 import type { Stats } from "node:fs";
-import { mkdir, readFile, stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
-import { isNotFound } from "../base/file-presence.ts";
+import { readTextIfPresent } from "../base/files-if-present.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { FOLDER_TO_TYPE, splitRelativePath } from "../formats/entry-file-format.ts";
 import { listMarkdownFiles } from "../disk/markdown-files.ts";
-import { withStateFile } from "../base/state-files.ts";
+import { changeStateFile } from "../base/state-files.ts";
 
 export const RECENT_FOLDERS_FILENAME = "halvek-recent-folders.json";
 export const MAX_RECENT = 12;
@@ -29,7 +29,7 @@ export const PROJECT_ACCENTS = [
 export interface RecentFolders {
   /** Never fails: a damaged list is reported in the log and reads as empty. */
   listRecentFolders(): Promise<RecentFolder[]>;
-  /** Puts the folder first. Fails when the list cannot be written, or is there but cannot be read. */
+  /** Puts the folder first. Fails when the disk does not give out the list or take the new one. */
   addRecentFolder(folder: string): Promise<RecentFolder[]>;
   /** Fails as adding does. */
   removeRecentFolder(folder: string): Promise<RecentFolder[]>;
@@ -44,34 +44,17 @@ export function createRecentFolders({
 }): RecentFolders {
   const file = path.join(dataFolder, RECENT_FOLDERS_FILENAME);
 
-  async function read(): Promise<RecentFolder[]> {
-    let text: string;
-    try {
-      text = await readFile(file, "utf8");
-    } catch (error) {
-      if (isNotFound(error)) return [];
-      throw error;
-    }
-    const stored: unknown = JSON.parse(text);
-    return Array.isArray(stored) ? stored.filter(isRecentFolder) : [];
-  }
-
   /** Answers the new list; a change that answers the very list it was given writes nothing. */
-  function changeList(change: (folders: RecentFolder[]) => RecentFolder[]): Promise<RecentFolder[]> {
-    return withStateFile(file, async (held) => {
-      const folders = await read();
-      const next = change(folders);
-      if (next === folders) return folders;
-      await mkdir(dataFolder, { recursive: true });
-      await held.write(JSON.stringify(next, null, 2));
-      return next;
-    });
+  async function changeList(change: (folders: RecentFolder[]) => RecentFolder[]): Promise<RecentFolder[]> {
+    await mkdir(dataFolder, { recursive: true });
+    return changeStateFile(file, LIST_FORMAT, change);
   }
 
   return {
     async listRecentFolders() {
       try {
-        return await read();
+        const text = await readTextIfPresent(file);
+        return text === null ? [] : LIST_FORMAT.parse(text);
       } catch (error) {
         console.warn("[devadidov] could not read recent folders:", error);
         return [];
@@ -90,6 +73,15 @@ export function createRecentFolders({
     },
   };
 }
+
+const LIST_FORMAT = {
+  parse(text: string): RecentFolder[] {
+    const stored: unknown = JSON.parse(text);
+    return Array.isArray(stored) ? stored.filter(isRecentFolder) : [];
+  },
+  serialise: (folders: RecentFolder[]) => JSON.stringify(folders, null, 2),
+  empty: (): RecentFolder[] => [],
+};
 
 function without(folders: readonly RecentFolder[], resolved: string): RecentFolder[] {
   return folders.filter((folder) => path.resolve(folder.path) !== resolved);

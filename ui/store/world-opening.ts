@@ -3,9 +3,10 @@
  * counts: each takes a higher generation, and every other stops at its next step without touching the state.
  */
 import type { ParsedEntry } from "../../common/entries.ts";
+import { UNREAD } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
-import { bridge } from "../bridge/devadidov.ts";
+import { bridge, bridgeIfPresent } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
 import { entryIndexOf } from "./entry-index.ts";
@@ -27,7 +28,17 @@ import { resetWorldStores } from "./world-reset.ts";
 import type { StoreAccess } from "./world-saves.ts";
 import type { WorldState } from "./world-state.ts";
 
-export async function openWorld(
+/** By then the first screen is drawn, with its pictures. */
+const DRAWN_AFTER_MS = 3000;
+
+export async function openWorld(...world: Parameters<typeof readWorld>): Promise<void> {
+  await readWorld(...world);
+  // A window that stands still over what the world holds never comes to this, and the next start asks about the world.
+  const tell = async () => bridgeIfPresent()?.worldShown();
+  setTimeout(() => void tell().catch(() => undefined), DRAWN_AFTER_MS);
+}
+
+async function readWorld(
   { get, set }: StoreAccess,
   path: string,
   { activate = false }: { activate?: boolean } = {},
@@ -186,15 +197,18 @@ async function resolveIdentities(
   return true;
 }
 
-/** Files that are as they were keep their rows, and with them all that was worked out from them. */
+/**
+ * Files that are as they were keep their rows, and with them all that was worked out from them. So does a file that another
+ * program holds at the moment: an open editor would take over an empty text.
+ */
 function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): LoadedEntry[] {
   const { byKey } = entryIndexOf(shown);
   return parsed.map((entry) => {
     const read = toLoadedEntry(entry);
     const row = byKey.get(rowKey(read));
-    const isUnchanged =
-      row?.byteHash === read.byteHash && row.relativePath === read.relativePath && !row.identity;
-    return isUnchanged ? row : read;
+    if (row?.relativePath !== read.relativePath) return read;
+    const isUnchanged = row.byteHash === read.byteHash && !row.identity;
+    return isUnchanged || read.byteHash === UNREAD ? row : read;
   });
 }
 
@@ -246,7 +260,7 @@ function tellOfUnreadable(rows: readonly LoadedEntry[]): void {
   });
 }
 
-async function lookForDamagedSettings({ get, set }: StoreAccess): Promise<void> {
+export async function lookForDamagedSettings({ get, set }: StoreAccess): Promise<void> {
   const { loadGeneration } = get();
   try {
     const damagedSettings = await bridge().settingsFilesDamaged();

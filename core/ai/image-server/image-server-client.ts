@@ -3,6 +3,7 @@
  * network, takes no token, and its own error texts are wanted. One request an operation; nothing throws or is repeated.
  */
 import { isFilledText, isMapping, isText, listOrNone, messageOf } from "../../../common/unknown-values.ts";
+import { boundedAnswer } from "../../base/bounded-answer.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
 import { type ComfyFailure, type ComfyResult, failure } from "./image-server-failure.ts";
 
@@ -10,6 +11,8 @@ const DEFAULT_COMFY_HOST = "127.0.0.1:8188";
 const QUICK_MS = 5000;
 const SLOW_MS = 30_000;
 const MAX_DETAIL_CHARS = 500;
+/** No picture of a usual size comes near it. */
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 /** One transparent pixel. */
 const STUB_PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR4nGNgAAIAAAUAAXpeqz8AAAAASUVORK5CYII=";
@@ -152,8 +155,10 @@ async function exchange<What>(
   const result = await fetch(serverAddress(host) + route, {
     ...(json !== undefined && post),
     signal: line.signal,
+    // The description of a picture is for the host that the person named.
+    redirect: "manual",
   })
-    .then(read)
+    .then((answer) => read(boundedAnswer(answer, MAX_ANSWER_BYTES)))
     .catch(transportFailure);
   clearTimeout(deadline);
   if (line.signal.aborted) return failure("timeout", late, `exceeded ${timeoutMs}ms`);

@@ -88,3 +88,16 @@ test("an odd or silent server is a failure with a sentence", async () => {
     { reason: "timeout", detail: "exceeded 5ms" },
   ]);
 });
+
+test("a picture's description goes to no other host, and no answer fills the memory", async () => {
+  await using standIns = await startStandIns();
+  const server = await standIns.server("odd");
+  const other = await standIns.server("other");
+  const host = { host: server.url };
+  server.route("POST /prompt", () => ({ status: 307, headers: { location: `${other.url}/prompt` } }));
+  server.route("GET /view", () => ({ body: Buffer.alloc(65 * 1024 * 1024) }));
+  expect(await submitPrompt({ text: "secret" }, host)).toMatchObject({ detail: "HTTP 307" });
+  expect(other.received).toEqual([]);
+  const picture = { filename: "a", subfolder: "", type: "output" };
+  expect(await downloadImage(picture, host)).toMatchObject({ detail: expect.stringContaining("more than") });
+});

@@ -1,10 +1,10 @@
 /** What a development build answers in place of a scan while its switch is on. Phrases in the entry choose the case. */
-import { readFile } from "node:fs/promises";
 import { NO_USAGE } from "../../../common/ai/ai-call.ts";
 import { describeBrokerFailure } from "../../../common/ai/ai-failures.ts";
 import type { ScanResult } from "../../../common/ai/review-scans.ts";
 import { splitFrontMatter } from "../../../common/front-matter.ts";
 import { isNotFound } from "../../base/file-presence.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { UNREADABLE_TWICE } from "./scan-procedure.ts";
 
@@ -44,8 +44,7 @@ export async function runStubScan<Finding>(
 async function readBody(root: string, entryId: string, lastFolder: string): Promise<string> {
   for (const folder of [...FOLDERS.split(" "), lastFolder]) {
     try {
-      return splitFrontMatter(await readFile(resolveInsideRoot(root, `${folder}/${entryId}.md`), "utf8"))
-        .body;
+      return splitFrontMatter(await readPlainText(resolveInsideRoot(root, `${folder}/${entryId}.md`))).body;
     } catch (error) {
       if (isNotFound(error)) continue;
       console.warn(`[devadidov] scan stub could not read ${entryId}:`, error);

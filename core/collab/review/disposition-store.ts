@@ -2,7 +2,6 @@
 // acceptance is recorded only after its bytes have landed. A file that cannot be read is never taken for an empty one,
 // and never repaired or replaced.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import {
@@ -15,6 +14,7 @@ import type { ByteToken } from "../../../common/persistence.ts";
 import { codeOrMessage, messageOf } from "../../../common/unknown-values.ts";
 import { isNotFound } from "../../base/file-presence.ts";
 import { withStateFile } from "../../base/state-files.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { HALVEK_DIR_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { isValidWorldUid } from "../../world/world-manifest.ts";
@@ -88,7 +88,7 @@ export async function readDispositions(worldRoot: string, worldUid: string): Pro
   const relativePath = worldRecordPath(worldUid, DISPOSITIONS_FILE_NAME);
   let text: string;
   try {
-    text = await readFile(resolveInsideRoot(worldRoot, relativePath), "utf8");
+    text = await readPlainText(resolveInsideRoot(worldRoot, relativePath));
   } catch (error) {
     if (isNotFound(error)) return null;
     throw new DispositionStoreError(

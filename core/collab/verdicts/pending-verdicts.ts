@@ -6,7 +6,6 @@
  * save waits for it, and must not fail by it.
  */
 import { randomBytes } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import {
@@ -25,6 +24,7 @@ import {
 } from "../../../common/unknown-values.ts";
 import { isNothingThere } from "../../base/file-presence.ts";
 import { withStateFile } from "../../base/state-files.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
 
@@ -95,7 +95,7 @@ export async function readPendingVerdicts(worldRoot: string, worldUid: string): 
   });
   let text: string;
   try {
-    text = await readFile(resolveInsideRoot(worldRoot, placeInWorld(worldUid)), "utf8");
+    text = await readPlainText(resolveInsideRoot(worldRoot, placeInWorld(worldUid)));
   } catch (error) {
     return isNothingThere(error)
       ? { state: "absent", queue: queueOf([]) }

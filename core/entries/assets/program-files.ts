@@ -23,15 +23,21 @@ const ENDINGS_THAT_RUN = new Set(
   ].flatMap((endings) => endings.split(" ")),
 );
 
-/** How a script, a program of Linux or macOS, a launcher and a macOS alias begin. Those systems go by content too. */
+/** How the programs of all systems begin: Linux and macOS go by content too, and may be set up to run those of Windows. */
 const BEGINNINGS_THAT_RUN = [
-  "#!/",
-  "#! /",
-  "\x7fELF",
-  "\xcf\xfa\xed\xfe",
-  "\xca\xfe\xba\xbe",
-  "[Desktop Entry]",
-  "book\0\0\0\0mark",
+  // Scripts.
+  /^#![ \t]*\//,
+  // Programs of Linux, Windows and macOS, and those of Java.
+  /^\x7fELF/,
+  /^MZ/,
+  /^(?:[\xce\xcf]\xfa\xed\xfe|\xfe\xed\xfa[\xce\xcf])/,
+  /^\xca\xfe\xba[\xbe\xbf]/,
+  /^[^]{0,256}<jnlp/,
+  // Launchers, shortcuts and aliases. Comments may stand before a launcher's first line.
+  /^[^]{0,32}\[(?:KDE )?Desktop (?:Entry|Action)/,
+  /^\[(?:InternetShortcut|DEFAULT)\]/,
+  /^L\0{3}/,
+  /^book\0{4}mark/,
 ];
 
 /** Judged by the name it is asked for, and by the file that this name stands for. */
@@ -43,7 +49,7 @@ export async function wouldRun(file: string): Promise<boolean> {
   if (!facts.isFile()) return false;
   if (endings.includes("") && (facts.mode & 0o111) !== 0) return true;
   const beginning = await beginningOf(real);
-  return BEGINNINGS_THAT_RUN.some((known) => beginning.startsWith(known));
+  return BEGINNINGS_THAT_RUN.some((known) => known.test(beginning));
 }
 
 /** Windows drops dots and blanks at the end of a name, and reads `::$DATA` behind it as the file itself. */
@@ -57,7 +63,7 @@ function endingOf(file: string): string {
 async function beginningOf(file: string): Promise<string> {
   const handle = await open(file);
   try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(16));
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(300));
     return buffer.toString("latin1", 0, bytesRead);
   } finally {
     await handle.close();

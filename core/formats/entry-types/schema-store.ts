@@ -2,12 +2,13 @@
 // lands through the one-file boundary, which calls the preparers here under the world lock with the text that
 // the landing replaces. The files may change at any time, so each listing reads them all; only their parse is kept.
 
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 
 import { firstFree } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isNotFound } from "../../base/file-presence.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import {
   existingRecordIdentity,
@@ -241,7 +242,7 @@ function requireReadable(text: string, id: string): string {
 }
 
 async function readIfSchema(file: string): Promise<Schema | null> {
-  const text = await readFile(file, "utf8").catch(() => null);
+  const text = await readPlainText(file).catch(() => null);
   return text === null ? null : parseIfSchema(text);
 }
 

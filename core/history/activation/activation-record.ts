@@ -1,12 +1,13 @@
 // `.halvek/<world uid>/lineage-activation.json`: the file whose presence says that a world keeps a history.
 
 import type { Dirent } from "node:fs";
-import { lstat, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
+import { lstat, mkdir, open, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { isFilledText, isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { isNotFound, isNothingThere } from "../../base/file-presence.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import {
   LINEAGE_ACTIVATION_RECORD,
   LINEAGE_EVIDENCE_FILES,
@@ -82,7 +83,7 @@ export function parseActivationRecordV2(text: string): ActivationRecord | null {
 
 /** Null also when the file cannot be read. */
 export function readActivationRecord(folder: string): Promise<ActivationRecord | null> {
-  return readFile(join(folder, LINEAGE_ACTIVATION_RECORD), "utf8").then(parseActivationRecordV2, () => null);
+  return readPlainText(join(folder, LINEAGE_ACTIVATION_RECORD)).then(parseActivationRecordV2, () => null);
 }
 
 let recordWrites = 0;

@@ -2,7 +2,6 @@
  * One-time updates never run once a world's history is on, so a world that was switched on before one of them had
  * finished would stay half updated for good. Here each has a check that reads the world as it is now.
  */
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { BUNDLED_CALENDARS } from "../../../common/built-in-calendars.ts";
@@ -13,6 +12,7 @@ import type {
 } from "../../../common/history/history.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { isNotFound } from "../../base/file-presence.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "../../formats/calendar-names.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import {
@@ -122,7 +122,7 @@ function marked(
 
 async function checkAssetKindField(root: string): Promise<RequirementCheck> {
   try {
-    const { fields } = parseSchemaYaml(await readFile(join(root, SCHEMAS_FOLDER_NAME, "asset.yaml"), "utf8"));
+    const { fields } = parseSchemaYaml(await readPlainText(join(root, SCHEMAS_FOLDER_NAME, "asset.yaml")));
     return fields.some(({ id }) => id === "kind")
       ? complete("the Asset entry type already has its Kind field")
       : incomplete("the Asset entry type does not have its Kind field yet");

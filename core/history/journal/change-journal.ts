@@ -11,7 +11,7 @@
  * The journal's queue is the innermost of all locks.
  */
 import { type BigIntStats, readSync, statSync } from "node:fs";
-import { open, readFile, rm, truncate } from "node:fs/promises";
+import { open, rm, truncate } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { crc32 } from "node:zlib";
 
@@ -19,6 +19,7 @@ import { isFilledText } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { keepUnreadableAside, writeFileAtomically } from "../../base/state-files.ts";
+import { readPlainFile } from "../../base/plain-files.ts";
 import { publishExclusively } from "../../disk/landing.ts";
 import { HALVEK_DIR_NAME_MIRROR, JOURNAL_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { syncDirectory, withOpenFile, writeFlushed } from "../../disk/recovery-records.ts";
@@ -252,7 +253,7 @@ export function dropDamagedEnd(worldRoot: string, worldUid: string): Promise<str
     const { invalid_suffix, corrupt_tail } = journal;
     const end = (invalid_suffix ?? corrupt_tail)!.byte_offset;
     const file = journalFilePath(worldRoot, worldUid);
-    const bytes = await readFile(file);
+    const bytes = await readPlainFile(file);
     const kept = await keepUnreadableAside(file);
     if (end > 0) await writeFileAtomically(file, bytes.subarray(0, end));
     else await rm(file, { force: true });

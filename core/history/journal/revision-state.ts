@@ -6,7 +6,7 @@
  */
 import { isUtf8 } from "node:buffer";
 import { writeFileSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
 
@@ -15,6 +15,7 @@ import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isNotFound } from "../../base/file-presence.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { parseEditedJson } from "../../base/utf8-text.ts";
+import { readPlainFile } from "../../base/plain-files.ts";
 import { REVISION_STATE_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { syncDirectory, syncFile, withOpenFile } from "../../disk/recovery-records.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
@@ -111,7 +112,7 @@ export async function readUnlocked(worldRoot: string, worldUid: string): Promise
   const file = revisionStatePath(worldRoot, worldUid);
   let bytes: Buffer;
   try {
-    bytes = await readFile(file);
+    bytes = await readPlainFile(file);
   } catch (error) {
     if (isNotFound(error)) return null;
     throw error;

@@ -1,5 +1,5 @@
 /** The manifest as its author keeps it: `_config/pack-manifest.yaml` below the pack's authoring folder. */
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import {
@@ -12,6 +12,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { isNotFound } from "../../base/file-presence.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 
 export const MANIFEST_CONFIG_DIRNAME = "_config";
 export const MANIFEST_FILE_NAME = "pack-manifest.yaml";
@@ -20,7 +21,7 @@ export const MANIFEST_FILE_NAME = "pack-manifest.yaml";
 export async function readPackManifest(base: string): Promise<PackManifest | null> {
   let text: string;
   try {
-    text = await readFile(join(base, MANIFEST_CONFIG_DIRNAME, MANIFEST_FILE_NAME), "utf8");
+    text = await readPlainText(join(base, MANIFEST_CONFIG_DIRNAME, MANIFEST_FILE_NAME));
   } catch (error) {
     if (!isNotFound(error)) warnOfManifest(`read failed: ${messageOf(error)}`);
     return null;

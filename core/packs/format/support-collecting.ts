@@ -1,7 +1,7 @@
 /** Finds in an author's world all that the entries of an export need in another one. */
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { readPlainText } from "../../base/plain-files.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
@@ -124,7 +124,7 @@ async function relationshipTypesUsed(
 
 /** As the screens would show them, without installing the built-in ones in the world. */
 function readRelationshipTypesQuietly(root: string): Promise<RelationshipType[]> {
-  return readFile(join(root, singletonPath("relationship-types")), "utf8")
+  return readPlainText(join(root, singletonPath("relationship-types")))
     .then(parseRelationshipTypesYaml)
     .catch(builtInRelationshipTypes);
 }

@@ -4,13 +4,14 @@
  * and Tavro never removes one that it has left.
  */
 import { lstatSync, statSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import { isNothingThere, isSomethingAt } from "../../base/file-presence.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
+import { readPlainFile } from "../../base/plain-files.ts";
 import { writeFlushed } from "../../disk/recovery-records.ts";
 import { confinedFullPath, prepareFileInWorld } from "../../disk/world-file-access.ts";
 import { isSafeRelativePath } from "../format/pack-zip.ts";
@@ -109,10 +110,10 @@ function isPlainFile(file: string): boolean {
 
 async function copyInto(root: string, folder: string, paths: string[]) {
   async function isCopied(path: string): Promise<boolean> {
-    const content = await readFile(join(root, path));
+    const content = await readPlainFile(join(root, path));
     const copy = await prepareFileInWorld(root, `${folder}/${path}`);
     await writeFlushed(copy, content);
-    return content.equals(await readFile(copy));
+    return content.equals(await readPlainFile(copy));
   }
   // Every copy has ended before a failure is raised, or one could appear in a folder that was just removed.
   const copies = (await inPortions(paths, (path) => Promise.allSettled([isCopied(path)]))).flat();

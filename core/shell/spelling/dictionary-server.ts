@@ -7,6 +7,7 @@ import { createServer } from "node:http";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { boundedAnswer } from "../../base/bounded-answer.ts";
 
 /** Answers the bytes, or null when there are none to be had. */
 export type FetchDictionary = (address: string) => Promise<Uint8Array | null>;
@@ -93,8 +94,11 @@ export async function findDictionaryFile(folder: string, name: string): Promise<
   return files.find((file) => file.toLowerCase() === name.toLowerCase()) ?? null;
 }
 
+/** In bytes. The largest public ones have a few million. */
+const LARGEST_DICTIONARY = 50_000_000;
+
 /** Fetches over the network; an answer that is no success counts as none. */
 export async function fetchPublicDictionary(address: string): Promise<Uint8Array | null> {
   const response = await fetch(address, { signal: AbortSignal.timeout(30_000) });
-  return response.ok ? new Uint8Array(await response.arrayBuffer()) : null;
+  return response.ok ? new Uint8Array(await boundedAnswer(response, LARGEST_DICTIONARY).arrayBuffer()) : null;
 }

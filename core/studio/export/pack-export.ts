@@ -2,7 +2,7 @@
  * Turns one pack of the studio world into its archive. Only what is gathered here travels, and the world is only read:
  * whatever is taken out of an entry is taken out of the archive's copy.
  */
-import { mkdir, readFile, stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import { counted, inWords } from "../../../common/display-words.ts";
@@ -29,6 +29,7 @@ import type {
 import { entryFactsKey } from "../../../common/studio/registry.ts";
 import { hasText, mappingOrEmpty, mapStringsDeep, messageOf } from "../../../common/unknown-values.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
+import { readPlainFile } from "../../base/plain-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
 import { exportDestinationProblem } from "../../entries/export-destination.ts";
@@ -256,7 +257,7 @@ async function readPictures(root: string, paths: Iterable<string>): Promise<Map<
     const file = confinedFullPath(root, path);
     if (file === null)
       console.warn(`[devadidov] pack-export: image escapes the world root, skipping: ${path}`);
-    else if (await isFileOfWorld(root, path)) pictures.set(path, await readFile(file));
+    else if (await isFileOfWorld(root, path)) pictures.set(path, await readPlainFile(file));
     else console.warn(`[devadidov] pack-export: image missing on disk, skipping: ${file}`);
   }
   return pictures;

@@ -3,13 +3,14 @@
  * Planning only reads. Whoever asks for a removal presents the digest of the files it saw, and the plan that is made
  * under the world's lock must come to the same digest: a file that was added, changed or taken away in between stops it.
  */
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
 import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
 import { isNotFound } from "../../base/file-presence.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import type { AuthoringScope } from "../../saving/cross-family-types.ts";
 import type { PreparedWrite } from "../../disk/persistence-types.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
@@ -151,7 +152,7 @@ export async function markerPackId(
 ): Promise<{ ok: true; packId: string | null } | { ok: false; error: string }> {
   let text: string;
   try {
-    text = await readFile(join(root, AUTHOR_MARKER_FILES[0]), "utf8");
+    text = await readPlainText(join(root, AUTHOR_MARKER_FILES[0]));
   } catch (error) {
     if (isNotFound(error)) return { ok: true, packId: null };
     return { ok: false, error: `the author marker could not be read (${codeOrMessage(error)})` };

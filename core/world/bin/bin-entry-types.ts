@@ -1,7 +1,7 @@
 /** An entry type in the Bin still says which folder its entries lie in, so that they can come back together with it. */
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { readPlainText } from "../../base/plain-files.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import type { TombstoneRecord } from "../../formats/tombstone-record.ts";
@@ -24,6 +24,6 @@ export async function folderBroughtBack(root: string, record: TombstoneRecord): 
   if (record.family !== "one-file" || record.object_kind !== "schema" || record.payload_path === null) {
     return null;
   }
-  const text = await readFile(join(root, record.payload_path), "utf8").catch(() => null);
+  const text = await readPlainText(join(root, record.payload_path)).catch(() => null);
   return text === null ? null : schemaFolderIn(text);
 }

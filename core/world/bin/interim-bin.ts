@@ -2,12 +2,13 @@
  * Items that an earlier version put into a world's Bin, without a record. They are only shown, restored and purged; none
  * is ever made. After either, nothing of the item is left.
  */
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { ByteToken } from "../../../common/persistence.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
 import { isNothingThere } from "../../base/file-presence.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
 import { hashFileContent } from "../../disk/file-content-hash.ts";
@@ -66,7 +67,7 @@ export async function readInterimManifest(root: string, id: string): Promise<Int
   if (!isItemId(id)) return { ok: false, status: "malformed", detail: "not an interim Bin item id" };
   let raw: string;
   try {
-    raw = await readFile(resolveInsideRoot(root, itemManifestPath(id)), "utf8");
+    raw = await readPlainText(resolveInsideRoot(root, itemManifestPath(id)));
   } catch (error) {
     if (isNothingThere(error)) return { ok: false, status: "absent", detail: "no such item in the trash" };
     return { ok: false, status: "unreadable", detail: codeOrMessage(error) };
@@ -258,7 +259,7 @@ async function identityOfBytes(
 ): Promise<OccupancyTarget | null> {
   const family = identityFamilyOf(relativePath, folderToType);
   if (!family) return null;
-  const text = await readFile(join(root, kept), "utf8").catch(() => "");
+  const text = await readPlainText(join(root, kept)).catch(() => "");
   const objectUid = identityIn(family, text);
   return objectUid === null ? null : { objectUid, relativePath, kind: family.kind, operation: "create" };
 }

@@ -3,7 +3,7 @@
  * removed is one row.
  */
 import { createHash } from "node:crypto";
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { TrashItem, TrashItemFile, TrashItemKind } from "../../../common/bin.ts";
@@ -12,6 +12,7 @@ import { addTo } from "../../../common/groups.ts";
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { isNotFound } from "../../base/file-presence.ts";
+import { readPlainText } from "../../base/plain-files.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { identityOf } from "./entry-bin-plan.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
@@ -191,7 +192,7 @@ async function legacyRow(
   const path = relativePath.replaceAll("\\", "/");
   const full = join(root, legacyPayloadPath(path));
   // One file that cannot be read must not hide the other rows.
-  const text = await readFile(full, "utf8").catch(() => null);
+  const text = await readPlainText(full).catch(() => null);
   if (text === null) return null;
   const removed = await stat(full).catch(() => null);
   const name = identityOf(text).name ?? id;

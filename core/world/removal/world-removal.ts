@@ -9,7 +9,7 @@
  *      folders of a deleted world.
  *   5. The list and this computer's records of the world are tidied up. Whatever fails there, the world stays deleted.
  */
-import { lstat, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import { lstat, readdir, realpath, rm, stat } from "node:fs/promises";
 import path from "node:path";
 
 import { hasText, messageOf } from "../../../common/unknown-values.ts";
@@ -39,6 +39,7 @@ import {
   type WorldDeletionFacts,
 } from "./deletion-policy.ts";
 import { isSameFolder, isSameOrInside } from "../../base/folder-relations.ts";
+import { readPlainFile } from "../../base/plain-files.ts";
 import type { RecentFolders } from "../recent-folders.ts";
 import { activeWorldRoot, onWorldChanged } from "../world-lease.ts";
 
@@ -339,7 +340,7 @@ async function hasLegacyEntry(folder: string): Promise<boolean> {
 async function isEntryNamedAfterItself(file: string): Promise<boolean> {
   try {
     if (!(await lstat(file)).isFile()) return false;
-    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(await readFile(file));
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(await readPlainFile(file));
     const { data, parseErrors } = parseMarkdownUncached(text);
     const id = data["id"];
     return parseErrors.length === 0 && hasText(id) && id === path.basename(file).slice(0, -".md".length);

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test } from "vitest";
 
+import { CLOSED_FILE } from "../../../common/markdown-text.ts";
+import { UNREAD } from "../../../common/persistence.ts";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { flushKeptDrafts, loadKeptDraft, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
@@ -147,6 +149,30 @@ test("a save goes on top of what another program wrote elsewhere in the entry, a
   expect(controller.state.getState().conflict?.parts).toEqual([BODY]);
   expect(controller.save).toHaveProperty("message", expect.stringContaining("changed elsewhere"));
   expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { depth: 10 }, body: "Their text." });
+});
+
+test("a file that is locked while a save catches up keeps its text, here and on the disk", async () => {
+  const controller = edit();
+  controller.patch("name", "Mine");
+  changeOnDisk({ depth: 9 }, "Their text.");
+  let isLocked = true;
+  core.answer("loadWorldSnapshot", (read) => async (lease) => {
+    const snapshot = await read(lease);
+    const closed = { body: "", parseErrors: [CLOSED_FILE], byteHash: UNREAD };
+    for (const one of isLocked && snapshot.ok ? snapshot.entries : [])
+      Object.assign(one, closed, { frontmatter: { id: one.id, name: one.id } });
+    return snapshot;
+  });
+  expect(await controller.handleSave()).toBe(false);
+  expect(controller).toMatchObject({ body: "The sea was in.", draft: { name: "Mine", depth: 4 } });
+  expect(core.file("place", "harbour")!.body).toBe("Their text.");
+
+  isLocked = false;
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")).toMatchObject({
+    frontmatter: { name: "Mine", depth: 9 },
+    body: "Their text.",
+  });
 });
 
 test.each([
