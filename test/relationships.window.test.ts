@@ -40,7 +40,15 @@ test("both sides of a relationship are made, changed, removed and brought back t
   await page.getByTestId("add-relationship-open").click();
   await page.getByTestId("add-relationship-target").fill("bo");
   await page.getByRole("option", { name: "bo" }).click();
-  await page.getByTestId("add-relationship-type").selectOption("vassal");
+  // Escape, or a press beside the form, closes only the list that is open in it.
+  const type = page.getByTestId("add-relationship-type");
+  for (const closeList of [() => page.keyboard.press("Escape"), () => page.mouse.click(30, 400)]) {
+    await type.click();
+    await page.locator("select:open").waitFor();
+    await closeList();
+    await page.locator("select:open").waitFor({ state: "detached" });
+  }
+  await type.selectOption("vassal");
   const notes = page.getByRole("dialog").getByRole("textbox", { name: "Notes" });
   await notes.fill("Since the flood.");
   await page.getByTestId("add-relationship-save").click();

@@ -9,7 +9,7 @@ import { ClosingStrip, MapsTab, SceneTab, SessionControls, TableKeeper } from ".
 import { CAMPAIGN_TABS, type CampaignTab, TAB_ORDER, useCampaignTab, useLeftPane } from "./campaign-tabs.ts";
 import { EncountersTab } from "./fights/encounters-tab.tsx";
 import { CampaignChooser } from "./files/campaign-chooser.tsx";
-import { SaveTrouble } from "./files/save-trouble.tsx";
+import "./files/save-trouble.tsx";
 import { FollowWorld } from "./follow-world.tsx";
 import { useCampaign, useHeldCampaign } from "./held-campaign.ts";
 import { useUnseenLetters } from "./hosted/postbox.ts";
@@ -86,7 +86,6 @@ function OpenCampaign() {
         </Button>
         <SessionControls />
       </div>
-      <SaveTrouble />
       <FollowWorld />
       <ClosingStrip />
       <View />

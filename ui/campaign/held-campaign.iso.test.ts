@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { writeFile } from "node:fs/promises";
 
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -7,6 +8,8 @@ import { startWindowlessCore, type WindowlessCore } from "../../test/windowless-
 import { type WorldOnDisk, worldOnDisk } from "../../test/world-on-disk.ts";
 import { connectCampaignMoves } from "../editing/rename/campaign-moves.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
+import { confirmLeaveWorld, unsavedWork } from "../services/close-guard.ts";
+import { useDialogsStore } from "../services/dialogs.tsx";
 import { createMemoryDraftDatabase } from "../store/draft-database.ts";
 import { setDraftDatabase } from "../store/kept-drafts.ts";
 import { useWorldStore } from "../store/world-store.ts";
@@ -85,6 +88,7 @@ test("what a newer build wrote outlives every save, and a rival's file is never 
   await home.write(pathOf(made), theirs);
   rename("Mine");
   expect([await campaignSaved(), useHeldCampaign.getState().save.kind]).toEqual([false, "stale"]);
+  expect(unsavedWork()).toMatchObject({ dirty: true, canSave: false });
   const copy = opened(
     await saveAsCopy(core.bridge, { handle: heldHandle()!, campaign: heldCampaign()! }, ""),
   );
@@ -97,8 +101,16 @@ test("a record that could not be read again is not written, and saving goes on o
   hold(made);
   changeCampaign((campaign) => ({ ...campaign, groups: [{ groupUid: "", name: "" }] }));
   expect([await campaignSaved(), (await reopen(made)).campaign]).toEqual([false, made.campaign]);
+  // No campaign screen is open, and still neither the window nor the world closes over it.
+  expect(unsavedWork()).toMatchObject({ dirty: true, canSave: true });
+  const leaving = confirmLeaveWorld();
+  await expect.poll(() => useDialogsStore.getState().active?.kind).toBe("confirm");
+  const { active } = useDialogsStore.getState();
+  if (active?.kind === "confirm") active.resolve(false);
+  expect(await leaving).toBe(false);
   changeCampaign(() => made.campaign);
   expect(await campaignSaved()).toBe(true);
+  expect(unsavedWork().dirty).toBe(false);
 });
 
 test("grants, links and requests follow an entry through two new file names, in an open campaign and a closed one", async () => {

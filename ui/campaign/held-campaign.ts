@@ -5,6 +5,8 @@
 import { create } from "zustand";
 
 import { bridge } from "../bridge/devadidov.ts";
+import { watchUnsavedWork } from "../services/close-guard.ts";
+import { confirmDialog } from "../services/dialogs.tsx";
 import { resetWithWorld } from "../store/world-reset.ts";
 import { createProjectionRegistry, type ProjectionRegistry } from "./audience/projection-registry.ts";
 import { campaignFilesSentence } from "./files/plain-sentences.ts";
@@ -95,6 +97,29 @@ export async function campaignSaved(): Promise<boolean> {
   await own.saving;
   return hold === own && useHeldCampaign.getState().save.kind !== "stale" && !hasFailed();
 }
+
+/** True when all is saved, or the game master gives up what is not. */
+export async function mayLeaveCampaign(): Promise<boolean> {
+  if (await campaignSaved()) return true;
+  const givesUp = await confirmDialog(
+    "Your latest changes to this campaign are not saved. If you leave now, they are lost.",
+    {
+      title: "Leave without saving?",
+      okLabel: "Discard and leave",
+      cancelLabel: "Stay",
+      danger: true,
+    },
+  );
+  if (givesUp) releaseCampaign();
+  return givesUp;
+}
+
+const noteUnsaved = watchUnsavedWork({
+  confirmLeave: mayLeaveCampaign,
+  save: campaignSaved,
+  discard: releaseCampaign,
+});
+useHeldCampaign.subscribe(({ save }) => noteUnsaved(save.kind !== "saved", save.kind !== "stale"));
 
 const hasFailed = () => useHeldCampaign.getState().save.kind === "failed";
 

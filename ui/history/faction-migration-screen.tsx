@@ -16,12 +16,20 @@ import { Blockers, CountTiles, FactionMigrationReport, ReviewNotes } from "./fac
 import { MigrationProgressLine } from "./migration-progress-line.tsx";
 import { previewFactionMigration, runFactionMigration, useFactionReview } from "./faction-migration-store.ts";
 
+const isOver = () => ["result", "failed"].includes(useFactionReview.getState().step);
+
 /** What turning a world's lists of members into offices would do; and, once the person has agreed, what it did. */
 export function FactionMigrationScreen() {
   const review = useFactionReview();
   const path = useWorldStore((world) => world.path);
-  useEffect(() => void previewFactionMigration(), [path]);
-  const isOver = review.step === "result" && review.result.ok;
+  useEffect(() => {
+    // What a run came to stays until it has been seen: it may have left a rollback open.
+    if (!isOver()) void previewFactionMigration();
+    return () => {
+      if (isOver()) useFactionReview.setState({ step: "reading" }, true);
+    };
+  }, [path]);
+  const isDone = review.step === "result" && review.result.ok;
   const mayLookAgain =
     review.step === "preview"
       ? review.preview.status === "blocked"
@@ -44,7 +52,7 @@ export function FactionMigrationScreen() {
         {review.step === "result" && <FactionMigrationReport result={review.result} />}
         {mayLookAgain && (
           <div className="hvk-actions">
-            {isOver ? (
+            {isDone ? (
               <LinkButton href="#/faction-tree">See the faction tree</LinkButton>
             ) : (
               <Button icon="refresh-cw" onClick={() => void previewFactionMigration()}>

@@ -6,8 +6,11 @@ import type {
 } from "../../common/history/faction-migration.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { newestQuestion } from "../services/newest-question.ts";
+import { type NoticeKind, sayIfElsewhere } from "../services/notifications.ts";
 import { resetWithWorld } from "../store/world-reset.ts";
 import { useWorldStore } from "../store/world-store.ts";
+import { FACTION_MIGRATION_ROUTE } from "../widgets/routes.ts";
 import { watchMigration } from "./migration-progress.ts";
 
 export type FactionReview =
@@ -19,14 +22,12 @@ export type FactionReview =
 /** Outlives its screen, so that a run which the person walks away from is still there when they come back. */
 export const useFactionReview = create<FactionReview>()(() => ({ step: "reading" }));
 
-/** Only the newest request may show its answer. */
-let newest = 0;
+const ask = newestQuestion();
 resetWithWorld(() => void show({ step: "reading" }));
 
 function show(review: FactionReview): () => boolean {
-  const request = ++newest;
   useFactionReview.setState(review, true);
-  return () => request === newest;
+  return ask();
 }
 
 /** Writes nothing. */
@@ -51,8 +52,16 @@ export async function runFactionMigration(): Promise<void> {
     // From the backup on, files may have changed under the rows that the page holds.
     if (result.backupPath && result.outcome !== "stopped" && isCurrent())
       await useWorldStore.getState().reload();
-    if (isCurrent()) show({ step: "result", result });
+    if (!isCurrent()) return;
+    show({ step: "result", result });
+    tell(result.ok ? "product" : "problem", result.message);
   } catch (error) {
-    if (isCurrent()) show({ step: "failed", message: `The update did not finish. ${messageOf(error)}` });
+    if (!isCurrent()) return;
+    const message = `The update did not finish. ${messageOf(error)}`;
+    show({ step: "failed", message });
+    tell("problem", message);
   }
 }
+
+const tell = (kind: NoticeKind, message: string): void =>
+  sayIfElsewhere({ kind, message, to: FACTION_MIGRATION_ROUTE });

@@ -10,6 +10,7 @@ import { ownerStandIn } from "../../test/services/owner.ts";
 import { signInAs } from "../../test/signed-in.ts";
 import { signInOwner } from "../../test/signed-in-owner.ts";
 import { useAccountStore } from "../account/account-store.ts";
+import { useOwnerTwoStepStore } from "../account/owner-operation.ts";
 import { unsavedWork } from "../services/close-guard.ts";
 import { useOwnerStore } from "./model/account-store.ts";
 import { useRoleLostStore } from "./model/owner-calls.ts";
@@ -80,6 +81,37 @@ test("a change of standing is told as the fresh read shows it, and hits only the
   ]);
 });
 
+test("an answer that was read before a change does not take the place of the newer one", async () => {
+  await using standIns = await startStandIns();
+  const { server } = await standIns.use(ownerStandIn);
+  await standIns.use(communityStandIn);
+  const ada = standIns.accounts.byEmail(PEOPLE.ada.email)!;
+  await using tavro = await openConsole(standIns, "/owner");
+  await tavro.bridge.communitySupportOpen("Billing", "Help");
+  const [account, support] = [useOwnerStore.getState, useOwnerSupportStore.getState];
+  await act(() => Promise.all([account().show(ada.id), support().load()]));
+  await act(() => support().select(support().inbox![0]!.ref));
+
+  async function startedBefore(read: () => Promise<void>, change: () => Promise<void>): Promise<void> {
+    const asked = server.received.length;
+    const answer = server.fault({ kind: "stall-after", bytes: 1, times: 1 });
+    const slow = read();
+    await expect.poll(() => server.received.length).toBe(asked + 1);
+    await act(change);
+    answer();
+    await act(() => slow);
+  }
+  await startedBefore(
+    () => account().show(ada.id),
+    () => account().changeStanding(ada.id, "suspended", "Under review"),
+  );
+  expect(account().account?.accountStatus).toBe("suspended");
+
+  support().editDraft(support().inbox![0]!.ref, "Gladly");
+  await startedBefore(support().load, support().reply);
+  expect(support().inbox).toMatchObject([{ messageCount: 2 }]);
+});
+
 test("a reply that was not sent is there again once the owner has signed in anew", async () => {
   await using standIns = await startStandIns();
   await standIns.use(ownerStandIn);
@@ -133,7 +165,13 @@ test("a new announcement does not replace an old one of the same short name", as
   await screen.findByText("Last spring");
   await press("New announcement");
   type(await screen.findByLabelText("Title"), "Spring news");
-  type(screen.getByLabelText("Text"), "New");
+  const text = screen.getByLabelText("Text");
+  act(() => text.focus());
+  type(text, "New");
+  // A session that asks for its second step does not take away what is being written.
+  act(() => useOwnerTwoStepStore.getState().markRequired());
+  await screen.findByRole("heading", { name: "Two-step sign-in" });
+  act(() => useOwnerTwoStepStore.getState().clear());
   await press("Save");
   await screen.findByText("One of those short names is already in use. Choose another.");
   expect([...state.announcements.values()]).toEqual([old]);

@@ -7,7 +7,9 @@ import { mayOfferOwnerConsole, useAccountStore } from "../account/account-store.
 import { useOwnerTwoStepStore } from "../account/owner-operation.ts";
 import { TwoStepPanel } from "../account/two-step-panel.tsx";
 import { bridge } from "../bridge/devadidov.ts";
+import { hasFormWithWords } from "../services/close-guard.ts";
 import { useWorldStore } from "../store/world-store.ts";
+import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Button } from "../widgets/button.tsx";
 import { LockIcon } from "../widgets/lock-icon.tsx";
 import { Page } from "../widgets/page.tsx";
@@ -91,11 +93,18 @@ function Console() {
 
   const page = (Object.keys(PAGES) as OwnerPage[]).find((name) => matchPath(OWNER_ROUTES[name], pathname));
   const Content = PAGES[page ?? "lookup"];
+  // A session can ask for its second step under someone who is writing: then the form stays, and the step comes over it.
+  const isOverForm = required && hasFormWithWords();
   return (
     <>
       <OwnerRail pathname={pathname} />
       <div className="community-stack owner-main">
-        {required ? (
+        {isOverForm && (
+          <AppDialog title="Owner Console">
+            <TwoStepPanel onDone={() => undefined} />
+          </AppDialog>
+        )}
+        {required && !isOverForm ? (
           <TwoStepPanel onDone={goOnAfterSecondStep} />
         ) : (
           <>

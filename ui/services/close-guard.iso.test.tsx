@@ -1,10 +1,19 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CloseRequest } from "../../common/bridge/application.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import { useDialogsStore } from "./dialogs.tsx";
-import { confirmLeave, pushLeaveGuard, useWindowCloseGuard, type CloseGuardOptions } from "./close-guard.ts";
+import { AppDialog } from "../widgets/app-dialog.tsx";
+import { Popover } from "../widgets/popover.tsx";
+import { DialogHost, useDialogsStore } from "./dialogs.tsx";
+import {
+  confirmLeave,
+  confirmLeaveForms,
+  confirmLeaveScreen,
+  pushLeaveGuard,
+  useWindowCloseGuard,
+  type CloseGuardOptions,
+} from "./close-guard.ts";
 
 /** The core's side: what it was told last, and a close request with its answer. */
 let told: [dirty: boolean, canSave: boolean | undefined];
@@ -133,4 +142,78 @@ test("whoever wants to leave while the question stands is told to stay, and no s
   expect(waiting).toEqual([]);
   if (active?.kind === "choice") active.resolve("save");
   expect(await first).toBe(true);
+});
+
+test("whoever leaves a screen is asked about each unsaved piece on it", async () => {
+  const save = vi.fn<() => Promise<boolean>>(async () => true);
+  render(
+    <>
+      <Editor dirty {...saving(save)} />
+      <Editor dirty confirmLeave={async () => true} />
+    </>,
+  );
+  const leaving = confirmLeaveScreen();
+  await settled();
+  const { active } = useDialogsStore.getState();
+  if (active?.kind === "choice") active.resolve("save");
+  expect(await leaving).toBe(true);
+  expect(save).toHaveBeenCalledOnce();
+});
+
+function type(label: string, value: string): void {
+  const field = screen.getByLabelText(label);
+  act(() => field.focus());
+  fireEvent.input(field, { target: { value } });
+}
+
+test("words typed into a form over the window stay until the person lets them go", async () => {
+  const onClose = vi.fn<() => void>();
+  render(
+    <>
+      <AppDialog title="Brief" onClose={onClose}>
+        <input type="search" aria-label="Find" />
+        <textarea aria-label="Text" />
+      </AppDialog>
+      <DialogHost />
+    </>,
+  );
+  const lookAway = async (answer?: string) => {
+    fireEvent.keyDown(screen.getByLabelText("Text"), { key: "Escape" });
+    await settled();
+    if (answer) fireEvent.click(screen.getByRole("button", { name: answer }));
+    await settled();
+  };
+  type("Find", "elves");
+  await lookAway();
+  expect(onClose).toHaveBeenCalledOnce();
+
+  type("Text", "The tide turns.");
+  await settled();
+  expect(told).toEqual([true, false]);
+  await lookAway("Keep editing");
+  expect(onClose).toHaveBeenCalledOnce();
+  const goingBack = confirmLeaveForms();
+  await settled();
+  fireEvent.click(screen.getByRole("button", { name: "Keep editing" }));
+  expect(await goingBack).toBe(false);
+  await lookAway("Discard");
+  expect(onClose).toHaveBeenCalledTimes(2);
+});
+
+test("a small form with words in it stays until one of its own buttons closes it, and then leaves nothing behind", async () => {
+  const onOpenChange = vi.fn<(opens: boolean) => void>();
+  const form = (open: boolean) => (
+    <Popover modal open={open} onOpenChange={onOpenChange} label="Relate" trigger={<button>Relate</button>}>
+      <textarea aria-label="Notes" />
+    </Popover>
+  );
+  const { rerender } = render(form(true));
+  await settled();
+  type("Notes", "Since the flood.");
+  fireEvent.keyDown(screen.getByLabelText("Notes"), { key: "Escape" });
+  await settled();
+  expect([onOpenChange.mock.calls, told]).toEqual([[], [true, false]]);
+  rerender(form(false));
+  await settled();
+  expect(told).toEqual([false, false]);
 });

@@ -1,14 +1,16 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
 import type { CloseRequest } from "../../common/bridge/application.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
+import { connectTypedWords } from "../widgets/typed-words.ts";
 import { choiceDialog, isDialogOpen } from "./dialogs.tsx";
 
 /**
- * Keeps unsaved work from being lost when a person leaves a screen, reloads, or closes the window.
+ * Keeps unsaved work from being lost when a person leaves a screen or the world, reloads, or closes the window.
  *
- * Editors push leave guards; the last one decides. Screens with editable content mount
- * `useWindowCloseGuard`. The core asks the question before a close and sends Save or Discard back here, so it
- * must always know whether anything is unsaved, and whether the current guard would save it.
+ * Screens with editable content mount `useWindowCloseGuard`; the last one that is dirty decides whether the person may
+ * leave. Stores whose work outlives their screen take `watchUnsavedWork`. The core asks the question before a close and
+ * sends Save or Discard back here, so it must always know whether anything is unsaved, and whether all of it can be
+ * saved.
  */
 
 export interface LeaveGuard {
@@ -33,34 +35,46 @@ export interface CloseGuardOptions {
   confirmLeave?: (() => Promise<boolean>) | undefined;
 }
 
-interface Screen {
-  dirty: boolean;
+interface UnsavedWork {
   canSave: boolean;
-  /** The guard that the screen's own save and discard make. */
+  /** Null when it only keeps the window open. */
   guard: LeaveGuard | null;
 }
 
 let guards: readonly { guard: LeaveGuard }[] = [];
-const screens = new Set<Screen>();
+const unsaved = new Set<UnsavedWork>();
 const currentGuard = (): LeaveGuard | null => guards.at(-1)?.guard ?? null;
 
 export function pushLeaveGuard(guard: LeaveGuard): () => void {
   const entry = { guard };
   guards = [...guards, entry];
-  scheduleReport();
   return () => {
     guards = guards.filter((other) => other !== entry);
-    scheduleReport();
   };
 }
 
 export const hasLeaveGuard = (): boolean => currentGuard() !== null;
 
+/** Before a part of the screen gives way to another: whoever took over last decides. */
 export async function confirmLeave(): Promise<boolean> {
   return (await currentGuard()?.confirmLeave()) ?? true;
 }
 
-/** What is unsaved on any screen, for a step that ends them all and brings its own question. */
+const guardsOnScreen = () => guards.map(({ guard }) => guard).toReversed();
+const guardsOfWork = () => [...unsaved].flatMap(({ guard }) => guard ?? []);
+
+/** Before the whole screen goes, with a form and what stands over it. */
+export const confirmLeaveScreen = (): Promise<boolean> => allLetGo(guardsOnScreen());
+
+/** Before the world goes, with what its stores have kept from screen to screen. */
+export const confirmLeaveWorld = (): Promise<boolean> => allLetGo([...guardsOnScreen(), ...guardsOfWork()]);
+
+async function allLetGo(asked: readonly LeaveGuard[]): Promise<boolean> {
+  for (const guard of new Set(asked)) if (!(await guard.confirmLeave())) return false;
+  return true;
+}
+
+/** All that is unsaved, for a step that ends it and brings its own question. */
 export function unsavedWork() {
   return {
     ...currentState(),
@@ -90,13 +104,8 @@ function scheduleReport(): void {
 }
 
 function currentState() {
-  const dirty = [...screens].filter((screen) => screen.dirty);
-  const [only] = dirty;
-  const guard = currentGuard();
-  const savedByAnother = [...screens].some((screen) => screen !== only && screen.guard === guard);
-  // With two dirty screens, or a guard that belongs to another one, Save would leave work behind.
-  const canSave = dirty.length === 1 && only?.canSave === true && guard !== null && !savedByAnother;
-  return { dirty: dirty.length > 0, canSave };
+  // If one piece cannot be saved, Save would leave it behind.
+  return { dirty: unsaved.size > 0, canSave: unsaved.size > 0 && [...unsaved].every((work) => work.canSave) };
 }
 
 let hasLongRuns = false;
@@ -158,23 +167,27 @@ async function answerCloseRequest({ id, choice }: CloseRequest): Promise<void> {
 }
 
 async function finish(choice: "save" | "discard" | "keep"): Promise<boolean> {
-  const guard = currentGuard();
   if (choice === "keep") return false;
-  if (choice === "discard") {
-    await guard?.discard();
-    return true;
+  const canSaveAll = [...unsaved].every(({ guard }) => guard !== null);
+  for (const guard of new Set([...guardsOnScreen(), ...guardsOfWork()])) {
+    if (choice === "discard") await guard.discard();
+    else if (!(await guard.save())) return false;
   }
-  // The guard may have gone since the core asked. Then only a clean window may close.
-  return guard ? guard.save() : !currentState().dirty;
+  return choice === "discard" || canSaveAll;
 }
 
-/** For a store whose unsaved work outlives its screen. The answer takes whether there is any. */
-export function watchUnsavedWork(): (dirty: boolean) => void {
-  const store: Screen = { dirty: false, canSave: false, guard: null };
-  screens.add(store);
-  return (dirty) => {
-    if (dirty === store.dirty) return;
-    store.dirty = dirty;
+/**
+ * For a store whose unsaved work outlives its screen. The answer takes whether there is any, and whether it can be saved.
+ * With a guard the person is asked before another world is opened; without one the work only keeps the window open.
+ */
+export function watchUnsavedWork(
+  guard: LeaveGuard | null = null,
+): (dirty: boolean, canSave?: boolean) => void {
+  const work: UnsavedWork = { canSave: false, guard };
+  return (dirty, canSave = false) => {
+    work.canSave = canSave;
+    if (dirty) unsaved.add(work);
+    else unsaved.delete(work);
     scheduleReport();
   };
 }
@@ -188,59 +201,62 @@ export function connectScreenHandlers(register: typeof registerWithFrame): void 
   registerWithFrame = register;
 }
 
+/** Keeps the screen and the window until the answer is called. */
+function holdScreen(guard: LeaveGuard, canSave: boolean): () => void {
+  const work = { guard, canSave };
+  unsaved.add(work);
+  const removeGuard = pushLeaveGuard(guard);
+  scheduleReport();
+  return () => {
+    unsaved.delete(work);
+    removeGuard();
+    scheduleReport();
+  };
+}
+
 export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions = {}): void {
   const { canSave = false } = options;
   const latest = useRef(options);
   useLayoutEffect(() => {
     latest.current = options;
   });
-  const own = useRef<Screen>({ dirty: false, canSave: false, guard: null });
 
+  const hasHandlers = options.save !== undefined && options.discard !== undefined;
   useEffect(() => {
-    const screen = own.current;
-    screens.add(screen);
-    return () => {
-      screens.delete(screen);
-      scheduleReport();
-    };
-  }, []);
-
-  useEffect(() => {
-    Object.assign(own.current, { dirty, canSave });
-    scheduleReport();
-  }, [dirty, canSave]);
-
-  const guarded = dirty && options.save !== undefined && options.discard !== undefined;
-  useEffect(() => {
-    if (!guarded) return;
-    const screen = own.current;
+    if (!dirty) return;
     const handlers: ScreenHandlers = {
       save: async () => (await latest.current.save?.()) ?? false,
       discard: () => latest.current.discard?.(),
     };
-    const confirmLeaving = () => latest.current.confirmLeave?.() ?? askToLeave(handlers);
-    screen.guard = { ...handlers, confirmLeave: confirmLeaving };
-    const removeGuard = pushLeaveGuard(screen.guard);
-    const unregister = registerWithFrame(handlers);
+    const letGo = holdScreen(
+      {
+        ...handlers,
+        confirmLeave: () => latest.current.confirmLeave?.() ?? askToLeave(handlers, { canSave: hasHandlers }),
+      },
+      canSave && hasHandlers,
+    );
+    const unregister = hasHandlers ? registerWithFrame(handlers) : undefined;
     return () => {
-      screen.guard = null;
-      removeGuard();
-      unregister();
+      letGo();
+      unregister?.();
     };
-  }, [guarded]);
+  }, [dirty, canSave, hasHandlers]);
 }
 
 const LEAVE_QUESTION = "You have changes that are not saved yet.";
 
-async function askToLeave({ save, discard }: ScreenHandlers): Promise<boolean> {
+async function askToLeave(
+  { save, discard }: ScreenHandlers,
+  { canSave }: { canSave: boolean },
+): Promise<boolean> {
   // Back, or a shortcut, can come while the question stands. A second one would outlive the screen that it is about.
   if (isDialogOpen(LEAVE_QUESTION)) return false;
   const choice = await choiceDialog(LEAVE_QUESTION, {
-    title: "Save your changes?",
+    title: canSave ? "Save your changes?" : "Discard your changes?",
     choices: [
-      { id: "keep", label: "Keep editing" },
+      { id: "keep", label: "Keep editing", primary: !canSave },
       { id: "discard", label: "Discard", danger: true },
-      { id: "save", label: "Save", primary: true },
+      ...(canSave ? [{ id: "save", label: "Save", primary: true }] : []),
     ],
     cancelId: "keep",
   });
@@ -248,3 +264,35 @@ async function askToLeave({ save, discard }: ScreenHandlers): Promise<boolean> {
   if (choice === "discard") await discard();
   return choice === "discard";
 }
+
+/** For work that is gone once the person has agreed to leave it. */
+export const LOST_WITH_IT: LeaveGuard = {
+  save: async () => false,
+  discard: () => undefined,
+  confirmLeave: () => askToLeave(LOST_WITH_IT, { canSave: false }),
+};
+
+/* Words in a form over the screen ---------------------------------------------------------------- */
+
+let formsWithWords = 0;
+
+/** Whether the way back, which no button of the form took, may pass over what was typed there. */
+export const confirmLeaveForms = async (): Promise<boolean> =>
+  formsWithWords === 0 || LOST_WITH_IT.confirmLeave();
+
+export const hasFormWithWords = (): boolean => formsWithWords > 0;
+
+connectTypedWords({
+  hold() {
+    const work = { canSave: false, guard: null };
+    unsaved.add(work);
+    formsWithWords += 1;
+    scheduleReport();
+    return () => {
+      unsaved.delete(work);
+      formsWithWords -= 1;
+      scheduleReport();
+    };
+  },
+  mayDiscard: LOST_WITH_IT.confirmLeave,
+});

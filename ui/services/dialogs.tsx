@@ -194,6 +194,7 @@ function PromptQuestion({ options, resolve }: DialogRequest & { kind: "prompt" }
   return (
     <AppDialog
       title={title}
+      quick
       onClose={() => resolve(null)}
       data-testid="app-dialog"
       actions={

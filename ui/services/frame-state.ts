@@ -1,3 +1,4 @@
+import type { ComponentType } from "react";
 import { create } from "zustand";
 
 import type { ScreenHandlers } from "./close-guard.ts";
@@ -55,11 +56,17 @@ interface UiState {
   barPlace: HTMLElement | null;
   setBarPlace: (place: HTMLElement | null) => void;
 
+  /** Stand above every screen, each as long as it has something to say. A feature adds its own when it is loaded. */
+  banners: readonly ComponentType[];
+
   /** Saves the current screen; null while it has nothing to save. */
   saveHandler: (() => Promise<boolean>) | null;
   /** Takes the current screen's handlers and answers their own way out. */
   registerScreenHandlers(handlers: ScreenHandlers): () => void;
 }
+
+export const addBanner = (banner: ComponentType): void =>
+  useUiStore.setState(({ banners }) => ({ banners: [...banners, banner] }));
 
 export const useUiStore = create<UiState>()((set, get) => ({
   commandPaletteOpen: false,
@@ -98,6 +105,8 @@ export const useUiStore = create<UiState>()((set, get) => ({
 
   barPlace: null,
   setBarPlace: (barPlace) => set({ barPlace }),
+
+  banners: [],
 
   saveHandler: null,
   registerScreenHandlers({ save }) {

@@ -136,6 +136,11 @@ useNotificationStore.subscribe((state, before) => {
   }
 });
 
+/** How work has ended that goes on when its screen is left. Whoever is still there sees it there. */
+export function sayIfElsewhere(notice: NotificationInput & { to: string }): void {
+  if (!location.hash.startsWith(`#${notice.to}`)) useNotificationStore.getState().push(notice);
+}
+
 function withToast(state: NotificationState, toast: ToastNotice): Partial<NotificationState> {
   if (!state.current) return { current: toast };
   if (state.queue.length >= MOST_WAITING) return { collapsed: state.collapsed + 1 };

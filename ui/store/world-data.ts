@@ -127,11 +127,17 @@ export function useReadAnew<State extends WorldDataState>(store: WorldDataStore<
   return isRead;
 }
 
-/** For a screen that shows the data: has it read now, and again whenever another world was opened. */
+/**
+ * For a screen that shows the data: has it read now, and again whenever another world was opened. Once it is there it
+ * stays `ready` while it is read again, so that no form goes with what was typed into it.
+ */
 export function useLoaded<State extends WorldDataState>(store: WorldDataStore<State>): LoadStatus {
   const status = store((state) => state.status);
+  const [wasThere, setThere] = useState(false);
+  const isThere = status === "ready" || (wasThere && status === "loading");
+  if (isThere !== wasThere) setThere(isThere);
   useEffect(() => {
     if (status === "idle") void store.getState().load();
   }, [status, store]);
-  return status;
+  return isThere ? "ready" : status;
 }

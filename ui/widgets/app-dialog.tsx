@@ -2,6 +2,8 @@ import { Dialog as Base } from "@base-ui/react/dialog";
 import { useEffect, useRef, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { focusAtOnce } from "./focus-at-once.ts";
+import { useListsFirst } from "./lists-first.ts";
+import { useTypedWords } from "./typed-words.ts";
 
 export interface AppDialogProps {
   title: string;
@@ -15,6 +17,8 @@ export interface AppDialogProps {
   top?: boolean | undefined;
   /** Interrupts with a question, rather than offering a form. */
   alert?: boolean | undefined;
+  /** One short answer, or a search: its words may go without a question. */
+  quick?: boolean | undefined;
   children?: ReactNode;
   "data-testid"?: string | undefined;
 }
@@ -39,18 +43,37 @@ function usePlaceOnTop(): () => boolean {
  * with `data-autofocus`, else to the first control, and returns to where it was.
  */
 export function AppDialog(props: AppDialogProps) {
-  const { title, eyebrow, onClose, actions, wide, top, alert, children, "data-testid": testId } = props;
+  const {
+    title,
+    eyebrow,
+    onClose,
+    actions,
+    wide,
+    top,
+    alert,
+    quick,
+    children,
+    "data-testid": testId,
+  } = props;
   const sheet = useRef<HTMLDivElement>(null);
   const isOnTop = usePlaceOnTop();
+  const words = useTypedWords(!quick);
+  const isForList = useListsFirst();
+  const lookAway = async () => {
+    if (await words.mayDiscard()) onClose?.();
+  };
   return (
     <Base.Root
       open
-      onOpenChange={(stays) => !stays && isOnTop() && onClose?.()}
+      onOpenChange={(stays, details) =>
+        !isForList(details) && !stays && isOnTop() && onClose && void lookAway()
+      }
       disablePointerDismissal={!onClose}
     >
       <Base.Portal>
         <Base.Viewport className={classNames("hvk-scrim", top && "hvk-scrim--top")}>
           <Base.Popup
+            {...words.handlers}
             ref={sheet}
             role={alert ? "alertdialog" : "dialog"}
             className={classNames("hvk-dialog", wide && "hvk-dialog--wide")}

@@ -1,6 +1,9 @@
 import { Popover as Base } from "@base-ui/react/popover";
 import type { ReactElement, ReactNode } from "react";
 
+import { useListsFirst } from "./lists-first.ts";
+import { useTypedWords } from "./typed-words.ts";
+
 export interface PopoverProps {
   /** The button that opens it. */
   trigger: ReactElement;
@@ -9,7 +12,7 @@ export interface PopoverProps {
   align?: "start" | "center" | "end" | undefined;
   open?: boolean | undefined;
   onOpenChange?: ((open: boolean) => void) | undefined;
-  /** The page waits until it is closed: for a small form. */
+  /** The page waits until it is closed: for a small form. With words in it, only its own buttons close it. */
   modal?: boolean | undefined;
   children: ReactNode;
   "data-testid"?: string | undefined;
@@ -18,12 +21,27 @@ export interface PopoverProps {
 /** A small sheet of controls that belongs to a button. For a list of commands take `Menu`. */
 export function Popover(props: PopoverProps) {
   const { trigger, label, align = "start", open, onOpenChange, modal = false, children } = props;
+  const words = useTypedWords(modal && open === true);
+  const isForList = useListsFirst();
   return (
-    <Base.Root open={open} onOpenChange={onOpenChange} modal={modal}>
+    <Base.Root
+      open={open}
+      onOpenChange={(opens, details) => {
+        if (isForList(details)) return;
+        if (!opens && words.areThere()) details.cancel();
+        else onOpenChange?.(opens);
+      }}
+      modal={modal}
+    >
       <Base.Trigger render={trigger} />
       <Base.Portal>
         <Base.Positioner className="hvk-float" align={align} sideOffset={4} collisionPadding={8}>
-          <Base.Popup className="hvk-menu hvk-popover" aria-label={label} data-testid={props["data-testid"]}>
+          <Base.Popup
+            {...words.handlers}
+            className="hvk-menu hvk-popover"
+            aria-label={label}
+            data-testid={props["data-testid"]}
+          >
             {children}
           </Base.Popup>
         </Base.Positioner>

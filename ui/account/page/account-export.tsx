@@ -1,8 +1,11 @@
-import { useState } from "react";
+import { create } from "zustand";
 
 import type { AccountExportAnswer } from "../../../common/account/lifecycle.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ACCOUNT_ROUTES } from "../account-routes.ts";
+import { useAccountStore } from "../account-store.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
 import { LIFECYCLE_FAILURE_TEXTS } from "./lifecycle-texts.ts";
@@ -10,21 +13,38 @@ import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
 
 type AccountExport = ReturnType<typeof useAccountExport>;
 
-export function useAccountExport() {
-  const [exporting, setExporting] = useState(false);
-  const [answer, setAnswer] = useState<AccountExportAnswer | null>(null);
-  async function start(): Promise<void> {
-    setExporting(true);
-    setAnswer(null);
-    setAnswer(
-      await bridge()
-        .accountExportData()
-        .catch(() => ({ kind: "unreachable" }) as const),
-    );
-    setExporting(false);
-  }
-  return { exporting, answer, start };
+interface ExportState {
+  exporting: boolean;
+  answer: AccountExportAnswer | null;
 }
+
+const NOT_ASKED: ExportState = { exporting: false, answer: null };
+/** It takes a while, and says where the file went: both are there when the person comes back. */
+const useExport = create<ExportState>()(() => NOT_ASKED);
+useAccountStore.subscribe(({ identity }, before) => {
+  if (identity?.userId !== before.identity?.userId) useExport.setState(NOT_ASKED);
+});
+
+async function start(): Promise<void> {
+  const account = useAccountStore.getState().identity?.userId;
+  useExport.setState({ exporting: true, answer: null });
+  const answer = await bridge()
+    .accountExportData()
+    .catch(() => ({ kind: "unreachable" }) as const);
+  if (useAccountStore.getState().identity?.userId !== account) return;
+  useExport.setState({ exporting: false, answer });
+  if (answer.kind === "cancelled") return;
+  sayIfElsewhere({
+    kind: answer.kind === "ok" ? "account" : "problem",
+    message:
+      answer.kind === "ok"
+        ? `Account data saved to ${answer.path}.`
+        : `Your account data was not exported. ${FAILURE_TEXTS[answer.kind]}`,
+    to: ACCOUNT_ROUTES.data,
+  });
+}
+
+export const useAccountExport = () => ({ ...useExport(), start });
 
 export function ExportButton({ exporting, start }: AccountExport) {
   return (

@@ -4,7 +4,7 @@
  */
 import { create } from "zustand";
 
-import type { ScanResult } from "../../../common/ai/review-scans.ts";
+import type { ScanError, ScanResult } from "../../../common/ai/review-scans.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
@@ -13,7 +13,11 @@ import {
   useLoreReviewFindingsStore,
   useRuleContradictionFindingsStore,
 } from "../../editing/warnings/finding-stores.ts";
-import { useNotificationStore } from "../../services/notifications.ts";
+import { markWorld } from "../../services/newest-question.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
 import type { WorldDataState } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -64,6 +68,8 @@ interface RunParts<Target, Finding> {
     findings: readonly Finding[];
     replaceFromScan(scanId: string, findings: readonly Finding[]): Promise<void>;
   };
+  /** Under the ids that the target has. */
+  isThere: (target: Target) => boolean;
   scan: (target: Target) => Promise<ScanResult<Finding>>;
   labelOf: (target: Target) => string;
   /** Begins the run's lines in the log. */
@@ -72,10 +78,20 @@ interface RunParts<Target, Finding> {
   afterRun?: (scanned: readonly Target[], scanId: string, worldFolder: string) => void;
 }
 
+const NOT_THERE: ScanError = {
+  kind: "load-failed",
+  message: "Hidden, removed or given another file name in the meantime. Choose again what to check.",
+};
+
 const IDLE = { progress: { state: "idle" }, isStopping: false } as const;
 
 function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Target, Finding>) {
-  let worldsOpened = 0;
+  /** The core finds nothing to say about an entry that it does not find, and a new file name leaves findings behind. */
+  async function scanIfThere(target: Target): Promise<Pick<ScanResult<Finding>, "findings" | "error">> {
+    const answer = parts.isThere(target) ? await parts.scan(target) : null;
+    return answer && parts.isThere(target) ? answer : { findings: [], error: NOT_THERE };
+  }
+
   const store = create<ScanRun<Target>>()((set, get) => ({
     ...IDLE,
     failed: null,
@@ -92,22 +108,16 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
       show(0, first);
 
       // Findings are written to whichever world is open, so every step looks whether that is still this one.
-      const world = worldsOpened;
+      const isSameWorld = markWorld();
       const folder = useWorldStore.getState().path;
-      const hasLeftWorld = () => {
-        if (world !== worldsOpened) return true;
-        if (useWorldStore.getState().path === folder) return false;
-        set(IDLE);
-        return true;
-      };
 
       try {
         const found = keepFindings ? await storedFindings(parts) : [];
-        if (hasLeftWorld()) return;
+        if (!isSameWorld()) return;
         await parts.findings().replaceFromScan(scanId, found);
       } catch (error) {
         console.warn(`${parts.logTag} replaceFromScan(clear) failed:`, error);
-        if (hasLeftWorld()) return;
+        if (!isSameWorld()) return;
         const message = `Tavro could not prepare the results file, so the ${parts.noun} did not start (${messageOf(error)}).`;
         const failures = targets.map((target) => ({
           label: parts.labelOf(target),
@@ -121,13 +131,13 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
       const failed: ScanFailureRecord<Target> = { failures: [], targets: [], total };
       const scanned: Target[] = [];
       for (const [current, target] of targets.entries()) {
-        if (hasLeftWorld()) return;
+        if (!isSameWorld()) return;
         if (get().isStopping) break;
         show(current, target);
         let failure: Omit<ScanFailure, "label"> | undefined;
         try {
-          const answer = await parts.scan(target);
-          if (hasLeftWorld()) return;
+          const answer = await scanIfThere(target);
+          if (!isSameWorld()) return;
           // To those that are stored, since an entry of theirs may have been given another file name meanwhile.
           const found = [...parts.findings().findings, ...answer.findings];
           await parts.findings().replaceFromScan(scanId, found);
@@ -145,17 +155,20 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
         (failure ? failed.targets : scanned).push(target);
       }
 
-      if (hasLeftWorld()) return;
+      if (!isSameWorld()) return;
       if (folder !== null) parts.afterRun?.(scanned, scanId, folder);
       set({ ...IDLE, failed: failed.failures.length > 0 ? failed : null });
-      sayIfElsewhere(parts.tab, scanned.length, total, parts.findings().findings.length);
+      tellOfEnd(parts.tab, scanned.length, total, parts.findings().findings.length);
     },
   }));
-  resetWithWorld(() => {
-    worldsOpened += 1;
-    store.setState({ ...IDLE, failed: null });
-  });
+  resetWithWorld(() => store.setState({ ...IDLE, failed: null }));
   return store;
+}
+
+function isShown(id: string, type?: string): boolean {
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  const rows = entryIndexOf(useWorldStore.getState().entries).byId.get(id) ?? [];
+  return rows.some((row) => row.type === (type ?? row.type) && !isEntryHidden(row, spoilerThreshold));
 }
 
 /** Findings that could not be read must not be replaced by a list that lacks them. */
@@ -168,9 +181,8 @@ async function storedFindings<Finding>({
   return stored;
 }
 
-function sayIfElsewhere(tab: string, scanned: number, total: number, found: number): void {
-  if (location.hash.startsWith("#/highscribe")) return;
-  useNotificationStore.getState().push({
+function tellOfEnd(tab: string, scanned: number, total: number, found: number): void {
+  sayIfElsewhere({
     kind: scanned === total ? "product" : "problem",
     message: `Highscribe has made ${scanned} of ${counted(total, "check")} and has ${counted(found, "finding")}.`,
     to: `/highscribe?tab=${tab}`,
@@ -181,6 +193,7 @@ export const useReadingRun = createScanRun<ReadingTarget, LoreReviewFinding>({
   tab: "reading",
   noun: "scan",
   findings: useLoreReviewFindingsStore.getState,
+  isThere: ({ entryId }) => isShown(entryId),
   scan: ({ entryId }) => bridge().loreReviewScanEntry({ entry_id: entryId }),
   labelOf: ({ entryName }) => entryName,
   logTag: "[devadidov] /highscribe:",
@@ -191,6 +204,7 @@ export const useLawsRun = createScanRun<RuleCheckPair, RuleContradictionFinding>
   tab: "laws",
   noun: "check",
   findings: useRuleContradictionFindingsStore.getState,
+  isThere: ({ ruleId, entryId }) => isShown(ruleId, "rule") && isShown(entryId),
   scan: ({ ruleId, entryId }) => bridge().ruleContradictionScanPair({ rule_id: ruleId, entry_id: entryId }),
   labelOf: ({ ruleName, entryName }) => `${entryName} against ${ruleName}`,
   logTag: "[devadidov] /highscribe: rules",

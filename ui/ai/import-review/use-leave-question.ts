@@ -1,7 +1,5 @@
 /** A reading takes minutes and is kept nowhere, so it is not given up without a question. */
-import { useEffect } from "react";
-
-import { pushLeaveGuard, useWindowCloseGuard } from "../../services/close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 
 export function askToDiscard(whatIsLost: string, title = "Discard the suggestions?"): Promise<boolean> {
@@ -13,15 +11,7 @@ export function askToDiscard(whatIsLost: string, title = "Discard the suggestion
   });
 }
 
+/** Such work is only ever saved by its own button, never on the way out. */
 export function useLeaveQuestion(isAtStake: boolean, whatIsLost: string, title?: string): void {
-  useWindowCloseGuard(isAtStake);
-  useEffect(() => {
-    if (!isAtStake) return undefined;
-    // Such work is only ever saved by its own button, never on the way out.
-    return pushLeaveGuard({
-      confirmLeave: () => askToDiscard(whatIsLost, title),
-      save: async () => false,
-      discard: () => {},
-    });
-  }, [isAtStake, whatIsLost, title]);
+  useWindowCloseGuard(isAtStake, { confirmLeave: () => askToDiscard(whatIsLost, title) });
 }

@@ -1,38 +1,13 @@
-/** A campaign saves itself. This is what the game master sees, and is asked, when it could not. */
-import { useEffect } from "react";
-
+/** A campaign saves itself. This is what the game master sees, on every screen, when it could not. */
 import { bridge } from "../../bridge/devadidov.ts";
-import { pushLeaveGuard, useWindowCloseGuard } from "../../services/close-guard.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { addBanner } from "../../services/frame-state.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
-import {
-  campaignSaved,
-  heldCampaign,
-  heldHandle,
-  holdCampaign,
-  releaseCampaign,
-  useHeldCampaign,
-} from "../held-campaign.ts";
-import { type Opened, openCampaignFile, saveAsCopy } from "./campaign-files.ts";
+import { campaignSaved, heldCampaign, heldHandle, holdCampaign, useHeldCampaign } from "../held-campaign.ts";
+import { campaignLabel, type Opened, openCampaignFile, saveAsCopy } from "./campaign-files.ts";
 import type { Unavailable } from "../store/campaign-store.ts";
-
-/** True when all is saved, or the game master gives up what is not. */
-export async function mayLeaveCampaign(): Promise<boolean> {
-  if (await campaignSaved()) return true;
-  const givesUp = await confirmDialog(
-    "Your latest changes to this campaign are not saved. If you leave now, they are lost.",
-    {
-      title: "Leave without saving?",
-      okLabel: "Discard and leave",
-      cancelLabel: "Stay",
-      danger: true,
-    },
-  );
-  if (givesUp) releaseCampaign();
-  return givesUp;
-}
 
 function holdOrThrow(answer: Opened | Unavailable): void {
   if (answer.outcome !== "opened") throw new Error(answer.detail);
@@ -60,28 +35,21 @@ async function tryAgain(): Promise<void> {
   await campaignSaved();
 }
 
-export function SaveTrouble() {
-  const save = useHeldCampaign((state) => state.save);
+function SaveTrouble() {
+  const { save, campaign } = useHeldCampaign();
   const { isBusy, problem, attempt } = useAttempt();
-  const isUnsaved = save.kind !== "saved";
-  useWindowCloseGuard(isUnsaved, { canSave: save.kind !== "stale" });
-  useEffect(
-    () =>
-      isUnsaved
-        ? pushLeaveGuard({ confirmLeave: mayLeaveCampaign, save: campaignSaved, discard: releaseCampaign })
-        : undefined,
-    [isUnsaved],
-  );
   const action = (label: string, act: () => Promise<void>) => (
     <Button size="small" disabled={isBusy} onClick={() => void attempt(act)}>
       {label}
     </Button>
   );
 
+  if (!campaign) return null;
+  const name = campaignLabel(campaign);
   if (save.kind === "failed") {
     return (
       <SeverityNotice severity="danger" variant="banner" live actions={action("Try again", tryAgain)}>
-        <b>Your latest changes are not saved.</b> {save.sentence}
+        <b>Your latest changes to the campaign “{name}” are not saved.</b> {save.sentence}
       </SeverityNotice>
     );
   }
@@ -94,8 +62,10 @@ export function SaveTrouble() {
   );
   return (
     <SeverityNotice severity="danger" variant="banner" live actions={actions}>
-      <b>This campaign’s file was changed outside this window.</b> Tavro has stopped saving, so that neither
-      version is lost. {problem}
+      <b>The file of the campaign “{name}” was changed outside this window.</b> Tavro has stopped saving, so
+      that neither version is lost. {problem}
     </SeverityNotice>
   );
 }
+
+addBanner(SaveTrouble);

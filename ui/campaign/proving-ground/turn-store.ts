@@ -8,7 +8,7 @@ import {
 } from "../../../common/campaign/proving-ground/session.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { watchUnsavedWork } from "../../services/close-guard.ts";
+import { LOST_WITH_IT, watchUnsavedWork } from "../../services/close-guard.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
@@ -38,7 +38,7 @@ resetWithWorld(() => useTurns.setState(new Map(), true));
 const turnOf = (id: string) => useTurns.getState().get(id) ?? NO_TURN;
 export const useTableTurn = (id: string): TableTurn => useTurns((turns) => turns.get(id) ?? NO_TURN);
 
-const noteUnsavedWork = watchUnsavedWork();
+const noteUnsavedWork = watchUnsavedWork(LOST_WITH_IT);
 function noteTable(): void {
   const { active, saveProblem } = useProvingGroundSessionStore.getState();
   const { draft, running } = turnOf(active?.metadata.id ?? "");

@@ -1,9 +1,11 @@
 import { useEffect, useState } from "react";
+import { create } from "zustand";
 
 import { IDLE_CAPTURE_STATES } from "../../../common/capture/capture-states.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
 import { useCaptureStatus } from "../capture-stores.ts";
 import { hearModelStatus, readModelStatus, useSpeechModel } from "../speech/speech-model-store.ts";
@@ -13,11 +15,13 @@ import { INSTALL_FAILURES } from "./install-words.ts";
 type Said = { tone: Severity; text: string } | null;
 type Work = "install" | "check" | "remove";
 
+/** The installation takes minutes, and belongs to this computer and not to a screen. */
+const useWork = create<{ work: Work | null; said: Said }>()(() => ({ work: null, said: null }));
+
 export function useModelInstall() {
   const status = useSpeechModel((model) => model.status);
   const [offeredBytes, setOfferedBytes] = useState<number | null>(null);
-  const [work, setWork] = useState<Work | null>(null);
-  const [said, setSaid] = useState<Said>(null);
+  const { work, said } = useWork();
 
   useEffect(() => void readModelStatus(), []);
   const isMissing = status?.state === "not-installed";
@@ -29,15 +33,14 @@ export function useModelInstall() {
   }, [isMissing]);
 
   async function run(what: Work, failure: string, act: () => Promise<Said>): Promise<void> {
-    setWork(what);
-    setSaid(null);
-    setSaid(
-      await act().catch((error: unknown): Said => ({
-        tone: "danger",
-        text: `${failure} ${messageOf(error)}`,
-      })),
-    );
-    setWork(null);
+    useWork.setState({ work: what, said: null });
+    const answer = await act().catch((error: unknown): Said => ({
+      tone: "danger",
+      text: `${failure} ${messageOf(error)}`,
+    }));
+    useWork.setState({ work: null, said: answer });
+    const isBad = answer?.tone === "danger" || answer?.tone === "warn";
+    if (isBad) sayIfElsewhere({ kind: "problem", message: answer.text, to: "/settings?topic=writing" });
   }
 
   const install = () =>

@@ -31,9 +31,11 @@ export interface MemberAction {
   readonly question?: { title: string; text: string; okLabel: string; danger?: boolean };
   /** It needs world history, so the person is asked for that first. */
   readonly hosts?: true;
-  /** Codes stop working with it, perhaps also the one on screen. */
+  /** No code of this account works after it. Of a single one that was withdrawn, the roster tells. */
   readonly endsInvitations?: true;
-  readonly send: () => Promise<unknown>;
+  /** What it is done to. Each read of the roster gives it another reference, and `send` is given the newest. */
+  readonly about?: MemberView | InvitationView;
+  readonly send: (ref: string) => Promise<unknown>;
   readonly read: AnswerReader<ActionSuccess>;
 }
 
@@ -129,8 +131,8 @@ export function withdrawInvitation(invitation: InvitationView): MemberAction {
       okLabel: "Withdraw invitation",
       danger: true,
     },
-    endsInvitations: true,
-    send: () => bridge().withdrawInvitation(invitation.ref),
+    about: invitation,
+    send: (ref) => bridge().withdrawInvitation(ref),
     read: says({}, () => ["The invitation has been withdrawn.", "Its code and its link no longer work."]),
   };
 }
@@ -142,19 +144,22 @@ export function replaceInvitation(invitation: InvitationView): MemberAction {
       text: `A code is shown only once. Tavro makes a new one for ${inviteeName(invitation)}, and then withdraws the old one.`,
       okLabel: "Make a new code",
     },
-    send: () => bridge().replaceInvitation(invitation.ref),
+    about: invitation,
+    send: (ref) => bridge().replaceInvitation(ref),
     read: showsInvitation(invitation.inviteeKind),
   };
 }
 
-export function changeRole({ ref, displayName, role: from }: MemberView, to: WorldRole): MemberAction {
+export function changeRole(member: MemberView, to: WorldRole): MemberAction {
+  const { displayName, role: from } = member;
   return {
     question: {
       title: `Make ${displayName} ${roleInSentence(to)}?`,
       text: `${displayName} is ${roleInSentence(from)} now. ${ROLE_LABELS[to]}: ${ROLE_POWERS[to].toLowerCase()}`,
       okLabel: "Change role",
     },
-    send: () => bridge().changeMemberRole(ref, to),
+    about: member,
+    send: (ref) => bridge().changeMemberRole(ref, to),
     read: says({ memberLabel: anyText, role: worldRole, wasRole: worldRole }, (changed) => [
       `${changed.memberLabel} is now ${roleInSentence(changed.role)}.`,
       `They were ${roleInSentence(changed.wasRole)}.`,
@@ -162,16 +167,16 @@ export function changeRole({ ref, displayName, role: from }: MemberView, to: Wor
   };
 }
 
-export function removeMember({ ref, displayName }: MemberView): MemberAction {
+export function removeMember(member: MemberView): MemberAction {
   return {
     question: {
-      title: `Remove ${displayName}?`,
+      title: `Remove ${member.displayName}?`,
       text: "They can then propose no more changes, and need a new invitation to come back. What they have sent still waits for a decision, and their own copy stays on their disk.",
       okLabel: "Remove",
       danger: true,
     },
-    endsInvitations: true,
-    send: () => bridge().removeVodezizEvizMember(ref),
+    about: member,
+    send: (ref) => bridge().removeVodezizEvizMember(ref),
     read: says({ memberLabel: anyText, invitationsWithdrawn: finiteNumber }, (removed) => [
       `${removed.memberLabel} has been removed.`,
       `Nothing they wrote was deleted.${withdrawn(removed.invitationsWithdrawn)}`,
@@ -179,7 +184,8 @@ export function removeMember({ ref, displayName }: MemberView): MemberAction {
   };
 }
 
-export function offerOwnership({ ref, displayName }: MemberView): MemberAction {
+export function offerOwnership(member: MemberView): MemberAction {
+  const { displayName } = member;
   return {
     question: {
       title: `Offer this world to ${displayName}?`,
@@ -187,7 +193,8 @@ export function offerOwnership({ ref, displayName }: MemberView): MemberAction {
       okLabel: "Offer the world",
       danger: true,
     },
-    send: () => bridge().offerOwnership(ref),
+    about: member,
+    send: (ref) => bridge().offerOwnership(ref),
     read: says({ memberLabel: anyText }, ({ memberLabel }) => [
       `This world has been offered to ${memberLabel}.`,
       "You stay its owner until they accept in their own Tavro.",

@@ -75,6 +75,18 @@ test("nothing is sent without a yes, and an outage keeps the members and what wa
   card.getByTestId("vodeziz-eviz-invitation-link");
   expect(screen.getAllByTestId("vodeziz-eviz-member-row")).toHaveLength(3);
 
+  // A roster that is read behind the question does not void the answer.
+  service.grant(room, standIns.accounts.byEmail(PEOPLE.cleo.email)!, "editor");
+  act(() => void vi.advanceTimersByTime(60_000));
+  await press(/^Remove Bram/);
+  const rows = () => screen.getAllByTestId("vodeziz-eviz-member-row");
+  await expect.poll(() => rows()[2]?.textContent).toContain("Editor · in this world");
+  await press("Remove");
+  await expect.poll(rows).toHaveLength(2);
+  // A code is shown only once, and this one was somebody else's.
+  card.getByTestId("vodeziz-eviz-invitation-link");
+  await expect.poll(() => create).toHaveProperty("disabled", false);
+
   service.server.fault({ kind: "drop" });
   fireEvent.change(address, { target: { value: PEOPLE.cleo.email } });
   await press("Create invitation");

@@ -4,7 +4,7 @@ import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useEachMinute } from "../../services/each-minute.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { markWorld } from "../../services/newest-question.ts";
 import { refreshCollaborationStatus, useCollaborationStore } from "../collaboration-store.ts";
 import { confirmWorldHistoryForHosting } from "./history-check.ts";
 import type { ActionSuccess, MemberAction } from "./member-actions.ts";
@@ -37,26 +37,34 @@ export function useMembership(): Membership {
   const [notice, setNotice] = useState<RoomNotice | null>(null);
   const [invitation, setInvitation] = useState<Membership["invitation"]>(null);
   const [running, setRunning] = useState<MemberAction | null>(null);
-  const lastRead = useRef<Promise<void>>(Promise.resolve());
-  const isActing = useRef(false);
+  const served = useRef<Overview | null>(null);
+  const lastTurn = useRef<Promise<unknown>>(Promise.resolve());
   const account = useAccountStore(({ identity, session }) => identity?.userId ?? session.status);
 
   // One after the other: the core honours the references of the overview that it finished last.
-  const reload = useCallback(() => {
-    lastRead.current = lastRead.current.then(async () => {
-      const result = await askMembership(() => bridge().membershipOverview(), readMembershipOverview);
-      setRead(result);
-      // Through an outage the last roster stays, and with it what was typed below it. Its references still hold.
-      if (result.outcome !== "unreachable") setOverview(result.outcome === "ok" ? result.value : null);
-      if (result.outcome === "ok") setInvitation((shown) => shown && withStanding(shown, result.value));
-      // The roster may have shown the core that this account's role has changed.
-      await refreshCollaborationStatus();
-    });
-    return lastRead.current;
+  const inTurn = useCallback(<Answer>(work: () => Promise<Answer>): Promise<Answer> => {
+    const turn = lastTurn.current.then(work);
+    lastTurn.current = turn;
+    return turn;
   }, []);
+  const reload = useCallback(
+    () =>
+      inTurn(async () => {
+        const result = await askMembership(() => bridge().membershipOverview(), readMembershipOverview);
+        setRead(result);
+        // Through an outage the last roster stays, and with it what was typed below it. Its references still hold.
+        if (result.outcome !== "unreachable") {
+          served.current = result.outcome === "ok" ? result.value : null;
+          setOverview(served.current);
+        }
+        if (result.outcome === "ok") setInvitation((shown) => shown && withStanding(shown, result.value));
+        // The roster may have shown the core that this account's role has changed.
+        await refreshCollaborationStatus();
+      }),
+    [inTurn],
+  );
   useEffect(() => void reload(), [reload, account]);
-  // The references of an action that is under way hold only until the next read.
-  useEachMinute(() => void (isActing.current || reload()));
+  useEachMinute(() => void reload());
   // The status is asked for every minute, so it is the first to know that this account's role is another, or none.
   const role = useCollaborationStore(({ status }) =>
     status?.state === "active" ? status.role : status?.state === "refused" ? null : undefined,
@@ -74,8 +82,7 @@ export function useMembership(): Membership {
   }, [reload, isCutOff]);
 
   async function run(action: MemberAction): Promise<boolean> {
-    const { path } = useWorldStore.getState();
-    isActing.current = true;
+    const isSameWorld = markWorld();
     try {
       if (action.question) {
         const { text, ...options } = action.question;
@@ -86,20 +93,22 @@ export function useMembership(): Membership {
       const history = action.hosts && (await confirmWorldHistoryForHosting());
       if (history?.outcome === "refused") setNotice(refusedNotice(history.sentence));
       if (history && history.outcome !== "proceed") return false;
-      // The core acts on whichever world is open, and the person said yes to this one.
-      if (useWorldStore.getState().path !== path) return false;
-      const result = await askMembership(action.send, action.read);
+      const result = await inTurn(async () => {
+        // The core acts on whichever world is open, and the person said yes to this one.
+        if (!isSameWorld()) return null;
+        return askMembership(() => action.send(newestRef(action, served.current)), action.read);
+      });
+      if (!result) return false;
       setNotice(result.outcome === "ok" ? result.value.notice : membershipNotice(result));
       if (result.outcome === "ok") {
         const { invitation: made } = result.value;
-        // Its code is shown only once, so a changed role must not take it away.
+        // Its code is shown only once, so what is done to others must not take it away.
         setInvitation((shown) => made ?? (action.endsInvitations ? null : shown));
       }
       // After a failure too: a lost answer does not mean that nothing happened.
       await reload();
       return result.outcome === "ok";
     } finally {
-      isActing.current = false;
       setRunning(null);
     }
   }
@@ -113,6 +122,15 @@ export function useMembership(): Membership {
     reload,
     run,
   };
+}
+
+/** The roster may have been read again while the person thought. Of a row that has changed, the old one is refused. */
+function newestRef({ about }: MemberAction, overview: Overview | null): string {
+  if (!about) return "";
+  const invitations = overview?.invitations.outcome === "ok" ? overview.invitations.rows : [];
+  const isAbout = (row: object) => JSON.stringify({ ...row, ref: about.ref }) === JSON.stringify(about);
+  const same = [...(overview?.members ?? []), ...invitations].filter(isAbout);
+  return same.length === 1 ? same[0]!.ref : about.ref;
 }
 
 /** Once it was listed and is no more, somebody has used it, or taken it back elsewhere. */

@@ -1,13 +1,16 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 
 import type { WorldBriefSaveOutcome } from "../../../common/documents/export-bundle.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { keptState } from "../../store/kept-state.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useInSteps } from "../../store/use-in-steps.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { recall, remember } from "../remembered.ts";
@@ -25,9 +28,8 @@ export interface ExportFilter {
 export function useBundle({ threshold, worldFilter }: ExportFilter): Bundle | null {
   const entries = useWorldStore((world) => world.entries);
   const status = useLoaded(useAssetManifestStore);
-  // Until the register is there, or a large world would be gone through twice. It stays while it is read again.
-  const [isRead, setRead] = useState(false);
-  if (!isRead && (status === "ready" || status === "error")) setRead(true);
+  // Until the register is there, or a large world would be gone through twice.
+  const isRead = status === "ready" || status === "error";
   const assets = useAssetManifestStore((manifest) => manifest.assets);
   const begin = useCallback(
     () => exportBundleInSteps(entries, threshold, worldFilter, assets),
@@ -36,64 +38,70 @@ export function useBundle({ threshold, worldFilter }: ExportFilter): Bundle | nu
   return useInSteps(isRead ? begin : null);
 }
 
+interface BundleExport {
+  destination: string | null;
+  engine: EngineChoices;
+  isBusy: boolean;
+  /** From 0 to 1. */
+  done: number;
+  result: BundleWritten | null;
+  problem: string | null;
+}
+
+const useBundleWriting = keptState<BundleExport>({
+  destination: null,
+  engine: { json: false, csv: false, plain: true, pictures: true },
+  isBusy: false,
+  done: 0,
+  result: null,
+  problem: null,
+});
+
+let writing: AbortController | null = null;
+// The pictures of the next portion would come from whichever world is open by then.
+resetWithWorld(() => {
+  writing?.abort();
+  writing = null;
+});
+
 export function useBundleExport(bundle: Bundle | null) {
-  const [destination, setDestination] = useState<string | null>(null);
-  const [engine, setEngine] = useState<EngineChoices>({
-    json: false,
-    csv: false,
-    plain: true,
-    pictures: true,
-  });
-  const [done, setDone] = useState(0);
-  const [result, setResult] = useState<BundleWritten | null>(null);
-  const { isBusy, problem, setProblem, attempt } = useAttempt();
-  const writing = useRef<AbortController | null>(null);
-  // The pictures of the next portion would come from whichever world is open by then.
-  useEffect(() => () => writing.current?.abort(), []);
+  const [state, setState] = useBundleWriting();
+  const show = (change: Partial<BundleExport>) => setState((before) => ({ ...before, ...change }));
 
   return {
-    destination,
-    engine,
-    done,
-    result,
-    isBusy,
-    problem,
-    chooseEngine: (change: Partial<EngineChoices>) => setEngine({ ...engine, ...change }),
-    stop: () => writing.current?.abort(),
+    ...state,
+    chooseEngine: (change: Partial<EngineChoices>) => show({ engine: { ...state.engine, ...change } }),
+    stop: () => writing?.abort(),
     async chooseFolder() {
       try {
-        const chosen = await bridge().chooseExportFolder();
-        if (chosen === null) return;
-        setDestination(chosen);
-        setProblem(null);
-        setResult(null);
+        const destination = await bridge().chooseExportFolder();
+        if (destination !== null) show({ destination, problem: null, result: null });
       } catch (error) {
-        setProblem(messageOf(error));
+        show({ problem: messageOf(error) });
       }
     },
     async write() {
-      if (writing.current || !bundle) return;
-      if (destination === null) return setProblem("Choose a destination folder first.");
-      writing.current = new AbortController();
-      const { signal } = writing.current;
-      setResult(null);
-      setDone(0);
-      await attempt(async () => {
-        const run = {
-          name: `The export to ${destination}`,
-          remedy: "Export again to complete the folder.",
+      const { destination, engine } = state;
+      if (writing || !bundle) return;
+      if (destination === null) return show({ problem: "Choose a destination folder first." });
+      const { signal } = (writing = new AbortController());
+      show({ isBusy: true, done: 0, result: null, problem: null });
+      const run = { name: `The export to ${destination}`, remedy: "Export again to complete the folder." };
+      const written = await asLongRun(run, (reach) => {
+        const onProgress = (done: number) => {
+          reach(done);
+          show({ done });
         };
-        const written = await asLongRun(run, (reach) => {
-          const onProgress = (part: number) => {
-            reach(part);
-            setDone(part);
-          };
-          return writeBundle(destination, bundle, engine, { onProgress, signal });
-        });
-        if (written.refused === undefined) setResult(written);
-        else setProblem(written.refused);
+        return writeBundle(destination, bundle, engine, { onProgress, signal });
+      }).catch((error: unknown) => ({ refused: messageOf(error) }));
+      if (writing?.signal === signal) writing = null;
+      const problem = written.refused ?? null;
+      show({ isBusy: false, problem, result: "destination" in written && problem === null ? written : null });
+      sayIfElsewhere({
+        kind: problem === null ? "product" : "problem",
+        message: `The export to ${destination} has ended. ${problem ?? "Its page says what was written."}`,
+        to: "/export",
       });
-      writing.current = null;
     },
   };
 }

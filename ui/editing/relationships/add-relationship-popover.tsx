@@ -2,7 +2,6 @@ import { useMemo, useState, type FormEvent } from "react";
 
 import type { RelationshipType } from "../../../common/relationships.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -36,18 +35,12 @@ export interface AddRelationshipPopoverProps {
 /** A button that relates an entry to another one. */
 export function AddRelationshipPopover({ sourceId, disabled, onAdded }: AddRelationshipPopoverProps) {
   const [isOpen, setOpen] = useState(false);
-  // What was written is not lost by a press beside it.
-  const [hasWords, setHasWords] = useState(false);
-  const close = () => {
-    setHasWords(false);
-    setOpen(false);
-  };
   return (
     <Popover
       label="Add a relationship"
       modal
       open={isOpen}
-      onOpenChange={(opens) => (opens ? setOpen(true) : !hasWords && close())}
+      onOpenChange={setOpen}
       data-testid="add-relationship"
       trigger={
         <Button look="quiet" size="small" icon="plus" disabled={disabled} data-testid="add-relationship-open">
@@ -57,10 +50,9 @@ export function AddRelationshipPopover({ sourceId, disabled, onAdded }: AddRelat
     >
       <AddRelationshipForm
         sourceId={sourceId}
-        onWords={setHasWords}
-        onDismiss={close}
+        onDismiss={() => setOpen(false)}
         onAdded={(added) => {
-          close();
+          setOpen(false);
           onAdded?.(added);
         }}
       />
@@ -72,12 +64,11 @@ const ANY_ENTRY = { source_mode: "any" } as const;
 
 interface AddRelationshipFormProps {
   sourceId: string;
-  onWords: (hasWords: boolean) => void;
   onDismiss: () => void;
   onAdded: (added: AddedRelationship) => void;
 }
 
-function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelationshipFormProps) {
+function AddRelationshipForm({ sourceId, onDismiss, onAdded }: AddRelationshipFormProps) {
   useLoaded(useRelationshipTypesStore);
   const isCharacter = useWorldStore(({ entries }) => findEntryById(entries, sourceId)?.type === "character");
   const types = useRelationshipTypesStore((state) => state.types);
@@ -90,7 +81,6 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
   const [notes, setNotes] = useState("");
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  useWindowCloseGuard(notes.trim() !== "");
 
   const type = typeId === undefined ? undefined : typesById.get(typeId);
   const inverse = type?.inverse_id === undefined ? undefined : typesById.get(type.inverse_id);
@@ -161,16 +151,7 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
           </div>
         </>
       )}
-      <TextAreaField
-        label="Notes"
-        optional
-        rows={2}
-        value={notes}
-        onChange={(text) => {
-          setNotes(text);
-          onWords(text.trim() !== "");
-        }}
-      />
+      <TextAreaField label="Notes" optional rows={2} value={notes} onChange={setNotes} />
       {problem && (
         <SeverityNotice severity="danger" live>
           {problem}

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState, type FormEvent } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { EdgePairPlan } from "../../store/edge-pairs.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
@@ -29,18 +28,12 @@ export interface EditRelationshipPopoverProps {
 /** The score and the notes of a relationship, for both of its sides, and the way to the Bin. */
 export function EditRelationshipPopover({ edgeId, label, disabled }: EditRelationshipPopoverProps) {
   const [opened, setOpened] = useState<EdgePairPlan | null>(null);
-  const [isChanged, setChanged] = useState(false);
-  const close = () => {
-    setOpened(null);
-    setChanged(false);
-  };
   return (
     <Popover
       label={label}
       modal
       open={opened !== null}
-      // What was written is not lost by a press beside it.
-      onOpenChange={(opens) => (opens ? setOpened(openRelationship(edgeId) ?? null) : !isChanged && close())}
+      onOpenChange={(opens) => setOpened(opens ? (openRelationship(edgeId) ?? null) : null)}
       data-testid="edit-relationship"
       trigger={
         <IconButton
@@ -52,7 +45,7 @@ export function EditRelationshipPopover({ edgeId, label, disabled }: EditRelatio
         />
       }
     >
-      {opened && <EditRelationshipForm opened={opened} label={label} onChanged={setChanged} onDone={close} />}
+      {opened && <EditRelationshipForm opened={opened} label={label} onDone={() => setOpened(null)} />}
     </Popover>
   );
 }
@@ -60,11 +53,10 @@ export function EditRelationshipPopover({ edgeId, label, disabled }: EditRelatio
 interface EditRelationshipFormProps {
   opened: EdgePairPlan;
   label: string;
-  onChanged: (isChanged: boolean) => void;
   onDone: () => void;
 }
 
-function EditRelationshipForm({ opened: first, label, onChanged, onDone }: EditRelationshipFormProps) {
+function EditRelationshipForm({ opened: first, label, onDone }: EditRelationshipFormProps) {
   const [opened, setOpened] = useState(first);
   /** What another program has saved since. */
   const [rival, setRival] = useState<EdgePairPlan>();
@@ -77,7 +69,6 @@ function EditRelationshipForm({ opened: first, label, onChanged, onDone }: EditR
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const isChanged = score !== undefined || notes !== (edge.notes ?? "");
-  useWindowCloseGuard(isChanged);
 
   async function attempt(failure: string, action: () => Promise<void>): Promise<void> {
     setBusy(true);
@@ -109,22 +100,8 @@ function EditRelationshipForm({ opened: first, label, onChanged, onDone }: EditR
   return (
     <form className="relationship-form" onSubmit={save}>
       <h2 className="hvk-eyebrow">{label}</h2>
-      <RelationshipScoreSlider
-        score={score ?? edge.score}
-        onChange={(next) => {
-          setScore(next);
-          onChanged(true);
-        }}
-      />
-      <TextAreaField
-        label="Notes"
-        rows={3}
-        value={notes}
-        onChange={(text) => {
-          setNotes(text);
-          onChanged(true);
-        }}
-      />
+      <RelationshipScoreSlider score={score ?? edge.score} onChange={setScore} />
+      <TextAreaField label="Notes" rows={3} value={notes} onChange={setNotes} />
       {rival ? (
         <ChangedElsewhere
           what="This relationship"

@@ -1,15 +1,20 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { namingIgnoreKey, type NamingIgnore } from "../../../common/review-findings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { issueSourceText } from "../../editing/warnings/entry-warnings.ts";
+import { issueSourceText, sourceRow } from "../../editing/warnings/entry-warnings.ts";
 import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { markWorld } from "../../services/newest-question.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { keptState } from "../../store/kept-state.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { NamingAction, NamingIssue } from "../../store/rules/naming/naming-issues.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
 import { runNamingCheck } from "./naming-check.ts";
@@ -27,12 +32,11 @@ export function usePhrasedIssues(): PhrasedIssue[] {
   const issues = useNamingIssuesStore((state) => state.issues);
   const entries = useWorldStore((world) => world.entries);
   return useMemo(() => {
-    const byId = new Map(entries.map((row) => [row.entry.id, row]));
     return issues
       .flatMap((issue) => {
-        const row = byId.get(issue.source.entry_id);
+        const row = sourceRow(issue, entries);
         return row && !issue.ignored
-          ? [{ issue, row, phrase: issueSourceText(issue, byId) ?? row.entry.name }]
+          ? [{ issue, row, phrase: issueSourceText(issue, row) ?? row.entry.name }]
           : [];
       })
       .toSorted((a, b) => Number(a.issue.severity === "info") - Number(b.issue.severity === "info"));
@@ -41,32 +45,39 @@ export function usePhrasedIssues(): PhrasedIssue[] {
 
 const FIXES = { name: "Fixing names", remedy: "What is left to do is listed again." };
 
+interface NamingWork {
+  outcome: { severity: Severity; text: string } | null;
+  work: { progress: number; stop?: () => void } | null;
+}
+
+const AT_REST: NamingWork = { outcome: null, work: null };
+const useNamingWork = keptState<NamingWork>(AT_REST);
+let bulk: AbortController | null = null;
+resetWithWorld(() => bulk?.abort());
+
 /** What the panel does with issues. After each, the choice is emptied and the world is checked again. */
 export function useNamingActions(clearChoice: () => void) {
-  const [outcome, setOutcome] = useState<{ severity: Severity; text: string } | null>(null);
-  const [work, setWork] = useState<{ progress: number; stop?: () => void } | null>(null);
-  const bulk = useRef<AbortController | null>(null);
-  // The fixes that are left are not made behind a closed panel, and belong to no other world.
-  useEffect(() => {
-    const stop = () => bulk.current?.abort();
-    const unsubscribe = useWorldStore.subscribe(({ path }, before) => path !== before.path && stop());
-    return () => {
-      unsubscribe();
-      stop();
-    };
-  }, []);
+  const [{ outcome, work }, setState] = useNamingWork();
+  // What was seen is not told again the next time.
+  useEffect(() => () => setState((now) => (now.work ? now : AT_REST)), [setState]);
 
   async function act(failure: string, action: () => Promise<string | void>): Promise<void> {
-    setOutcome(null);
-    setWork({ progress: 0 });
+    const isSameWorld = markWorld();
+    setState({ outcome: null, work: { progress: 0 } });
+    let ending: NamingWork["outcome"] = null;
     try {
       const text = await action();
-      if (text) setOutcome({ severity: "ok", text });
+      if (text) ending = { severity: "ok", text };
     } catch (error) {
       const reason = error instanceof NamingRefusal ? error.sentence : messageOf(error);
-      setOutcome({ severity: "danger", text: `${failure} ${reason}` });
+      ending = { severity: "danger", text: `${failure} ${reason}` };
     }
-    setWork(null);
+    if (!isSameWorld()) return;
+    setState({ outcome: ending, work: null });
+    if (ending && !useUiStore.getState().namingPanelOpen) {
+      const kind = ending.severity === "ok" ? "product" : "problem";
+      useNotificationStore.getState().push({ kind, message: `Naming check: ${ending.text}` });
+    }
     clearChoice();
     await runNamingCheck();
   }
@@ -84,7 +95,7 @@ export function useNamingActions(clearChoice: () => void) {
 
     acceptAll: (chosen: readonly PhrasedIssue[]) =>
       act("Nothing was changed.", async () => {
-        const run = (bulk.current = new AbortController());
+        const run = (bulk = new AbortController());
         const { applied, skipped } = await asLongRun(FIXES, (reach) =>
           acceptSuggestions(
             chosen.map(({ issue }) => issue),
@@ -93,7 +104,10 @@ export function useNamingActions(clearChoice: () => void) {
               signal: run.signal,
               onStep(done) {
                 reach(done, chosen.length);
-                setWork({ progress: done / chosen.length, stop: () => run.abort() });
+                setState({
+                  outcome: null,
+                  work: { progress: done / chosen.length, stop: () => run.abort() },
+                });
               },
             },
           ),

@@ -1,13 +1,15 @@
 /** Asks for the pronunciation of many words, one after another. One that fails does not stop the others. */
-import { useEffect, useRef, useState } from "react";
-
 import { counted } from "../../../common/display-words.ts";
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { currentDraftWorld } from "../../store/edit-drafts.ts";
+import { keptState } from "../../store/kept-state.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
 import { type CallProblem, problemOf, thrownProblem } from "../call-problem.ts";
+import { vocabularyRoute } from "../routes.ts";
 import { wordsWereSaved } from "../word-changes.ts";
 
 type Words = readonly VocabularyIndexEntry[];
@@ -22,15 +24,22 @@ export type Voicing =
   | { kind: "running"; done: number; total: number }
   | { kind: "finished"; voiced: number; total: number; failures: readonly VoicingFailure[] };
 
+const IDLE: Voicing = { kind: "idle" };
+const useVoicings = keptState<Readonly<Record<string, Voicing>>>({});
+/** By language. */
+const runs = new Map<string, AbortController>();
+resetWithWorld(() => runs.clear());
+
 export function useVoicing(languageId: string) {
-  const [voicing, setVoicing] = useState<Voicing>({ kind: "idle" });
-  const run = useRef<AbortController | null>(null);
-  const stop = () => run.current?.abort();
-  useEffect(() => () => run.current?.abort(), []);
+  const [voicings, setVoicings] = useVoicings();
+  const setVoicing = (voicing: Voicing) => setVoicings((all) => ({ ...all, [languageId]: voicing }));
+  const stop = () => runs.get(languageId)?.abort();
 
   async function voice(words: Words): Promise<void> {
-    if (words.length === 0 || run.current) return;
-    const { signal } = (run.current = new AbortController());
+    if (words.length === 0 || runs.has(languageId)) return;
+    const run = new AbortController();
+    const { signal } = run;
+    runs.set(languageId, run);
     const world = currentDraftWorld();
     const total = words.length;
     const voiced: string[] = [];
@@ -51,9 +60,15 @@ export function useVoicing(languageId: string) {
         failures.push({ word, ...thrownProblem(error) });
       }
     }
-    run.current = null;
-    setVoicing({ kind: "finished", voiced: voiced.length, total, failures });
     wordsWereSaved(languageId, voiced, { world });
+    if (currentDraftWorld() !== world) return;
+    runs.delete(languageId);
+    setVoicing({ kind: "finished", voiced: voiced.length, total, failures });
+    sayIfElsewhere({
+      kind: failures.length > 0 ? "problem" : "product",
+      message: `${voiced.length.toLocaleString("en-GB")} of ${counted(total, "word")} got a pronunciation.`,
+      to: vocabularyRoute(languageId),
+    });
   }
 
   /** Each word is a request of its own to Tavro AI, so the person hears first how many there will be. */
@@ -71,7 +86,7 @@ export function useVoicing(languageId: string) {
     } catch (error) {
       return await alertDialog(`The words could not be read. ${messageOf(error)}`, { title });
     } finally {
-      setVoicing({ kind: "idle" });
+      setVoicing(IDLE);
     }
     if (silent.length === 0)
       return alertDialog("Every word in this list has a pronunciation already.", { title });
@@ -80,5 +95,11 @@ export function useVoicing(languageId: string) {
     if (isWanted && currentDraftWorld() === world) await voice(silent);
   }
 
-  return { voicing, voice, voiceThoseWithout, stop, dismiss: () => setVoicing({ kind: "idle" }) };
+  return {
+    voicing: voicings[languageId] ?? IDLE,
+    voice,
+    voiceThoseWithout,
+    stop,
+    dismiss: () => setVoicing(IDLE),
+  };
 }

@@ -6,12 +6,14 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { useEntryWords } from "../../graphs/editor/entry-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
+import { sayIfElsewhere } from "../../services/notifications.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { withoutItems } from "../drawing/map-time.ts";
 import { importMapPicture, takeDroppedPicture, withBackingPicture } from "../files/import-picture.ts";
 import { heldSize, renderMapPng } from "../files/map-picture.ts";
-import { backingPictureOf, naturalSize } from "../files/world-pictures.ts";
+import { backingPictureOf } from "../files/world-pictures.ts";
 import { useMapSession } from "./session-context.ts";
 
 /** Twice the sheet, which is sharp enough to print. */
@@ -50,19 +52,13 @@ export function useMapPictures() {
   }, [outcome]);
 
   async function importBackingImage(dropped?: readonly string[]): Promise<void> {
-    const picture = await (dropped ? takeDroppedPicture(dropped) : importMapPicture());
-    if (!picture) return;
-    const size = await naturalSize(picture.path);
-    controller.patch("images", withBackingPicture(controller.draft["images"], picture));
-    if (!size)
-      return void alertDialog(
-        "The file is in your world now, but it is no picture that can lie under a map.",
-        { title: "This picture cannot be shown" },
-      );
+    const taken = await (dropped ? takeDroppedPicture(dropped) : importMapPicture());
+    if (!taken) return;
+    controller.patch("images", withBackingPicture(controller.draft["images"], taken.picture));
     if (!hasOwnDrawing()) return editor.setTool("pin");
     const { drawing } = editor.get();
     const isEmpty = drawing.layers.every(({ items }) => items.length === 0);
-    editor.commit({ drawing: { ...drawing, ...(isEmpty && size), base: { kind: "image" } } });
+    editor.commit({ drawing: { ...drawing, ...(isEmpty && taken.size), base: { kind: "image" } } });
   }
 
   async function exportPicture(pins: readonly MapPin[]): Promise<void> {
@@ -85,8 +81,11 @@ export function useMapPictures() {
       });
       setExporting({ stage: "Saving…" });
       const answer = await bridge().exportMapPicture(`${controller.draft.name || controller.id}.png`, bytes);
-      if (answer.saved) setOutcome({ words: `The picture is saved as ${answer.path}`, path: answer.path });
-      else if (answer.reason) throw new Error(answer.reason);
+      if (answer.saved) {
+        const words = `The picture is saved as ${answer.path}`;
+        setOutcome({ words, path: answer.path });
+        sayIfElsewhere({ kind: "product", message: `${words}.`, to: entryRoute(controller.id, "map") });
+      } else if (answer.reason) throw new Error(answer.reason);
     } catch (error) {
       if (signal.aborted) setOutcome({ words: "Stopped. No picture was written." });
       else void alertDialog(messageOf(error), { title: "The picture was not exported" });

@@ -1,11 +1,8 @@
 /** What the console's community pages share. */
-import { dequal } from "dequal";
 import { type ReactNode, useEffect, useState } from "react";
 
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
-import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -51,21 +48,8 @@ export function EditorDialog<Draft extends object>({
   onClose,
   children,
 }: EditorDialogProps<Draft>) {
-  const [first] = useState(initial);
   const [draft, setDraft] = useState(initial);
   const save = useOwnerCommunityStore((state) => state.save);
-  const isChanged = !dequal(draft, first);
-  useWindowCloseGuard(isChanged);
-
-  async function dismiss(): Promise<void> {
-    const question = {
-      title: "Discard your changes?",
-      okLabel: "Discard",
-      cancelLabel: "Keep writing",
-      danger: true,
-    };
-    if (!isChanged || (await confirmDialog("They have not been saved.", question))) onClose();
-  }
 
   return (
     <FormDialog
@@ -74,7 +58,7 @@ export function EditorDialog<Draft extends object>({
       actLabel={actLabel?.(draft) ?? "Save"}
       busyLabel="Saving…"
       onAct={() => save(toRequest(draft)).then(onClose)}
-      onDismiss={() => void dismiss()}
+      onDismiss={onClose}
       testId="owner-editor"
     >
       <div className="hvk-fields">

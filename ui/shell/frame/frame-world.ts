@@ -1,6 +1,6 @@
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { confirmLeave } from "../../services/close-guard.ts";
+import { confirmLeaveWorld } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { mayEndLongRuns } from "../../services/long-runs.ts";
 
@@ -10,7 +10,7 @@ export function worldNameOf(path: string): string {
 }
 
 /** Whether neither unsaved work nor work under way keeps the person in the open world. */
-export const mayLeaveWorld = async (): Promise<boolean> => (await confirmLeave()) && mayEndLongRuns();
+export const mayLeaveWorld = async (): Promise<boolean> => (await confirmLeaveWorld()) && mayEndLongRuns();
 
 /** Asks which folder to open, or to make a world in. */
 export async function chooseWorld(purpose?: "new-world"): Promise<void> {

@@ -22,7 +22,13 @@ import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
-import { confirmLeave, hasLeaveGuard } from "../../services/close-guard.ts";
+import {
+  confirmLeaveForms,
+  confirmLeaveScreen,
+  hasFormWithWords,
+  hasLeaveGuard,
+} from "../../services/close-guard.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
 import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
@@ -42,10 +48,14 @@ import { DesktopErrorScreen } from "../start-screens.tsx";
 export function Frame() {
   const navigate = useNavigate();
   const go = useCallback((route: string) => void navigate(route), [navigate]);
+  const goFromOutside = useCallback(
+    (route: string) => void confirmLeaveForms().then((mayGo) => mayGo && go(route)),
+    [go],
+  );
   useInAppLinks(go);
-  useEntryLinksFromOutside(go);
-  useInvitationLinksFromOutside(go);
-  useDiscordNews(go);
+  useEntryLinksFromOutside(goFromOutside);
+  useInvitationLinksFromOutside(goFromOutside);
+  useDiscordNews(goFromOutside);
   useKeyboardShortcuts();
   useViewMemoryScope();
   useVisits();
@@ -60,6 +70,7 @@ export function Frame() {
         <AppFrame sidebar={<Sidebar />}>
           <IdentityBanners />
           <DamagedSettingsBanner />
+          <FeatureBanners />
           <FrameBar />
           <KeptDraftsNotice />
           <Outlet />
@@ -72,6 +83,12 @@ export function Frame() {
   );
 }
 
+/** What must be seen wherever the person is, from a feature that they have used since the window opened. */
+function FeatureBanners() {
+  const banners = useUiStore((state) => state.banners);
+  return banners.map((Banner) => <Banner key={Banner.name} />);
+}
+
 /** Lets every field of every screen link to the entries of the open world. */
 function WorldLinkTargets({ children }: { children: ReactNode }) {
   const entries = useWorldStore((world) => world.entries);
@@ -82,13 +99,19 @@ function WorldLinkTargets({ children }: { children: ReactNode }) {
 /** Stands between a screen with unsaved work and the way out of it. */
 function UnsavedWorkQuestion() {
   const world = useWorldStore((state) => state.path);
+  const passesForm = useRef(false);
   const blocker = useBlocker(
     useCallback<BlockerFunction>(
-      ({ currentLocation, nextLocation, historyAction }) =>
-        hasLeaveGuard() &&
-        !isSamePlace(currentLocation, nextLocation, historyAction) &&
-        // Whoever opens another world has been asked before.
-        useWorldStore.getState().path === world,
+      ({ currentLocation, nextLocation, historyAction }) => {
+        // A form's own buttons may lead anywhere; only Back goes past it.
+        passesForm.current = historyAction === NavigationType.Pop && hasFormWithWords();
+        return (
+          (hasLeaveGuard() || passesForm.current) &&
+          !isSamePlace(currentLocation, nextLocation, historyAction) &&
+          // Whoever opens another world has been asked before.
+          useWorldStore.getState().path === world
+        );
+      },
       [world],
     ),
   );
@@ -97,7 +120,7 @@ function UnsavedWorkQuestion() {
     // The router hands out the same question anew with each of its changes.
     if (blocker.state !== "blocked" || isAsking.current) return;
     isAsking.current = true;
-    void mayLeave().then((isFree) => {
+    void mayLeave(passesForm.current).then((isFree) => {
       isAsking.current = false;
       if (isFree) blocker.proceed();
       else blocker.reset();
@@ -124,9 +147,9 @@ function isSamePlace(one: Location, other: Location, how: NavigationType): boole
   return how === NavigationType.Replace && FORM_KEYS.every((key) => before.get(key) === after.get(key));
 }
 
-async function mayLeave(): Promise<boolean> {
+async function mayLeave(passesForm: boolean): Promise<boolean> {
   try {
-    return await confirmLeave();
+    return (!passesForm || (await confirmLeaveForms())) && (await confirmLeaveScreen());
   } catch (error) {
     console.warn("[devadidov] the changes could not be finished before leaving:", error);
     return false;

@@ -2,6 +2,7 @@ import { useLayoutEffect } from "react";
 import { useLocation, useNavigate } from "react-router";
 
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { hasFormWithWords } from "../../services/close-guard.ts";
 import { useDialogsStore } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { goBack } from "../../entries/way-back.ts";
@@ -86,8 +87,8 @@ export function useKeyboardShortcuts(): void {
       if (action.kind === "close-overlays") return closeOverlays();
       if (isMeantForDialog(event)) return;
       event.preventDefault();
-      // A question on screen waits for its answer; nothing may move under it.
-      if (useDialogsStore.getState().active) return;
+      // A question on screen waits for its answer, and a form for its words; nothing may move under them.
+      if (useDialogsStore.getState().active || hasFormWithWords()) return;
       carryOut(action, pathname, (route) => void navigate(route));
     };
     document.addEventListener("keydown", act);

@@ -1,5 +1,4 @@
 import { dequal } from "dequal";
-import { useState } from "react";
 
 import type { TemplateSwitchChoice, TemplateSwitchPreview } from "../../../common/template-switch.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
@@ -7,7 +6,9 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { notifyGameSystemChanged } from "../../store/game-system-signal.ts";
-import { useNotificationStore } from "../../services/notifications.ts";
+import { keptState } from "../../store/kept-state.ts";
+import { sayIfElsewhere, useNotificationStore } from "../../services/notifications.ts";
+import { settingsTopicRoute } from "./settings-topics.ts";
 
 export type SwitchChoices = Readonly<Record<string, TemplateSwitchChoice>>;
 
@@ -19,9 +20,16 @@ export type TemplateSwitchStep =
   | { kind: "switching"; plan: TemplateSwitchPreview }
   | { kind: "failed"; message: string; plan: TemplateSwitchPreview; choices: SwitchChoices };
 
+const useStep = keptState<TemplateSwitchStep>({ kind: "card" });
+
 /** The way from one game-system template to another: choose, see what changes, decide, switch. */
 export function useTemplateSwitch() {
-  const [step, setStep] = useState<TemplateSwitchStep>({ kind: "card" });
+  const [step, setStep] = useStep();
+  const fail = (message: string, plan: TemplateSwitchPreview, choices: SwitchChoices): void => {
+    setStep({ kind: "failed", message, plan, choices });
+    const to = settingsTopicRoute("world");
+    sayIfElsewhere({ kind: "problem", message: `The template was not switched. ${message}`, to });
+  };
 
   const compare = async (templateId: string): Promise<void> => {
     setStep({ kind: "comparing" });
@@ -43,14 +51,11 @@ export function useTemplateSwitch() {
       const outcome = await bridge().gameSystemSwitch(plan.to.id, choices, plan.token);
       // Even an unfinished switch has changed the world's types.
       if (outcome.status !== "refused") await readWorldAgain();
-      if (outcome.status !== "switched") {
-        setStep({ kind: "failed", message: outcome.detail, plan, choices });
-        return;
-      }
+      if (outcome.status !== "switched") return fail(outcome.detail, plan, choices);
       if (outcome.notice) useNotificationStore.getState().push({ kind: "problem", message: outcome.notice });
       setStep({ kind: "card" });
     } catch (error) {
-      setStep({ kind: "failed", message: messageOf(error), plan, choices });
+      fail(messageOf(error), plan, choices);
     }
   };
 
@@ -70,11 +75,11 @@ export function useTemplateSwitch() {
       try {
         const fresh = await bridge().gameSystemPlanSwitch(plan.to.id);
         if (fresh.status === "refused") {
-          setStep({ kind: "failed", message: fresh.detail, plan, choices });
+          fail(fresh.detail, plan, choices);
         } else if (dequal({ ...fresh, token: "" }, { ...plan, token: "" })) await change(fresh, choices);
         else setStep({ kind: "preview", plan: fresh, choices });
       } catch (error) {
-        setStep({ kind: "failed", message: messageOf(error), plan, choices });
+        fail(messageOf(error), plan, choices);
       }
     },
   };

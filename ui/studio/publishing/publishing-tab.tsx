@@ -24,6 +24,7 @@ import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { ChecksSection, usePublishChecks } from "../pack-page/validation-tab.tsx";
 import {
+  clearSentListing,
   LISTING_CATEGORIES,
   listingDraftOf,
   type ListingForm,
@@ -158,7 +159,7 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
     listingProblem(form, LONGEST_SUMMARY) ?? (isReady ? undefined : "The checks must pass first.");
   async function release(): Promise<string> {
     const ending = await releaseFirst(packId, form, checks.take).finally(product.reload);
-    setListingDraft(packId, { notes: "" });
+    clearSentListing(packId, form.notes);
     return ending;
   }
   return (
@@ -205,8 +206,8 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
       notes,
       onChecks: checks.take,
     }).finally(product.reload);
-    setVersion("");
-    setNotes("");
+    setVersion((typed) => (typed === version ? "" : typed));
+    clearSentListing(pack.pack_id, notes);
     return ending;
   }
   async function save(form: ListingForm): Promise<void> {

@@ -2,6 +2,7 @@
 import { create } from "zustand";
 
 import { ownValue } from "../../../common/unknown-values.ts";
+import { LOST_WITH_IT, watchUnsavedWork } from "../../services/close-guard.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 
 export const LISTING_CATEGORIES = ["Starter sets", "Mythology", "Creatures", "Cultures", "History", "Places"];
@@ -17,6 +18,11 @@ export interface ListingForm {
 export const useListingDrafts = create<Record<string, Partial<ListingForm>>>()(() => ({}));
 resetWithWorld(() => useListingDrafts.setState({}, true));
 
+const noteUnsent = watchUnsavedWork(LOST_WITH_IT);
+useListingDrafts.subscribe((drafts) =>
+  noteUnsent(Object.values(drafts).some(({ title, short, long, notes }) => title || short || long || notes)),
+);
+
 export function listingDraftOf(
   packId: string,
   drafts = useListingDrafts.getState(),
@@ -24,9 +30,10 @@ export function listingDraftOf(
   return ownValue(drafts, packId);
 }
 
-/** Once they are published. What was typed meanwhile is for the next version. */
-export function clearSentNotes(packId: string, sent: string): void {
-  if (listingDraftOf(packId)?.notes === sent) setListingDraft(packId, { notes: "" });
+/** Once it is published. Notes that were typed meanwhile are for the next version. */
+export function clearSentListing(packId: string, sentNotes: string): void {
+  const { category = "", notes = "" } = listingDraftOf(packId) ?? {};
+  useListingDrafts.setState({ [packId]: { category, notes: notes === sentNotes ? "" : notes } });
 }
 
 export function setListingDraft(packId: string, part: Partial<ListingForm>): void {

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { useLocation } from "react-router";
 
 import { isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
 import { type Severity, SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
@@ -32,15 +33,16 @@ export function useWork(opening?: string) {
     isAtWork.current = true;
     setBusy(true);
     setNote(null);
-    try {
-      const ending = await work();
-      if (ending) setNote(isText(ending) ? { text: ending, severity: "ok" } : ending);
-    } catch (error) {
-      setNote(failure(failed(messageOf(error))));
-    } finally {
-      isAtWork.current = false;
-      setBusy(false);
+    const to = location.hash.slice(1);
+    const ending = await work().catch((error: unknown) => failure(failed(messageOf(error))));
+    const said = isText(ending) ? ({ text: ending, severity: "ok" } as const) : ending;
+    if (said) {
+      setNote(said);
+      const kind = said.severity === "ok" || said.severity === "info" ? "product" : "problem";
+      sayIfElsewhere({ kind, message: said.text, to });
     }
+    isAtWork.current = false;
+    setBusy(false);
   }
 
   return { isBusy, note, setNote, start: (...how: Parameters<typeof run>) => void run(...how) };

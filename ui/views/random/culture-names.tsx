@@ -62,18 +62,22 @@ export function CultureNamesFields({ types, lists, onChange }: CultureNamesField
   );
 }
 
-/** The same for a screen that does not edit the whole culture. Mount it anew when the entry was saved. */
+/** The same for a screen that does not edit the whole culture. */
 export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly EnumList[] }) {
-  const [saved] = useState(() => readCultureNameTypes(row.entry));
-  const [types, setTypes] = useState<readonly CultureNameType[]>(saved);
+  /** What the person has changed; null while it is all saved. */
+  const [own, setOwn] = useState<readonly CultureNameType[] | null>(null);
+  const types = own ?? readCultureNameTypes(row.entry);
   const [isBusy, setBusy] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
-  const isDirty = types !== saved;
+  const isDirty = own !== null;
+  const discard = () => setOwn(null);
   const save = async (): Promise<boolean> => {
     setBusy(true);
     setRefusal(null);
     try {
       await useWorldStore.getState().updateEntry(withNameTypes(row, types));
+      // What was typed while it was saved stays.
+      setOwn((now) => (now === types ? null : now));
       return true;
     } catch (error) {
       setRefusal(messageOf(error));
@@ -82,11 +86,11 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
       setBusy(false);
     }
   };
-  useWindowCloseGuard(isDirty, { canSave: true, save, discard: () => setTypes(saved) });
+  useWindowCloseGuard(isDirty, { canSave: true, save, discard });
   return (
     <section className="random-culture">
       <h2 className="hvk-heading">Names of {row.entry.name || row.entry.id}</h2>
-      <CultureNamesFields types={types} lists={lists} onChange={setTypes} />
+      <CultureNamesFields types={types} lists={lists} onChange={setOwn} />
       {refusal && (
         <SeverityNotice severity="danger" live>
           Nothing was saved: {refusal}
@@ -102,7 +106,7 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
           >
             Save
           </Button>
-          <Button look="quiet" onClick={() => setTypes(saved)}>
+          <Button look="quiet" onClick={discard}>
             Discard
           </Button>
         </div>

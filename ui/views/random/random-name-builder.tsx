@@ -25,10 +25,12 @@ export interface RandomNameBuilderProps {
 
 /** Makes names out of steps: words that stay, and draws from the cultures' lists. */
 export function RandomNameBuilder({ sources, culture, remembered, onUse }: RandomNameBuilderProps) {
-  const [steps, setSteps] = useState(() => remembered ?? firstSteps(sources, culture.id));
+  /** What the person has put together; until then the steps follow the culture. */
+  const [own, setOwn] = useState<readonly NamePatternStep[] | null>(null);
+  const steps = own ?? remembered ?? firstSteps(sources, culture.id);
   const [result, setResult] = useState<RandomName | null>(null);
   const change = (next: readonly NamePatternStep[]) => {
-    setSteps(next);
+    setOwn(next);
     setResult(null);
   };
   const remember = async () => {

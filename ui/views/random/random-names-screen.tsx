@@ -81,15 +81,14 @@ function NamesOf({ subject }: { subject: LoadedEntry }) {
   return (
     <>
       <RandomNameBuilder
-        // A kind of name that was added or removed starts the steps anew, unless they are remembered.
-        key={sources.map(({ culture, label }) => `${culture}/${label}`).join()}
+        key={id}
         sources={sources}
         culture={{ id, name: name || id }}
         remembered={ownValue(patterns, id)}
         onUse={subject.type === "character" ? (chosen) => void giveName(subject, chosen) : undefined}
       />
       {cultures.map((row) => (
-        <CultureNames key={`${row.entry.id} ${row.byteHash}`} row={row} lists={lists} />
+        <CultureNames key={row.entry.id} row={row} lists={lists} />
       ))}
     </>
   );
@@ -105,7 +104,11 @@ async function giveName(row: LoadedEntry, name: string): Promise<void> {
   const words = { title: "Use this name", okLabel: "Use it", cancelLabel: "Keep the old name" };
   if (!(await confirmDialog(`“${row.entry.name}” will be called “${name}”.`, words))) return;
   try {
-    await useWorldStore.getState().updateEntry({ ...row, entry: { ...row.entry, name } });
+    // It may have changed while the question was open.
+    const { getEntryById, updateEntry } = useWorldStore.getState();
+    const now = getEntryById(row.entry.id, row.type);
+    if (!now) throw new Error("The character is no longer in this world.");
+    await updateEntry({ ...now, entry: { ...now.entry, name } });
   } catch (error) {
     await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "Use this name" });
   }

@@ -2,15 +2,16 @@ import { useState } from "react";
 
 import { counted } from "../../../../common/display-words.ts";
 import type { Schema } from "../../../../common/schemas.ts";
-import { hasText, isOneOf, messageOf } from "../../../../common/unknown-values.ts";
+import { hasText, isOneOf } from "../../../../common/unknown-values.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { FIELD_KINDS } from "../../../entries/field-kinds.ts";
 import { AppDialog, DialogText } from "../../../widgets/app-dialog.tsx";
 import { Button } from "../../../widgets/button.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
+import { SeverityNotice } from "../../../widgets/severity-notice.tsx";
 import { TextField } from "../../../widgets/text-field.tsx";
 import type { StatisticsProfile } from "../../shared/field-groups.ts";
-import { failure, type Work } from "../../shared/use-work.tsx";
+import type { Work } from "../../shared/use-work.tsx";
 import {
   ADDABLE_FIELD_TYPES,
   addField,
@@ -19,6 +20,7 @@ import {
   removeField,
   undoFieldRemoval,
 } from "./system-actions.ts";
+import { keptState } from "../../../store/kept-state.ts";
 import { isEmptyValue } from "../../../store/rules/stored-values.ts";
 
 export function AddFieldDialog({
@@ -88,6 +90,35 @@ export function AddFieldDialog({
   );
 }
 
+/** The last one can be undone until another takes its place, whatever else is done in between. */
+const useLastRemoval = keptState<{ done: { packId: string; removal: FieldRemoval; text: string } | null }>({
+  done: null,
+});
+
+export function LastRemoval({ packId, work }: { packId: string; work: Work }) {
+  const [{ done }, setLastRemoval] = useLastRemoval();
+  if (done?.packId !== packId) return null;
+  const undo = async () => {
+    const text = await undoFieldRemoval(packId, done.removal);
+    setLastRemoval({ done: null });
+    return text;
+  };
+  const actions = (
+    <Button
+      size="small"
+      disabled={work.isBusy}
+      onClick={() => work.start(undo, (reason) => `Undo did not work: ${reason}`)}
+    >
+      Undo
+    </Button>
+  );
+  return (
+    <SeverityNotice severity="ok" actions={actions} live data-testid="cs-last-removal">
+      {done.text}
+    </SeverityNotice>
+  );
+}
+
 function consequencesOf({ type, field, holders, outside }: FieldRemoval): string[] {
   const one = type.name.toLowerCase();
   const filled = holders.filter(({ entry }) => !isEmptyValue(entry[field.id])).length;
@@ -117,16 +148,13 @@ export function RemoveFieldDialog({
   work: Work;
   onClose: () => void;
 }) {
-  const undo = () =>
-    work.start(() =>
-      undoFieldRemoval(packId, removal).catch((error: unknown) => ({
-        ...failure(`Undo did not work: ${messageOf(error)}`),
-        undo,
-      })),
-    );
+  const [, setLastRemoval] = useLastRemoval();
   const remove = () =>
     work.start(
-      async () => ({ severity: "ok", text: await removeField(packId, removal).finally(onClose), undo }),
+      async () => {
+        const text = await removeField(packId, removal).finally(onClose);
+        setLastRemoval({ done: { packId, removal, text } });
+      },
       (reason) => `Nothing was removed: ${reason}`,
     );
   function hide(): void {

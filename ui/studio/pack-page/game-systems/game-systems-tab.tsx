@@ -35,7 +35,7 @@ import { cellTextOf, readCellText } from "../../shared/typed-values.ts";
 import { usePackProfiles } from "../../shared/use-pack-profiles.ts";
 import { useSaveOnLeave } from "../../shared/use-save-on-leave.ts";
 import { useWork, WorkNotice } from "../../shared/use-work.tsx";
-import { AddFieldDialog, RemoveFieldDialog } from "./field-dialogs.tsx";
+import { AddFieldDialog, LastRemoval, RemoveFieldDialog } from "./field-dialogs.tsx";
 import { planFieldRemoval, toggleGameSystem, withNextVisibility } from "./system-actions.ts";
 
 const VISIBILITY_WORDS = { on: "Shown", optional: "Optional", off: "Not offered" };
@@ -151,6 +151,7 @@ export function GameSystemsTab({ pack }: { pack: PackSummary }) {
         />
       </StudioSection>
       <WorkNotice work={work} />
+      <LastRemoval packId={packId} work={work} />
       {row && type && (
         <>
           <div className="hvk-fields">
