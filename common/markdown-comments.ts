@@ -1,9 +1,11 @@
+import { Lexer, type Token, walkTokens } from "marked";
+
 /**
- * In code, the signs of a comment are what somebody shows. The last form is a link's definition that leads nowhere, which
- * some writers use for their notes: `[//]: # (mend this)`.
+ * The beginning of a comment. The second form is a link's definition that leads nowhere, which some writers use for their
+ * notes: `[//]: # (mend this)`.
  */
-const CODE_OR_COMMENT =
-  /(^[ \t>]*(~{3,})[^]*?\2|(`{3,})[^]*?\3|`[^`\n]*`)|\\?<!--[^]*?-->|(?<!\\)<!--[^]*|^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:#|<>)[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\))[ \t]*$/gm;
+const COMMENT =
+  /\\?<!--|^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:#|<>)[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\))[ \t]*$/gm;
 
 /** In a planner's body, such a line says which beat the text below it belongs to. Its colons and the beat's id are kept. */
 export const BEAT_LINE = /^<!-- beat(:+) ([\w-]+) -->[ \t]*$/gm;
@@ -24,5 +26,74 @@ export function withoutCommentsBetweenBeats(body: string): string {
  * never ends hides all that follows: what should have been hidden is worse shown than the rest is missed.
  */
 export function withoutComments(markdown: string): string {
-  return /<!--|\]:[ \t]*[#<]/.test(markdown) ? markdown.replace(CODE_OR_COMMENT, "$1") : markdown;
+  if (!/<!--|\]:[ \t]*[#<]/.test(markdown)) return markdown;
+  const code = signsInCode(markdown);
+  let open = "";
+  let from = 0;
+  for (const { 0: found, index } of markdown.matchAll(COMMENT)) {
+    if (index < from || code.has(index + found.search(SIGN))) continue;
+    let end = index + found.length;
+    if (found.endsWith("<!--")) {
+      const close = markdown.indexOf("-->", end);
+      // The editor writes what is typed as signs: a whole comment is meant as one, a lone beginning is not.
+      if (close < 0 && found.startsWith("\\")) continue;
+      end = close < 0 ? markdown.length : close + 3;
+    }
+    open += markdown.slice(from, index);
+    from = end;
+  }
+  return open + markdown.slice(from);
+}
+
+const SIGN = /!--|\]:/;
+
+/**
+ * The places of the signs that stand in code, where they are what somebody shows. The reader of markdown decides; where
+ * its answer cannot be traced back to the text, nothing counts as code.
+ */
+function signsInCode(markdown: string): ReadonlySet<number> {
+  const code = new Set<number>();
+  if (!/`|~~~/.test(markdown)) return code;
+  // As long as before, so that the places stay true.
+  const text = markdown.replaceAll("\r\n", " \n").replaceAll("\r", "\n");
+  let start = 0;
+  for (const block of blocksOf(text)) {
+    const end = start + block.raw.length;
+    if (!text.startsWith(block.raw, start)) break;
+    const signs = Array.from(block.raw.matchAll(new RegExp(SIGN, "g")), ({ index }) => start + index);
+    const comments = signs.filter((place) => text[place] === "!");
+    const shown = commentsShownIn(block);
+    const isKnown = shown.length === comments.length;
+    if (isFenced(block)) signs.forEach((place) => code.add(place));
+    else if (isKnown) comments.filter((_place, index) => shown[index]).forEach((place) => code.add(place));
+    // A comment that goes on below this block hides what the reader takes for the beginning of code there.
+    const last = comments.filter((place) => !code.has(place)).at(-1);
+    if (last !== undefined && !block.raw.includes("-->", last - start)) break;
+    start = end;
+  }
+  return code;
+}
+
+function blocksOf(text: string): Token[] {
+  try {
+    return new Lexer().lex(text);
+  } catch (error) {
+    // Nested deeper than it can be read.
+    if (error instanceof RangeError) return [];
+    throw error;
+  }
+}
+
+const isFenced = (token: Token): boolean => token.type === "code" && token["codeBlockStyle"] !== "indented";
+
+/** For each sign of a comment in a block, whether it stands in code. */
+function commentsShownIn(block: Token): boolean[] {
+  const shown: boolean[] = [];
+  void walkTokens([block], (token) => {
+    // What holds others is read through them.
+    if (token.type === "list" || token.type === "table" || ("tokens" in token && token.tokens)) return;
+    const isShown = token.type === "codespan" || isFenced(token);
+    shown.push(...Array.from(token.raw.matchAll(/!--/g), () => isShown));
+  });
+  return shown;
 }

@@ -4,6 +4,7 @@
  */
 
 import type { FrontMatter } from "./entries.ts";
+import { continuesQuote } from "./marked-quotes.ts";
 import type { SpoilerThreshold } from "./settings.ts";
 import { rankOf, SPOILER_LEVELS, type SpoilerLevel, spoilerVisible } from "./spoiler-levels.ts";
 import { isMapping } from "./unknown-values.ts";
@@ -51,11 +52,11 @@ export type SpoilerPart =
   | { kind: "spoiler"; level: string; markdown: string };
 
 /**
- * In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. Editors of markdown may put a
- * backslash before each bracket, and go on showing the passage as hidden.
+ * However far in it stands, also in an item or in another quote. In a screenplay, a passage of one line stands behind a
+ * "!". Editors of markdown may put a backslash before each bracket, and go on showing the passage as hidden.
  */
-const MARKER = /^!?>\s*\\?\[spoiler:(\w+)\\?\] ?/;
-const QUOTE_PREFIX = /^> ?/;
+const MARKER = /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*)?>\s*\\?\[spoiler:(\w+)\\?\] ?/;
+const QUOTE_PREFIX = /^([ \t]*)(?:![ \t]*)?> ?/;
 
 interface Line {
   text: string;
@@ -73,10 +74,11 @@ function linesOf(text: string): Line[] {
   const lines: Line[] = [];
   let level: string | null = null;
   let start = 0;
-  for (const raw of text.split("\n")) {
+  // A line can also end as on the first Macs.
+  for (const raw of text.replace(/\r(?!\n)/g, "\n").split("\n")) {
     const line = raw.endsWith("\r") ? raw.slice(0, -1) : raw;
-    if (!line.startsWith(">")) level = null;
-    const marked = MARKER.exec(line)?.[1]?.toLowerCase();
+    if (level !== null && !continuesQuote(line, lines.at(-1)!.text)) level = null;
+    const marked = MARKER.exec(line)?.[2]?.toLowerCase();
     const opens = marked !== undefined && (level === null || rankOf(marked) > rankOf(level));
     if (opens) level = marked;
     lines.push({ text: line, start, level, opens });
@@ -85,9 +87,9 @@ function linesOf(text: string): Line[] {
   return lines;
 }
 
-function withoutPrefix(line: Line): string {
-  return line.text.replace(line.opens ? MARKER : QUOTE_PREFIX, "");
-}
+/** What the quote is in stays around its words. */
+const withoutPrefix = (line: string, opens: boolean): string =>
+  line.replace(opens ? MARKER : QUOTE_PREFIX, "$1");
 
 /** The text without the blocks that do not show. Carriage returns are not kept. */
 export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): string {
@@ -102,7 +104,7 @@ export function splitSpoilerBlocks(text: string): SpoilerPart[] {
   const parts: { level: string | null; lines: string[] }[] = [];
   for (const line of linesOf(text)) {
     const current = parts.at(-1);
-    const content = line.level === null ? line.text : withoutPrefix(line);
+    const content = line.level === null ? line.text : withoutPrefix(line.text.trimStart(), line.opens);
     if (current && !line.opens && current.level === line.level) current.lines.push(content);
     else parts.push({ level: line.level, lines: [content] });
   }
@@ -132,7 +134,7 @@ export function spoilerBlockAt(text: string, from: number, to = from): SpoilerBl
 /** The text with one block turned back into plain prose. */
 export function unwrapSpoilerBlock(text: string, block: Pick<SpoilerBlock, "start" | "end">): string {
   const lines = text.slice(block.start, block.end).split("\n");
-  const prose = lines.map((line, index) => line.replace(index === 0 ? MARKER : QUOTE_PREFIX, ""));
+  const prose = lines.map((line, index) => withoutPrefix(line, index === 0));
   if (prose[0]!.trim() === "") prose.shift();
   return text.slice(0, block.start) + prose.join("\n") + text.slice(block.end);
 }

@@ -1,7 +1,16 @@
 /** The written form of a link between entries. What else there is to know of links stands in `ui/store/rules/wiki-links.ts`. */
 
-/** `[[id]]`, or `[[id|shown text]]`. In a table the bar is written `\|`, or it would end the cell. */
-export const WIKI_LINK = /\[\[([^[\]|]*?)(?:\\?\|([^\]]*))?\]\]/g;
+/** How texts that were copied from the web name their sources: a link to a page, `[[1]](https://merrow.org/bells#1)`. */
+export const SOURCE_MARK = /\[\[(?:\d+|[a-z]|[a-z]+ \d+)\]\]\(<?https?:/;
+
+/**
+ * `[[id]]`, or `[[id|shown text]]`. In a table the bar is written `\|`, or it would end the cell. No link goes on where another
+ * one begins.
+ */
+export const WIKI_LINK = new RegExp(
+  `(?!${SOURCE_MARK.source})${/\[\[([^[\]|]*?)(?:\\?\|([^[\]]*(?:\[(?!\[)[^[\]]*)*))?\]\]/.source}`,
+  "g",
+);
 
 /** With every accent as part of its letter, as the ids of entries have it: a name that was copied on a Mac keeps them apart. */
 export function linkTargetIn(text = ""): string {

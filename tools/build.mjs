@@ -129,6 +129,7 @@ async function buildInto(folder, minify, common) {
     script("ui/shell/boot-watchdog-start.ts", "ui/boot-watchdog.js"),
     script("ui/maps/files/png-worker.ts", "ui/png-worker.js"),
     script("ui/views/trees/generations-worker.ts", "ui/generations-worker.js"),
+    script("ui/editing/file-offers/office-worker.ts", "ui/office-worker.js"),
     script("ui/capture/recorder/sound-worklet.ts", "ui/sound-worklet.js"),
     script("ui/bridge/bridge-script.ts", "bridge-script.js", "script"),
     script("runtime/page/page-script.ts", "runtime/page-script.js", "script"),

@@ -3,6 +3,7 @@
  * spoiler level after a space, `> [audience:party teased]`. What cannot be read is withheld, never guessed at.
  */
 import { type Audience, audienceFromKey, audienceReaches, type Roster } from "./audiences.ts";
+import { continuesQuote } from "../marked-quotes.ts";
 import type { SpoilerThreshold } from "../settings.ts";
 import { SPOILER_LEVELS, spoilerVisible } from "../spoiler-levels.ts";
 import { isOneOf } from "../unknown-values.ts";
@@ -23,7 +24,6 @@ export interface TagProblem {
 const LOOKS_LIKE_A_TAG = /\[\s*audience\s*:/i;
 /** Editors of markdown may put a backslash before each bracket. */
 const TAG = /^\s*>\s*\\?\[audience:([a-z]+)(?::([^\s\]\\]*))?(?:\s+([^\s\]\\]+))?\s*\\?\](.*)$/is;
-const QUOTED = /^\s*>/;
 
 export const linesOf = (text: string): string[] => text.split(/\r\n|[\r\n]/);
 
@@ -53,13 +53,16 @@ export function audienceTagProblems(text: string): TagProblem[] {
   });
 }
 
-/** Keeps of each line what `judge` answers. Where it answers null, the quoted lines that follow go too. */
+/** Keeps of each line what `judge` answers. Where it answers null, the lines that go on with its words go too. */
 export function withoutPassages(text: string, judge: (line: string) => readonly string[] | null) {
   const kept: string[] = [];
   let isWithholding = false;
   let hidBytes = false;
+  let above = "";
   for (const line of linesOf(text)) {
-    if (isWithholding && QUOTED.test(line)) continue;
+    const goesOn = isWithholding && continuesQuote(line, above);
+    above = line;
+    if (goesOn) continue;
     const lines = judge(line);
     isWithholding = lines === null;
     hidBytes ||= isWithholding;

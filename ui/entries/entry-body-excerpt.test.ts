@@ -16,7 +16,9 @@ test.each([
   ["```js\nlet a\n```", "let a"],
   ["<!-- beat: arrival -->\nThe ship comes in.", "The ship comes in."],
   ["See [[old-harbour]] and [[hesper|the keeper]].", "See Old harbour and the keeper."],
-  ["5 \\* 3 &amp; more", "5 3 & more"],
+  ["5 \\* 3 &amp; 5 * 4, \\*more\\* of salt_road\\\nand _on_", "5 * 3 & 5 * 4, *more* of salt_road and on"],
+  ["A bore[[1]](https://a.example/bore_(tide)#1)", "A bore[1]"],
+  ["1\\. not a list", "1. not a list"],
   ["[Guard]: Halt![^1]\n\n[^1]: Ibid.\n\n[quay]: https://a.example", "[Guard]: Halt! Ibid."],
   [undefined, ""],
 ])("%j reads as %j", (markdown, expected) => {

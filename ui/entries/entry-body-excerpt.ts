@@ -1,7 +1,7 @@
 import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
-import { stripSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { stripSpoilerBlocks, type SpoilerThreshold, unwrapSpoilerBlocks } from "../store/rules/spoilers.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";
 import { characters } from "./entry-body-characters.ts";
 import { withoutDefinitions } from "./markdown-reader.ts";
@@ -17,6 +17,20 @@ export interface ExcerptReading {
 /** Far more than an excerpt shows, and far less than the longest texts of a world. */
 const MOST_READ = 4000;
 
+/** A link by its address reads as its words, which can hold brackets. */
+const LINK = /\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()]|\([^()]*\))*\)/g;
+const PICTURE = new RegExp(`!${LINK.source}`, "g");
+const ESCAPED = /\\([!-/:-@[-`{-~])/;
+/** Not what is escaped, stands in a word, such as `salt_road`, or between spaces. */
+const EMPHASIS = new RegExp(
+  `${ESCAPED.source}|${/((?<=[\p{L}\p{N}])_+(?=[\p{L}\p{N}])|(?<=\s)[*~]+(?=\s))|[*_~`]+/u.source}`,
+  "gu",
+);
+
+/** A piece of a text without the signs that say nothing about its words. Emphasis stays, for it can be what matters. */
+export const readablePiece = (markdown: string): string =>
+  markdown.replace(LINK, "$1").replace(new RegExp(ESCAPED, "g"), "$1");
+
 /** The beginning of a text in one plain line. */
 export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptReading = {}): string {
   if (typeof markdown !== "string" || markdown === "") return "";
@@ -24,16 +38,17 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
   const prose = withoutMarks(beginningOf(markdown), threshold, linkText);
   const text = characters(prose)
     // The page judges each picture. Here, the words of a hidden one would tell what it shows.
-    .replace(/!\[([^\]]*)\]\([^)]*\)/g, threshold === "all" ? "$1" : "")
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(PICTURE, threshold === "all" ? "$1" : "")
+    .replace(LINK, "$1")
+    .replace(/<br\s*\/?>/gi, " ")
     // The signs of footnotes.
     .replace(/\[\^[^\s[\]]+\]:?/g, "")
     .split("\n")
     .map((line) =>
-      line.startsWith("```") ? "" : line.replace(/^#+\s+|^[>*+-]\s+/, "").replace(/^\d+\.\s+/, ""),
+      line.startsWith("```") ? "" : line.replace(/^#+\s+|^[>*+-]\s+/, "").replace(/^\d+[.)]\s+|\\$/g, ""),
     )
     .join(" ")
-    .replace(/\\(?=[!-/:-@[-`{-~])|[*_~`]+/g, "")
+    .replace(EMPHASIS, "$1$2")
     .replace(/\s+/g, " ")
     .trim();
   if (text.length <= limit) return text;
@@ -56,8 +71,7 @@ function withoutMarks(
   linkText: (link: WikiLink) => string,
 ): string {
   const told = withTagsInWords(withoutDefinitions(withoutComments(markdown)), () => "");
-  const open = stripSpoilerBlocks(told, threshold);
-  const shown = pageLinksAsWikiLinks(open.replace(/^!?>\s*\\?\[spoiler:\w+\\?\] ?/gm, ""));
+  const shown = pageLinksAsWikiLinks(unwrapSpoilerBlocks(stripSpoilerBlocks(told, threshold)));
   let text = "";
   let done = 0;
   for (const link of extractWikiLinks(shown)) {
@@ -65,7 +79,7 @@ function withoutMarks(
     done = link.end;
   }
   return (text + shown.slice(done))
-    .replace(/^[ \t]+|^\|[\s:|-]+$|^>$|^(?:-[ \t]*){3,}$/gm, "")
+    .replace(/^[ \t]+|^\|[\s:|-]+$|^>$|^([-*_])(?:[ \t]*\1){2,}[ \t]*$|^=+$/gm, "")
     .replace(/^\|.*/gm, (row) => row.replaceAll("|", " "))
     .replace(/\]\(<[^<>\n]*>\)/g, "]()");
 }

@@ -86,10 +86,6 @@ const reader = markdownReader({
     {
       name: "footnoteMark",
       level: "inline",
-      start: (source) => {
-        const at = source.indexOf("[^");
-        return at < 0 ? undefined : at;
-      },
       tokenizer(source): FootnoteMark | undefined {
         const [raw, label = ""] = MARK.exec(source) ?? [];
         return raw === undefined ? undefined : { type: "footnoteMark", raw, label };
@@ -98,9 +94,13 @@ const reader = markdownReader({
   ],
 });
 
+/** Looking for a line break, the reader goes through a gap once for each of its spaces. */
+const MOST_SPACES = 200;
+const LONG_GAP = new RegExp(` {${MOST_SPACES},}`, "g");
+
 /** The blocks of a text as its readers get it: without comments, and with the footnotes below all else. */
 export function readMarkdown(markdown: string): Token[] {
-  const text = withoutComments(markdown);
+  const text = withoutComments(markdown).replace(LONG_GAP, (gap) => gap.slice(0, MOST_SPACES));
   let tokens: TokensList;
   try {
     tokens = reader.lexer(text);

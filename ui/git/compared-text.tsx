@@ -1,5 +1,7 @@
 import { Fragment, useState } from "react";
 
+import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
+import { readablePiece } from "../entries/entry-body-excerpt.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import { HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../store/rules/wiki-links.ts";
@@ -106,8 +108,9 @@ function Paragraph({ parts }: { parts: readonly TextPart[] }) {
   );
 }
 
-/** A link is read as the name it shows. */
-function Words({ text }: { text: string }) {
+/** A link is read as the words it shows. */
+function Words({ text: written }: { text: string }) {
+  const text = pageLinksAsWikiLinks(written);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   let shown = "";
@@ -118,5 +121,5 @@ function Words({ text }: { text: string }) {
     shown += text.slice(at, start) + (isHidden ? HIDDEN_BY_FILTER : (display ?? target?.entry.name ?? id));
     at = end;
   }
-  return shown + text.slice(at);
+  return readablePiece(shown + text.slice(at));
 }

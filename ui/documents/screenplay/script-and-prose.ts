@@ -30,7 +30,7 @@ export type DocumentFormat = "prose" | "screenplay";
 export function bodyInFormat(body: string, format: DocumentFormat): string {
   // In a screenplay a hidden passage of one line is a transition, or an action behind a "!". Either way it would lose
   // the sign that hides it. One of two lines is an action as it stands.
-  const text = body.replace(/^(>[ \t]*\\?\[spoiler:\w+\\?\])[ \t]*(?=\S)/gm, "$1\n> ");
+  const text = body.replace(/^([ \t]*>[ \t]*\\?\[spoiler:\w+\\?\])[ \t]*(?=\S)/gm, "$1\n> ");
   if (format === "screenplay") return proseToScript(text);
   const { titlePage } = parseScript(text);
   return titlePage === null ? scriptToProse(text) : `${titlePage}\n\n${scriptToProse(text)}`;

@@ -139,8 +139,10 @@ describe("changing the format", () => {
     ["screenplay", "[spoiler:hidden]"],
     ["prose", "[spoiler:hidden]"],
     ["prose", "\\[spoiler:hidden\\]"],
-  ] as const)("in %s, a passage behind %s stays hidden", (format, tag) => {
-    const changed = bodyInFormat(`Dark.\n\n> ${tag} Odo did it.\n`, format);
+    ["screenplay", "[spoiler:hidden]", "  "],
+    ["prose", "[spoiler:hidden]", "  "],
+  ] as const)("in %s, a passage behind %s stays hidden", (format, tag, indent: string = "") => {
+    const changed = bodyInFormat(`Dark.\n\n${indent}> ${tag} Odo did it.\n`, format);
     expect(changed).toContain("Odo did it.");
     expect(stripSpoilerBlocks(changed, "public")).not.toContain("Odo");
   });

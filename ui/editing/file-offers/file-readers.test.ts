@@ -1,12 +1,16 @@
 import { utils, write } from "@e965/xlsx";
+import { buffer } from "node:stream/consumers";
 import { afterEach, expect, test, vi } from "vitest";
+import { ZipFile } from "yazl";
 
 import { docx } from "../../../test/word-file.ts";
 import { parseCsvText } from "./csv-table.ts";
-import { parseDocx } from "./document-text.ts";
-import { parseXlsx } from "./xlsx-table.ts";
+import { readOfficeFile } from "./office-file.ts";
 
 afterEach(() => vi.restoreAllMocks());
+
+const parseXlsx = (bytes: Uint8Array) => readOfficeFile({ kind: "spreadsheet", bytes });
+const parseDocx = (bytes: Uint8Array) => readOfficeFile({ kind: "document", bytes });
 
 test.each<[string, string, string[], Record<string, string>[]]>([
   [
@@ -44,6 +48,13 @@ test("a CSV file without a header is refused", () => {
   });
 });
 
+async function archive(files: Readonly<Record<string, string | Buffer>>): Promise<Uint8Array> {
+  const zip = new ZipFile();
+  for (const [path, content] of Object.entries(files)) zip.addBuffer(Buffer.from(content), path);
+  zip.end();
+  return new Uint8Array(await buffer(zip.outputStream));
+}
+
 function workbook(cells: unknown[][]): Uint8Array {
   const sheet = utils.aoa_to_sheet(cells);
   const book = { SheetNames: ["People"], Sheets: { People: sheet } };
@@ -56,12 +67,33 @@ test("reads the first sheet of a workbook as text", async () => {
     ok: true,
     content: {
       columns: ["Name", "Name_1", "Age"],
-      rows: [
-        { Name: "Oda", Name_1: "Sallow", Age: "41" },
-        { Name: "Tam", Name_1: "", Age: "" },
-      ],
+      rows: [{ Name: "Oda", Name_1: "Sallow", Age: "41" }, { Name: "Tam" }],
     },
   });
+});
+
+test("a sheet that reaches to its last possible cell is as large as what is in it", async () => {
+  const cell = (address: string, text: string) =>
+    `<row r="${address.replace(/\D/g, "")}"><c r="${address}" t="str"><v>${text}</v></c></row>`;
+  const type = "application/vnd.openxmlformats-officedocument.spreadsheetml";
+  const bytes = await archive({
+    "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${type}.worksheet+xml"/></Types>`,
+    "xl/workbook.xml": `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheets><sheet name="People" sheetId="1"/></sheets></workbook>`,
+    "xl/worksheets/sheet1.xml": `<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><dimension ref="A1:XFD1048576"/><sheetData>${cell("A1", "Name")}${cell("A9", "Oda")}${cell("XFD1048576", "far")}</sheetData></worksheet>`,
+  });
+  expect(await parseXlsx(bytes)).toEqual({
+    ok: true,
+    content: {
+      columns: ["Name", ""],
+      rows: [{ Name: "Oda" }, { "": "far" }],
+    },
+  });
+});
+
+test("a file that unpacks to hundreds of times its size is not read", async () => {
+  const bytes = await archive({ "word/document.xml": Buffer.alloc(40_000_000, "<w:p/>") });
+  expect(bytes.length).toBeLessThan(200_000);
+  expect(await parseDocx(bytes)).toMatchObject({ ok: false, error: expect.stringContaining("too large") });
 });
 
 test("refuses a workbook that is empty or none", async () => {

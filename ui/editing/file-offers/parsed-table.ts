@@ -1,6 +1,6 @@
 export interface ParsedTable {
   columns: string[];
-  /** By column name; a row that ends early lacks its last columns. */
+  /** By column name. A row may lack columns in which it has nothing. */
   rows: Readonly<Record<string, string>>[];
 }
 

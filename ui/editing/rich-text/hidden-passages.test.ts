@@ -4,10 +4,11 @@ import { Editor, getSchema } from "@tiptap/core";
 import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { expect, test } from "vitest";
 
+import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages, hidePassage, showPassage } from "./hidden-passages.ts";
-import { markdownToEditorHtml } from "./markdown-in.ts";
+import { markdownToEditorHtml, splitMarkdown } from "./markdown-in.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
 
 const schema = getSchema(documentNodes);
@@ -57,6 +58,20 @@ const press =
   (editor: Editor) =>
     keys.forEach((key) => fireEvent.keyDown(editor.view.dom, { key }));
 const paste = (editor: Editor) => editor.view.pasteHTML("<blockquote><p>[spoiler:hidden] P</p></blockquote>");
+
+/** Takes the selection from the caret to the end of these words. */
+const select =
+  (words: string, ...then: ((editor: Editor) => unknown)[]) =>
+  (editor: Editor) => {
+    let to = 0;
+    editor.state.doc.descendants((node, position) => {
+      const at = node.text?.indexOf(words) ?? -1;
+      if (at >= 0) to = position + at + words.length;
+    });
+    editor.commands.setTextSelection({ from: editor.state.selection.from, to });
+    then.forEach((act) => act(editor));
+  };
+const erase = (editor: Editor) => editor.commands.deleteSelection();
 
 const copyUp = ({ commands, state, view }: Editor) => {
   commands.setTextSelection({ from: state.selection.from, to: state.doc.content.size - 2 });
@@ -141,6 +156,33 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     copyUp,
     "a\n\n> [spoiler:hidden] One\n\n> [spoiler:hidden] XOne",
   ],
+  [
+    "its first sentence written anew",
+    "> ‹[spoiler:hidden] One.\n>\n> Two.",
+    select("One."),
+    "> [spoiler:hidden] X\n>\n> Two.",
+  ],
+  [
+    "its first sentence taken out, and then another one",
+    "> ‹[spoiler:teased] One.\n>\n> Two.",
+    select("One.", erase),
+    "> [spoiler:teased] X\n>\n> Two.",
+  ],
+  ["all its words written anew", "> ‹[spoiler:hidden] One.", select("One.", erase), "> [spoiler:hidden] X"],
+  [
+    "half of its marker taken out",
+    "> [spoi‹ler:hidden] One.",
+    select("hid", erase),
+    "> [spoiler:hidden] XOne.",
+  ],
+  ["another level", "> [spoiler:‹hidden] One", select("hidden"), "> [spoiler:X] One"],
+  [
+    "a selection that begins above it",
+    "Zero‹ words\n\n> [spoiler:hidden] One. Two.\n>\n> Three.",
+    select("One.", erase),
+    "> [spoiler:hidden] ZeroX Two.\n\n> [spoiler:hidden] Three.",
+  ],
+  ["being taken out", "Zero‹\n\n> [spoiler:hidden] One.\n\nTwo", select("One.", erase), "ZeroX\n\nTwo"],
   ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
   ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {
@@ -159,4 +201,40 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
   editor.view.dispatch(editor.state.tr.insertText("X"));
   expect(blocksToMarkdown(editor.state.doc.children)).toBe(after);
   editor.destroy();
+});
+
+test("whatever stands around and in it, what the editor shades as hidden is cut out for players", () => {
+  const starts = [
+    "",
+    "> ",
+    ">",
+    "> > ",
+    "> - ",
+    "> ```",
+    "- ",
+    "2. ",
+    "# ",
+    "   ",
+    "    ",
+    "```",
+    "---",
+    "| a |",
+    "<div>",
+  ];
+  const markers = ["> ", ">", "   > ", ">\t", "> \n> "].map((quote) => `${quote}[spoiler:hidden]`);
+  // Numbers that look random, and are the same each time.
+  let state = 1;
+  const anyOf = (choices: readonly string[]): string =>
+    choices[(state = (state * 48271) % 0x7fffffff) % choices.length]!;
+  for (let turn = 0; turn < 3000; turn += 1) {
+    const line = (_: unknown, number: number) => `${anyOf(starts)}${anyOf(["", `word${number}`])}`;
+    const text = [anyOf(["", "Above"]), `${anyOf(markers)} first`, ...Array.from({ length: 4 }, line)].join(
+      "\n",
+    );
+    const left = stripSpoilerBlocks(text, "public");
+    for (const { html } of splitMarkdown(text).blocks) {
+      if (!html.startsWith("<blockquote><p>[spoiler:hidden]")) continue;
+      for (const [word] of html.matchAll(/first|word\d/g)) expect(left, text).not.toContain(word);
+    }
+  }
 });

@@ -113,19 +113,22 @@ export function showPassage(state: EditorState, tr: Transaction): boolean {
   const uncovered = first.cut(markerOf(quote).length);
   const blocks = [...(uncovered.childCount > 0 ? [uncovered] : []), ...quote.children.slice(1)];
   tr.replaceWith(from, from + quote.nodeSize, blocks.length > 0 ? blocks : uncovered);
+  tr.setMeta("shown", true);
   return true;
 }
 
 /**
- * What was hidden stays so until its marker is removed: through Enter twice in its middle, which makes two quotes of it,
- * words typed in front of the marker, or the marker made bold, a heading or a list.
+ * What was hidden stays so until somebody shows it: through Enter twice in its middle, which makes two quotes of it, words
+ * typed in front of the marker, the marker made bold, a heading or a list, and sentences written anew with the marker among
+ * them.
  */
 function keepHidden(
   changes: readonly Transaction[],
   before: EditorState,
   { doc, tr }: EditorState,
 ): Transaction | null {
-  const isTaken = (change: Transaction) => change.getMeta("loaded") || isHistoryTransaction(change);
+  const isTaken = (change: Transaction) =>
+    change.getMeta("loaded") || change.getMeta("shown") || isHistoryTransaction(change);
   if (!changes.some((change) => change.docChanged) || changes.some(isTaken)) return null;
   const firstChange = before.doc.content.findDiffStart(doc.content);
   if (firstChange === null) return null;
@@ -133,29 +136,44 @@ function keepHidden(
   const now = new Mapping(changes.flatMap((change) => change.mapping.maps));
   /** The markers that blocks need, by their places. */
   const uncovered = new Map<number, string>();
+  /** The quotes that lost their markers where they stand. */
+  const unmarked = new Set<number>();
   before.doc.forEach((passage, at) => {
     // A long text has many passages, and a key press changes one at most.
     const end = at + passage.nodeSize;
     if (end < Math.min(firstChange, lastChange) || at > Math.max(firstChange, lastChange)) return;
-    const marker = keptBackBy(passage).trimEnd();
-    if (marker === "") return;
-    const { pos: start, deletedAfter } = now.mapResult(at + 2);
-    const markerEnd = start + marker.length;
-    if (deletedAfter || markerEnd > doc.content.size || doc.textBetween(start, markerEnd) !== marker) return;
-    doc.nodesBetween(start, now.map(end - 1, -1), (block, place) => {
+    const written = keptBackBy(passage);
+    if (written === "") return;
+    const marker = written.trimEnd();
+    /** What is left of it. */
+    const letters = Array.from(written, (_letter, index) => now.mapResult(at + 2 + index)).filter(
+      (letter) => !letter.deletedAfter,
+    );
+    const start = letters[0]?.pos ?? 0;
+    const isWhole = textAt(doc, start, Math.min(start + marker.length, doc.content.size)) === marker;
+    const quote = now.mapResult(at);
+    if (!isWhole && !quote.deletedAfter) unmarked.add(quote.pos);
+    const words = quote.deletedAfter ? now.map(at + 2 + marker.length) : quote.pos + 1;
+    const from = isWhole ? start : words;
+    const to = Math.max(from, now.map(end - 1, -1));
+    doc.nodesBetween(from, to, (block, place) => {
       if (block.content.size === 0 || keptBackBy(block) !== "") return false;
+      const last = Math.min(to, place + block.nodeSize - 1);
+      // What only touches the passage holds none of it.
+      if (!unmarked.has(place) && textAt(doc, Math.max(from, place + 1), last) === "") return false;
       // Passages that became one block are as secret as can be, unless they agree.
       uncovered.set(place, (uncovered.get(place) ?? marker) === marker ? marker : HIDDEN_BLOCK_MARKER);
-      if (place < start) {
-        const space = doc.textBetween(markerEnd, markerEnd + 1) === " " ? 1 : 0;
-        tr.delete(tr.mapping.map(start), tr.mapping.map(markerEnd + space));
+      for (const { pos } of letters) {
+        if (pos > place && pos < last) tr.delete(tr.mapping.map(pos), tr.mapping.map(pos + 1));
       }
       return false;
     });
   });
   // From the end, so that the earlier places stay true.
   for (const [place, marker] of [...uncovered].toSorted(([a], [b]) => b - a)) {
-    hideBlock(tr, tr.mapping.map(place), marker);
+    const at = tr.mapping.map(place);
+    if (unmarked.has(place)) markQuote(tr, at, marker);
+    else hideBlock(tr, at, marker);
   }
   return tr.docChanged ? tr : null;
 }

@@ -169,8 +169,8 @@ function changedSource(source: string, plain: string, wanted: string): string {
 }
 
 /**
- * Markdown lets a quote go on without its ">", but what a marked one keeps from readers is cut out by that sign. A mark
- * with escaped brackets is written plainly again, for an older Tavro would show the passage.
+ * A quote that is kept from readers is written plainly again, with a ">" before each line and no escaped brackets: an older
+ * Tavro would show the rest of it.
  */
 function showsKeptBack(source: string): boolean {
   let isMarked = false;

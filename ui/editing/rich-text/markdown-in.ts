@@ -6,11 +6,12 @@
  */
 import { Lexer, type MarkedToken, type Token, type Tokens } from "marked";
 
+import { SOURCE_MARK } from "../../../common/wiki-links.ts";
 import { markdownReader } from "../../entries/markdown-reader.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
 
 /** A wiki link at the start of a text. */
-const WIKI_LINK = /^\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/;
+const WIKI_LINK = new RegExp(`^(?!${SOURCE_MARK.source})${/\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/.source}`);
 /** A named or numbered character, such as `&nbsp;`. */
 const CHARACTER_REFERENCE = /&(?:#\d{1,7}|#[xX][\da-fA-F]{1,6}|[A-Za-z][A-Za-z\d]{1,31});/g;
 /** What a link by reference names: the last pair of brackets with something in it. */
@@ -29,10 +30,6 @@ const markdown = markdownReader({
     {
       name: "wikiLink",
       level: "inline",
-      start: (source) => {
-        const at = source.indexOf("[[");
-        return at < 0 ? undefined : at;
-      },
       tokenizer(source): WikiLinkToken | undefined {
         const found = WIKI_LINK.exec(source);
         const slug = found?.[1]?.trim();
@@ -162,7 +159,9 @@ function blockHtml(token: Token): string {
     case "blockquote":
       return `<blockquote>${block.tokens.map(blockHtml).join("")}</blockquote>`;
     case "list":
-      return block.items.every(startsWithText) ? listHtml(block) : literalBlock(block.raw);
+      return block.items.some(({ tokens }) => tokens[0]?.type === "hr")
+        ? literalBlock(block.raw)
+        : listHtml(block);
     default:
       return literalBlock(block.raw);
   }
@@ -174,12 +173,6 @@ function codeHtml({ raw, text }: Tokens.Code): string {
   // Where the code ends in a line break, the lexer has left the one that only ends its last line.
   const code = text.replace(/\n$/, "");
   return `<pre data-language="${language}" data-style-fence="${fence}"><code>${escapeHtml(code)}</code></pre>`;
-}
-
-/** The editor's list items begin with a paragraph. */
-function startsWithText(item: Tokens.ListItem): boolean {
-  const first = item.tokens[0]?.type;
-  return first === undefined || first === "text" || first === "paragraph" || first === "checkbox";
 }
 
 function listHtml(list: Tokens.List): string {
@@ -196,7 +189,11 @@ function listHtml(list: Tokens.List): string {
 
 function itemHtml(item: Tokens.ListItem): string {
   const [first, ...others] = item.tokens;
-  if (first?.type !== "checkbox") return `<li>${item.tokens.map(blockHtml).join("") || "<p></p>"}</li>`;
+  if (first?.type !== "checkbox") {
+    const html = item.tokens.map(blockHtml).join("");
+    // The editor's list items begin with a paragraph, be it an empty one.
+    return `<li>${html.startsWith("<p>") ? "" : "<p></p>"}${html}</li>`;
+  }
   // The box of a task stands as text in front of the task's words.
   const [words, ...rest] = others;
   const inline = words?.type === "text" ? inlineHtml((words as Tokens.Text).tokens ?? []) : "";

@@ -35,6 +35,12 @@ test.each([
   expect(write(...read(markdown).children)).toBe(written);
 });
 
+test("a list whose items begin with other things than words is a list", () => {
+  const list = read("- a\n- - b\n- > c\n- # d").firstChild!;
+  expect(list.type.name).toBe("bulletList");
+  expect(write(list)).toBe("- a\n- - b\n- > c\n- # d");
+});
+
 test("typed signs stay signs, and are escaped only where they would mean something", () => {
   const typed = {
     "2 * 3 = 6 and snake_case": "2 * 3 = 6 and snake_case",
@@ -44,6 +50,7 @@ test("typed signs stay signs, and are escaped only where they would mean somethi
     "[[anna]]": "\\[\\[anna\\]\\]",
     "[Guard]: Halt!": "[Guard]: Halt!",
     "[^1]: Ibid.": "[^1]: Ibid.",
+    "[^1]: *Ibid.*": "[^1]: \\*Ibid.\\*",
     "<sigh> &amp; ![a](b)": "\\<sigh> \\&amp; !\\[a](b)",
   };
   for (const [text, markdown] of Object.entries(typed)) {

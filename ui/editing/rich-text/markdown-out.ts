@@ -348,8 +348,8 @@ function codeSpan(code: string): string {
 
 /** Read back, these would look the same here and mean something to every other reader. */
 const ALWAYS = /<(?=[a-z/!?])|&(?=#?\w+;)|\\(?=[!-/:-@[-`{-~])|(?<=!)\[(?=[^\]\n]*\]\()/gi;
-/** A tag that keeps a passage from readers counts only as it is. */
-const EVERYTHING = /\[(?:spoiler|audience):[^\]\n]+\]|https?:\/\/[^\s<]+|[\\`*_~[\]<&]/gi;
+/** A tag that keeps a passage from readers counts only as it is, and so does the mark of a footnote. */
+const EVERYTHING = /\[(?:spoiler|audience):[^\]\n]+\]|\[\^[^\s[\]]+\]|https?:\/\/[^\s<]+|[\\`*_~[\]<&]/gi;
 
 function escapeText(text: string, { escapeAll }: Manner): string {
   if (!escapeAll) return text.replace(ALWAYS, "\\$&");

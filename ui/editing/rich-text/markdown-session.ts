@@ -113,7 +113,7 @@ export class MarkdownSession {
       clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
-      transformPastedHTML: pastedHtml,
+      transformPastedHTML: (html: string, { state }: EditorView) => pastedHtml(html, state.doc.textContent),
       handlePaste: (view: EditorView, event: ClipboardEvent) => this.#takePictures(view, event),
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
       handleDOMEvents: this.#pace.domEvents,

@@ -45,3 +45,15 @@ test("a table keeps its links, and the lines of a cell apart", () => {
   const { textContent } = new DOMParser().parseFromString(pastedHtml(page), "text/html").body;
   expect(textContent).toBe("| Who | What |\n| --- | --- |\n| [[hesper\\|her]] | a key a rope a lamp |");
 });
+
+test("footnotes are footnotes, and other links into the page are words", () => {
+  const word = [
+    `<p>Salt water<a style='mso-footnote-id:ftn1' href="#_ftn1" name="_ftnref1" title=""><span><![if !supportFootnotes]><span>[1]</span><![endif]></span></a>, see <a href="#_Toc1">above</a>.</p>`,
+    `<div style='mso-element:footnote-list'><![if !supportFootnotes]><br clear=all><hr size=1><![endif]>`,
+    `<div style='mso-element:footnote' id=ftn1><p><a href="#_ftnref1" name="_ftn1"><span>[1]</span></a> From the bay.</p><p>Or not.</p></div></div>`,
+  ].join("");
+  const shown = pastedHtml(word, "Old[^4]").replaceAll(/<!--.*?-->|<\/?div[^>]*>/g, "");
+  expect(shown).toBe("<p>Salt water[^5], see above.</p><p>[^5]:  From the bay.<br>Or not.</p>");
+  const office = `<p>Salt<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a></p><div id="sdfootnote1"><p><a name="sdfootnote1sym" href="#sdfootnote1anc">1</a>Ibid.</p></div>`;
+  expect(pastedHtml(office)).toBe('<p>Salt[^1]</p><div id="sdfootnote1"><p>[^1]: Ibid.</p></div>');
+});

@@ -1,12 +1,14 @@
+import { withFootnotes } from "./pasted-footnotes.ts";
 import { withWordLists } from "./pasted-lists.ts";
 import { withMarkdownTables } from "./pasted-tables.ts";
 
 /** A browser copies how a page looks. What is bold because it is a heading, or slanted as a quote, is not emphasis. */
 const LOOK_OF_BLOCK = /(<(?:h[1-6]|blockquote)\b[^<>]*?)\sstyle=(?:"[^"]*"|'[^']*')/gi;
 
-/** HTML from other programs, in the few forms that the editor has. */
-export function pastedHtml(html: string): string {
-  return withSceneBreaks(withMarkdownTables(withWordLists(html.replace(LOOK_OF_BLOCK, "$1"))));
+/** HTML from other programs, in the few forms that the editor has. `around` is the text that it is pasted into. */
+export function pastedHtml(html: string, around = ""): string {
+  const words = withFootnotes(html.replace(LOOK_OF_BLOCK, "$1"), around);
+  return withSceneBreaks(withMarkdownTables(withWordLists(words)));
 }
 
 /** Word processors have no scene breaks, so people write them as they would here. */

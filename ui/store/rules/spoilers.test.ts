@@ -37,8 +37,21 @@ test("stripping removes exactly the block that does not show", () => {
   const rest = "\n> An ordinary quote.\n> [Spoiler:hidden] Not a marker.";
   expect(stripSpoilerBlocks(PROSE, "teased")).toBe(`The king rules.\n${rest}`);
   expect(stripSpoilerBlocks(PROSE, "revealed")).toBe(PROSE.replaceAll("\r", ""));
-  expect(stripSpoilerBlocks("> [spoiler:secret] x\nafter", "all")).toBe("after");
-  expect(stripSpoilerBlocks("> \\[spoiler:hidden\\] x\nafter", "public")).toBe("after");
+  expect(stripSpoilerBlocks("> [spoiler:secret] x\n\nafter", "all")).toBe("\nafter");
+  expect(stripSpoilerBlocks("before\r> [spoiler:hidden] x", "public")).toBe("before");
+});
+
+test.each([
+  "> \\[spoiler:hidden\\] x",
+  "   > [spoiler:hidden] x\n   > x",
+  "> [spoiler:hidden] x\nx, where the quote goes on\n  x",
+  "- a\n  > [spoiler:hidden] x\n  > x",
+  "- > [spoiler:hidden] x",
+  "> > [spoiler:hidden] x\n> x",
+])("what the editor shows as hidden is cut out: %j", (text) => {
+  expect(stripSpoilerBlocks(`${text}\n# After\n`, "public")).toMatch(/^(?:- a\n)?# After\n$/);
+  expect(splitSpoilerBlocks(text).at(-1)).toMatchObject({ kind: "spoiler", level: "hidden" });
+  expect(unwrapSpoilerBlocks(text)).not.toContain("spoiler");
 });
 
 test("a text splits into prose and blocks without their markup", () => {
@@ -65,6 +78,7 @@ test("a block is found by the range it holds and unwrapped in place", () => {
   expect(spoilerBlockAt(PROSE, 0, from)).toBeNull();
   expect(unwrapSpoilerBlock(PROSE, block)).toContain("rules.\r\nHe is ill.\r\nVery ill.\r\n\r\n>");
   expect(unwrapSpoilerBlocks("> [spoiler:hidden]\n> a\n\n> [spoiler:hidden] b")).toBe("a\n\nb");
+  expect(unwrapSpoilerBlocks("- > [spoiler:hidden] a\n  > b\n- c")).toBe("- a\n  b\n- c");
 });
 
 test("a viewer gets neither hidden fields nor texts that are hidden altogether", () => {

@@ -1,0 +1,56 @@
+/** How much an archive may grow by when it is unpacked: a long novel's words take a tenth of it. */
+const MOST_GROWTH = 30 * 1024 * 1024;
+
+/** In bytes, what is unpacked before it is looked at again. */
+const STEP = 64 * 1024;
+
+/**
+ * Whether an archive unpacks to so much that reading it would take all memory. It is unpacked to find out, for it can lie
+ * about its sizes; nothing of it is kept.
+ */
+export async function unpacksToTooMuch(bytes: Uint8Array): Promise<boolean> {
+  const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  let left = MOST_GROWTH + bytes.length;
+  for (const start of packedParts(data)) {
+    left -= await unpackedLength(bytes.subarray(start), left);
+    if (left <= 0) return true;
+  }
+  return false;
+}
+
+/** Where the packed files of an archive begin, by the list at its end. */
+function* packedParts(data: DataView): Generator<number> {
+  let end = data.byteLength - 22;
+  while (end >= 0 && data.getUint32(end, true) !== 0x06054b50) end -= 1;
+  if (end < 0) return;
+  let place = data.getUint32(end + 16, true);
+  for (let left = data.getUint16(end + 10, true); left > 0 && place + 46 <= data.byteLength; left -= 1) {
+    const file = data.getUint32(place + 42, true);
+    if (file + 30 <= data.byteLength && data.getUint16(file + 8, true) === 8)
+      yield file + 30 + data.getUint16(file + 26, true) + data.getUint16(file + 28, true);
+    const lengths = [28, 30, 32].map((at) => data.getUint16(place + at, true));
+    place += lengths.reduce((sum, length) => sum + length, 46);
+  }
+}
+
+async function unpackedLength(packed: Uint8Array, most: number): Promise<number> {
+  let at = 0;
+  const source = new ReadableStream<Uint8Array<ArrayBuffer>>({
+    pull(controller) {
+      if (at >= packed.length) return controller.close();
+      controller.enqueue(packed.slice(at, at + STEP));
+      at += STEP;
+    },
+  });
+  const reader = source.pipeThrough(new DecompressionStream("deflate-raw")).getReader();
+  let length = 0;
+  try {
+    for (let part = await reader.read(); !part.done && length < most; part = await reader.read()) {
+      length += part.value.length;
+    }
+  } catch {
+    // What follows the file is no part of it, and what is damaged is found when it is read.
+  }
+  await reader.cancel().catch(() => {});
+  return length;
+}
