@@ -12,6 +12,11 @@ export function placeOfFile(path: string): string {
   return segments.filter((segment) => segment !== "" && segment !== ".").join("/");
 }
 
+/** The same for a text that names files among its words, as they are or as in an address. */
+export function placesInText(text: string): string {
+  return placeOfFile(text.replace(/(?:%[\da-f]{2})+/gi, decodeUriSafely));
+}
+
 /** The places of the files that these asset entries are about. */
 export function filesOfAssets(assets: readonly FrontMatter[]): ReadonlySet<string> {
   const places = assets.map((asset) => placeOfFile(textOrEmpty(asset["file_path"])));
@@ -25,8 +30,8 @@ const WITH_ADDRESS =
 export function withoutPicturesIn(text: string, files: ReadonlySet<string>): string {
   if (files.size === 0) return text;
   return text.replace(WITH_ADDRESS, (whole) => {
-    const place = placeOfFile(whole.replace(/(?:%[\da-f]{2})+/gi, decodeUriSafely));
-    return [...files].some((file) => place.includes(file)) ? "" : whole;
+    const places = placesInText(whole);
+    return [...files].some((file) => places.includes(file)) ? "" : whole;
   });
 }
 

@@ -79,8 +79,8 @@ function placementOf({ width, height }: WindowSize, earlier: Json): Json {
  * Resolves when the folder is free, or after the given time.
  */
 export async function freeProfile(folder: string, patience: number): Promise<void> {
-  const deadline = Date.now() + patience;
-  while (ownerIsAlive(folder) && Date.now() < deadline) await new Promise((done) => setTimeout(done, 50));
+  const deadline = performance.now() + patience;
+  while (ownerIsAlive(folder) && performance.now() < deadline) await new Promise((done) => setTimeout(done, 50));
   if (ownerIsAlive(folder)) return;
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     await rm(join(folder, name), { force: true });

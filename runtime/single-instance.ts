@@ -37,12 +37,12 @@ export async function lockInstance(
   onSecondInstance: HearSecondInstance,
 ): Promise<(() => void) | undefined> {
   const address = addressFor(dataFolder, platform);
-  const deadline = Date.now() + PATIENCE_WITH_ENDING_MS;
+  const deadline = performance.now() + PATIENCE_WITH_ENDING_MS;
   for (;;) {
     const server = await listen(address, onSecondInstance);
     if (server) return () => void server.close();
     const holder = await handOver(address, own);
-    if (holder === "stays" || (holder === "ends" && Date.now() > deadline)) return undefined;
+    if (holder === "stays" || (holder === "ends" && performance.now() > deadline)) return undefined;
     if (holder === "ends") await pause();
     else if (platform !== "win32") await clearAbandoned(address);
   }

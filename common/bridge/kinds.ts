@@ -61,6 +61,11 @@ export function request<Args extends readonly unknown[], Answer>(
   return { kind: "request", channel, toSend: (...args) => args };
 }
 
+/** What a save sends after its own arguments. The core refuses it while another world is open. */
+export interface ForWorld {
+  readonly forWorld: string;
+}
+
 /** A question that saves something of the open world. The screens ask it through `saveInWorld` alone. */
 export interface WorldSaveCall<Args extends readonly unknown[], Answer> extends RequestCall<
   Args,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { AppWindow, MessageSender } from "../../runtime/index.ts";
+import { setActiveWorld } from "../world/world-lease.ts";
 import { isMainWindowSender, senderGuard } from "../shell/sender-guard.ts";
 import { isOwnerOnly } from "./registry.ts";
 import { createTestBridge } from "./registry-testing.ts";
@@ -27,6 +28,21 @@ test("the owner gate is asked first and lets nobody else in", async () => {
   visitor.registry.registerOwnerOnly(packRegistryList, handler);
   await expect(visitor.ask(packRegistryList)).rejects.toThrow("This is only available to the Tavro owner.");
   expect(handler).not.toHaveBeenCalled();
+});
+
+test("a save that is for another world than the open one is refused, and writes nothing", async () => {
+  const { registry, ask } = createTestBridge();
+  const save = vi.fn<(...args: unknown[]) => never[]>(() => []);
+  registry.handle(bridgeCalls.enumListsSave, save);
+  setActiveWorld("/worlds/b");
+  const list = { id: "colours" };
+  await expect(ask(bridgeCalls.enumListsSave, list, "token", { forWorld: "/worlds/a" })).rejects.toThrow(
+    "another world has been opened",
+  );
+  expect(save).not.toHaveBeenCalled();
+  await ask(bridgeCalls.enumListsSave, list, "token", { forWorld: "/worlds/b/" });
+  expect(save).toHaveBeenCalledExactlyOnceWith(list, "token");
+  setActiveWorld(null);
 });
 
 test("what the disk refused is told in words", async () => {

@@ -7,10 +7,14 @@
  * - Every argument is of unknown type until the handler has checked it, before any effect.
  * - An expected failure is an answer. What is thrown reaches the screen as its message alone.
  */
+import { resolve } from "node:path";
+
 import type { RequestCall, SendCall } from "../../common/bridge/kinds.ts";
 import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
+import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import type { Messages, MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
 import { diskErrorInWords } from "../base/disk-problem.ts";
+import { activeWorldRoot } from "../world/world-lease.ts";
 
 /** As many arguments as the table says, of whatever type the page chose to send. */
 export type Unchecked<Args extends readonly unknown[]> = { [Place in keyof Args]: unknown };
@@ -122,7 +126,10 @@ export function createBridgeRegistry(
     registered,
     handle(call, handler: unknown) {
       const answer = handler as (...args: unknown[]) => unknown;
-      attachForEveryone(call.channel, (_sender, ...args) => answer(...args));
+      const savesWorld = "savesWorld" in call;
+      attachForEveryone(call.channel, (_sender, ...args) =>
+        answer(...(savesWorld ? inItsWorld(args) : args)),
+      );
     },
     handleFrom(call, handler: unknown) {
       attachForEveryone(call.channel, handler as RequestHandler);
@@ -140,6 +147,20 @@ export function createBridgeRegistry(
       registered.add(call.channel);
     },
   };
+}
+
+/** The arguments of a save without the world that it is for, if that one is open still. */
+function inItsWorld(args: unknown[]): unknown[] {
+  const last = args.at(-1);
+  const forWorld = isMapping(last) ? last["forWorld"] : undefined;
+  if (!isFilledText(forWorld)) return args;
+  const open = activeWorldRoot();
+  if (open === null || resolve(forWorld) !== resolve(open)) {
+    throw new Error(
+      "This was not saved, because another world has been opened meanwhile. Open its own world, and save it again.",
+    );
+  }
+  return args.slice(0, -1);
 }
 
 /** The gate of a build that has no way to ask who the owner is: it stays shut. */

@@ -22,6 +22,7 @@ import { renamePatiently } from "../base/patient-rename.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { readPlainFile } from "../base/plain-files.ts";
 import { WITHOUT_HARD_LINKS } from "../disk/landing.ts";
+import { syncDirectory } from "../disk/recovery-records.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { fileTrashToken } from "../world/bin/bin-file-scopes.ts";
@@ -141,6 +142,8 @@ export async function writeCampaignBytes(
       await (expected.kind === "absent"
         ? publishNew(temporary, file, text)
         : renamePatiently(temporary, file));
+      // Until then a power cut could bring back the campaign as it was before.
+      await syncDirectory(dirname(file));
     } finally {
       await removeTemporary();
     }

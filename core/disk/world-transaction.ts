@@ -1,6 +1,7 @@
 /*
  * The one write lock of a world. Every writer of world content runs inside it from its first read to its last
- * proof, so two writers of one world never interleave; writers of different worlds do not wait for each other.
+ * proof, so two writers of one world never interleave; writers of different worlds do not wait for each other. In a world
+ * with a revision history, writers in other processes wait as well.
  *
  * It is the outermost lock and not re-entrant: code that already runs inside a world's transaction and asks for
  * another waits for itself forever. Such code calls the operations whose names end in `Locked`.
@@ -9,6 +10,7 @@ import { resolve } from "node:path";
 
 import { canReach } from "../base/file-presence.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { whileOthersWait } from "./shared-world-lock.ts";
 
 const transactions = createKeyedQueue();
 
@@ -28,7 +30,7 @@ export function withWorldTransaction<Result>(root: string, work: () => Promise<R
   const world = resolve(root);
   return transactions.run(world, async () => {
     await refuseDeletedWorld(world);
-    return work();
+    return whileOthersWait(world, work);
   });
 }
 

@@ -9,6 +9,7 @@ import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { readTextIfPresent } from "../base/files-if-present.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
+import { syncDirectory } from "../disk/recovery-records.ts";
 import {
   isPresetName,
   parsePreset,
@@ -77,7 +78,8 @@ export function createPresetLibrary({ dataFolder, trashDeviceFiles }: PresetLibr
     await mkdir(folder, { recursive: true });
     const file = fileOf(saved.id);
     try {
-      await writeFile(file, text, { flag: "wx" });
+      await writeFile(file, text, { flag: "wx", flush: true });
+      await syncDirectory(folder);
     } catch (error) {
       // Half a preset would hold the id and never read.
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") await rm(file, { force: true });

@@ -1,16 +1,17 @@
 /** The sync of a world without history: what arrives is written byte for byte, and the world's Bin travels as files. */
 import { rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 
 import type { SyncSummary } from "../../common/sync/sync-results.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
+import { inPortions } from "../base/in-portions.ts";
 import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
+import { syncDirectory, unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { writeEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
-import { identityIn } from "../world/occupancy/identity-scan.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
@@ -23,7 +24,7 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { readSyncable, resolveInside } from "./world-listing.ts";
+import { identityOf, readSyncable, resolveInside } from "./world-listing.ts";
 
 export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 
@@ -67,12 +68,6 @@ async function lastCopies({ root, plan, local, account, arrived }: SyncRun): Pro
   return last;
 }
 
-function identityOf(path: string, content: Buffer | null): string | null {
-  return content && path.endsWith(".md")
-    ? identityIn({ format: "markdown" }, content.toString("utf8"))
-    : null;
-}
-
 /** The files of a save that stopped halfway are neither fit to be sent nor to be replaced. */
 export async function requireNoUnfinishedSaveLocked(root: string): Promise<void> {
   if (await unfinishedLandingProblem(root)) {
@@ -82,6 +77,7 @@ export async function requireNoUnfinishedSaveLocked(root: string): Promise<void>
 
 async function bringInLocked(run: SyncRun, arrivals: readonly SyncAction[]): Promise<void> {
   await requireNoUnfinishedSaveLocked(run.root);
+  const folders = new Set<string>();
   try {
     for (const { path } of arrivals) {
       const file = resolveInside(run.root, path);
@@ -89,7 +85,10 @@ async function bringInLocked(run: SyncRun, arrivals: readonly SyncAction[]): Pro
       if (!(await isAsListed(file, run.local.get(path)))) run.leftAlone.set(path, changedMeanwhile(path));
       else if (content) await writeEntryFileBytes(run.root, path, content);
       else await rm(file, { force: true });
+      for (let folder = dirname(path); !folders.has(folder); folder = dirname(folder)) folders.add(folder);
     }
+    // They are noted as received next. One that a power cut took back would then pass for removed by the person.
+    await inPortions([...folders], (folder) => syncDirectory(join(run.root, folder)));
   } finally {
     signalIdentityFilesWritten(run.root, PLAIN_SYNC_WRITER);
     invalidateVocabularyIndexCache(run.root);

@@ -17,7 +17,7 @@ import {
   writeEntryFileBytes,
 } from "../disk/world-file-access.ts";
 import { campaignsFolderRelativePath, SESSION_CAPTURES_DIR_NAME } from "./bin/campaign-paths.ts";
-import { isValidWorldUid } from "./world-manifest.ts";
+import { isValidWorldUid, loadManifest } from "./world-manifest.ts";
 
 export async function copyCampaigns(root: string, from: string, to: string): Promise<void> {
   for (const path of await playedFiles(root, from)) {
@@ -73,7 +73,24 @@ async function playedFiles(root: string, worldUid: string): Promise<string[]> {
 }
 
 /** Whatever else the file holds stays byte for byte, also where it is damaged. */
-async function stampedFile(root: string, path: string, from: string, to: string): Promise<Buffer | null> {
+export async function stampedFile(
+  root: string,
+  path: string,
+  from: string,
+  to: string,
+): Promise<Buffer | null> {
   const bytes = await readEntryFileBytes(root, path);
   return bytes && Buffer.from(bytes.toString("latin1").replaceAll(from, to), "latin1");
+}
+
+/** What lay under an identity that the world had is looked for under the one that it has now. */
+export async function identitySince(
+  root: string,
+  path: string,
+): Promise<{ from: string; to: string } | null> {
+  const from = /^\.halvek\/([^/]+)\/campaigns\//.exec(path)?.[1];
+  if (from === undefined) return null;
+  const load = await loadManifest(root);
+  const to = load.state === "valid" ? load.manifest.world_uid : from;
+  return from === to ? null : { from, to };
 }

@@ -143,7 +143,7 @@ export class BrowserSpelling implements Spelling {
     const { browser } = this;
     if (!browser) throw new Error("The browser is not running.");
     const target = await browser.openSettings();
-    for (const deadline = Date.now() + SETTINGS_PATIENCE_MS; Date.now() < deadline; await after(10)) {
+    for (const deadline = performance.now() + SETTINGS_PATIENCE_MS; performance.now() < deadline; await after(10)) {
       // Its first document is an empty one, which the settings replace.
       const isReady = evaluate(target.session, "typeof chrome.languageSettingsPrivate === 'object'");
       if (await isReady.catch(() => false)) return target;

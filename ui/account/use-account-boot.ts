@@ -64,14 +64,14 @@ async function halfFinishedReset(): Promise<ResumedRecovery | null> {
 
 /** A start without a network is made good once there is one, and a change made elsewhere is seen on coming back. */
 function keepAccountFresh(): () => void {
-  let askedAt = Date.now();
+  let askedAt = performance.now();
   const restoreAgain = () => {
     const { session, load } = useAccountStore.getState();
     if (session.status === "backend-unavailable" && navigator.onLine) void load();
   };
   const lookAgain = () => {
-    if (Date.now() - askedAt < FRESH_FOR_MS) return;
-    askedAt = Date.now();
+    if (performance.now() - askedAt < FRESH_FOR_MS) return;
+    askedAt = performance.now();
     void useAccountStore.getState().refreshAccount();
   };
   const timer = setInterval(restoreAgain, RETRY_RESTORE_MS);

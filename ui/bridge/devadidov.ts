@@ -1,4 +1,5 @@
 import type { Devadidov, WorldSaves } from "../../common/bridge/devadidov.ts";
+import type { ForWorld } from "../../common/bridge/kinds.ts";
 
 declare global {
   /** Published by the bridge script before any code of the page runs. */
@@ -18,9 +19,17 @@ export function bridge(): ScreenBridge {
   return found;
 }
 
-/** The saves, for those two alone. */
-export function savingBridge(): WorldSaves {
-  return bridge() as Devadidov;
+/** The saves, for those two alone. Each says which world it is for: by the time it is sent, another may be open. */
+export function savingBridge(forWorld: string | null): WorldSaves {
+  const core = bridge() as Devadidov;
+  if (forWorld === null) return core;
+  const world: ForWorld = { forWorld };
+  return new Proxy({} as WorldSaves, {
+    get: (_saves, name: keyof WorldSaves) => {
+      const save = core[name] as (...sent: unknown[]) => unknown;
+      return (...args: unknown[]) => save(...args, world);
+    },
+  });
 }
 
 /** For what the player companion shows too: in a plain browser there is no core. */

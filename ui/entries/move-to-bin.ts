@@ -1,5 +1,6 @@
 /** The questions on an entry's way into the Bin. Afterwards the frame offers to undo it. Each answers whether it went. */
 import { messageOf } from "../../common/unknown-values.ts";
+import { bridge } from "../bridge/devadidov.ts";
 import { assetCount } from "./asset-changes.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SaveRefusal } from "../store/world-state.ts";
@@ -34,11 +35,14 @@ export async function moveSelectedToBin(rows: readonly LoadedEntry[]): Promise<b
 export async function moveAssetsToBin(rows: readonly LoadedEntry[]): Promise<boolean> {
   if (rows.length === 0) return false;
   const what = assetCount(rows.length);
+  const takesFiles = (await bridge().worldHistoryStatus()).state === "off";
+  const files = takesFiles
+    ? "Each asset's file goes to the Bin with it (unless another entry still uses that file)."
+    : "Their files stay in the world's folder, because this world keeps a revision history.";
   const isSure = await askAboutSeveral(rows, {
     what,
     title: "Move selected assets to the Bin",
-    after:
-      "Each asset's file goes to the Bin with it (unless another entry still uses that file). You can restore them from the Bin.",
+    after: `${files} You can restore them from the Bin.`,
   });
   return isSure && move(rows, "Nothing was moved to the Bin", `Move ${what} to the Bin`);
 }

@@ -24,19 +24,24 @@ export function openPageDatabase<Draft>(name: string): DraftDatabase<Draft> {
     mode: IDBTransactionMode,
     act: (drafts: IDBObjectStore) => IDBRequest<Result>,
   ): Promise<Result> {
-    // A database that could not be opened is tried again by the next use.
-    opening ??= open(name).catch((error: unknown) => {
-      opening = null;
+    const opened = (opening ??= open(name));
+    try {
+      const database = await opened;
+      return await new Promise((resolve, reject) => {
+        // Strict: the transaction is complete only when the disk, not just the system's memory, has it.
+        const transaction = database.transaction(DRAFTS, mode, { durability: "strict" });
+        const request = act(transaction.objectStore(DRAFTS));
+        transaction.oncomplete = () => resolve(request.result);
+        transaction.onabort = () => reject(transaction.error ?? new Error("the page's database gave up"));
+      });
+    } catch (error) {
+      // When the disk is full, the browser closes the database for good. The next use opens it again.
+      if (opening === opened) {
+        opening = null;
+        void opened.then((database) => database.close()).catch(() => undefined);
+      }
       throw error;
-    });
-    const database = await opening;
-    return new Promise((resolve, reject) => {
-      // Strict: the transaction is complete only when the disk, not just the system's memory, has it.
-      const transaction = database.transaction(DRAFTS, mode, { durability: "strict" });
-      const request = act(transaction.objectStore(DRAFTS));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onabort = () => reject(transaction.error ?? new Error("the page's database gave up"));
-    });
+    }
   }
 
   return {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { setWorldReload, useIdentityReportStore } from "./identity-report.ts";
-import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
+import { savePastCopies, setWorldReload, useIdentityReportStore } from "./identity-report.ts";
+import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
 import { useWorldStore } from "./world-store.ts";
 
 const report = useIdentityReportStore.getState;
@@ -74,4 +74,29 @@ test("one answer gives each file that came back from git an identity of its own"
     [{ path: "b.md", fromUid: "uid of b" }],
   ]);
   expect(reloads).toBe(1);
+});
+
+test("a save that a copied file held up goes into no other world that was opened meanwhile", async () => {
+  useWorldStore.setState({ path: FAKE_WORLD });
+  setWorldReload(async () => {
+    report().setReport({
+      status: "resolved",
+      historyOn: true,
+      fixed: [],
+      asks: [],
+      refused: [],
+      pausedSentence: null,
+    });
+    useWorldStore.setState({ path: await core.bridge.setDoverodizFolder("/worlds/other") });
+  });
+  const refusal = {
+    ok: false,
+    status: "lineage-refused",
+    error: "A copied file holds up every save.",
+  } as const;
+  core.answer("saveEntryIntent", () => () => Promise.resolve(refusal));
+  const request = { intent: "Create", subsystem: "createEntry", members: [] };
+  await expect(savePastCopies((saves) => saves.saveEntryIntent(request))).rejects.toThrow("another world");
+  expect(core.requestsOf("saveEntryIntent")).toEqual([[request]]);
+  useWorldStore.setState({ path: null });
 });

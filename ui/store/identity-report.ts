@@ -4,10 +4,12 @@
  */
 import { create } from "zustand";
 
+import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { IdentityAsk, IdentityResolutionReport, ReidentifyRequest } from "../../common/identity.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { bridge } from "../bridge/devadidov.ts";
+import { bridge, savingBridge } from "../bridge/devadidov.ts";
 import { markWorld } from "../services/newest-question.ts";
+import { currentDraftWorld } from "./edit-drafts.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 export type { IdentityAsk };
@@ -43,12 +45,13 @@ export function setWorldReload(reload: () => Promise<void>): void {
  * In a world that keeps a history, one copied file holds up every save until the copy has an identity of its own. Then the
  * save goes through; where only the person can tell the copy, the question is on screen now.
  */
-export async function savePastCopies<Answer>(save: () => Promise<Answer>): Promise<Answer> {
-  const answer = await save();
+export async function savePastCopies<Answer>(save: (core: WorldSaves) => Promise<Answer>): Promise<Answer> {
+  const core = savingBridge(currentDraftWorld());
+  const answer = await save(core);
   if (!isMapping(answer) || answer["status"] !== "lineage-refused") return answer;
   await reloadWorld();
   const { report } = useIdentityReportStore.getState();
-  return report?.asks.length === 0 ? save() : answer;
+  return report?.asks.length === 0 ? save(core) : answer;
 }
 
 /** In place of a question's key, while they are answered together. */

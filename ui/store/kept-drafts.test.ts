@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { useNotificationStore } from "../services/notifications.ts";
 import { createMemoryDraftDatabase } from "./draft-database.ts";
 import {
   discardKeptDraft,
@@ -24,6 +25,7 @@ beforeEach(() => {
 afterEach(async () => {
   await discardKeptDraft(key);
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 test("the first words are on the disk at once, however soon the end comes", async () => {
@@ -51,15 +53,30 @@ test("saved changes are not offered again, even when their last keeping is under
   expect(await loadKeptDraft(key)).toBeNull();
 });
 
-test("typing goes on when the drafts cannot be kept", async () => {
-  const warning = vi.spyOn(console, "warn").mockReturnValue();
+test("copies that cannot be read do not pass for none", async () => {
+  database.read = () => Promise.reject(new Error("damaged"));
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  expect(await loadKeptDraft(key)).toBeNull();
+  expect(useNotificationStore.getState().events[0]?.message).toContain("could not read its copies");
+});
+
+test("while the disk is full the person is told once, and the last words are kept as soon as there is room", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  useNotificationStore.getState().clear();
   setDraftDatabase({ ...database, write: () => Promise.reject(new Error("disk full")) });
   keepDraft(key, draft("one"));
-  await flushKeptDrafts();
-  expect(warning).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(useNotificationStore.getState().events).toHaveLength(1);
   setDraftDatabase(database);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await database.read(key)).toMatchObject({ body: "one" });
+});
+
+test("typing is kept when the clock is set back", async () => {
+  keepDraft(key, draft("one"));
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.setSystemTime(Date.now() - 3_600_000);
   keepDraft(key, draft("two"));
-  await flushKeptDrafts();
-  expect(await loadKeptDraft(key)).toMatchObject({ body: "two" });
-  warning.mockRestore();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await database.read(key)).toMatchObject({ body: "two" });
 });

@@ -51,10 +51,12 @@ interface PendingDraft {
 }
 
 const pending = new Map<string, PendingDraft>();
-/** When each draft was last on its way to the disk. */
+/** When each draft was last on its way to the disk, by a clock that nobody sets back. */
 const keptAt = new Map<string, number>();
 /** Writes to one draft wait for each other, so that an old one never lands on a newer one. */
 const writes = createKeyedQueue();
+/** What the disk does not take at the moment. */
+const refused = new Set<string>();
 
 /** To be called at every change. The first goes to the disk in the next pause; then only the latest state each second. */
 export function keepDraft(
@@ -62,11 +64,15 @@ export function keepDraft(
   draft: Omit<RecoveryDraft, "savedAt">,
   now: number = Date.now(),
 ): void {
-  const waiting = pending.get(key);
+  putOnTheWay(key, { ...draft, savedAt: now });
+}
+
+function putOnTheWay(key: string, draft: RecoveryDraft): void {
+  const sinceLast = performance.now() - (keptAt.get(key) ?? -Infinity);
   // A timer takes a very negative number for a large one.
-  const rest = Math.max(0, (keptAt.get(key) ?? 0) + LONGEST_WAIT_MS - LOOK_FOR_PAUSE_MS - now);
-  const timer = waiting?.timer ?? setTimeout(() => inNextPause(() => void writePending(key)), rest);
-  pending.set(key, { draft: { ...draft, savedAt: now }, timer });
+  const rest = Math.max(0, LONGEST_WAIT_MS - LOOK_FOR_PAUSE_MS - sinceLast);
+  const timer = pending.get(key)?.timer ?? setTimeout(() => inNextPause(() => void writePending(key)), rest);
+  pending.set(key, { draft, timer });
 }
 
 /** Puts everything that waits on the disk now, as when the page is about to go. */
@@ -78,6 +84,7 @@ export async function flushKeptDrafts(): Promise<void> {
 export async function discardKeptDraft(key: string): Promise<void> {
   clearTimeout(pending.get(key)?.timer);
   pending.delete(key);
+  keptAt.delete(key);
   await inTurn(key, () => database.remove(key));
 }
 
@@ -158,19 +165,33 @@ async function writePending(key: string): Promise<void> {
   if (!waiting) return;
   clearTimeout(waiting.timer);
   pending.delete(key);
-  keptAt.set(key, Date.now());
-  await inTurn(key, () => database.write(key, waiting.draft));
+  const now = performance.now();
+  keptAt.set(key, now);
+  const isKept = await inTurn(key, () => database.write(key, waiting.draft));
+  // Nobody may type another letter, so it is tried again until there is room, unless it was let go of meanwhile.
+  if (!isKept && keptAt.get(key) === now && !pending.has(key)) putOnTheWay(key, waiting.draft);
 }
 
 /** Whether the disk took it. */
 async function inTurn(key: string, write: () => Promise<void>): Promise<boolean> {
   try {
     await writes.run(key, write);
+    refused.delete(key);
     return true;
   } catch (error) {
-    console.warn("[devadidov] unsaved changes could not be kept:", error);
+    if (refused.size === 0) tellUnkept(error);
+    refused.add(key);
     return false;
   }
+}
+
+function tellUnkept(error: unknown): void {
+  console.warn("[devadidov] unsaved changes could not be kept:", error);
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message:
+      "Tavro cannot keep copies of what you have not saved yet, so a crash would lose it. Save often, and see whether the disk is full.",
+  });
 }
 
 export interface RestoreRequest {

@@ -33,15 +33,21 @@ export function withLongDrafts(database: DraftDatabase<StoredDraft>): DraftDatab
         body: text.slice(0, start) + changed + text.slice(end),
       };
     },
-    write(key, draft) {
+    async write(key, draft) {
       const { base, body } = draft;
       if (!base || base.body.length < LONG_TEXT) return database.write(key, draft);
       if (opened?.text !== base.body) opened = { text: base.body, blob: new Blob([base.body]) };
-      return database.write(key, {
-        ...draft,
-        base: { entry: base.entry, body: opened.blob },
-        body: changedPart(base.body, body),
-      });
+      try {
+        await database.write(key, {
+          ...draft,
+          base: { entry: base.entry, body: opened.blob },
+          body: changedPart(base.body, body),
+        });
+      } catch (error) {
+        // What the browser could not keep of it while the disk was full is missing from it for good.
+        opened = null;
+        throw error;
+      }
     },
   };
 }

@@ -199,7 +199,7 @@ test("what was saved while another world was opened is not committed in that one
   await useGitStore.getState().load();
   core.answer("calendarsSave", (save) => async (calendar, token) => {
     const saved = await save(calendar, token);
-    useWorldStore.setState({ path: "/worlds/other" });
+    useWorldStore.setState({ path: await core.bridge.setDoverodizFolder("/worlds/other") });
     return saved;
   });
   const { save } = useCalendarsStore.getState();

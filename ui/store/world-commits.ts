@@ -2,7 +2,7 @@ import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { bridge, savingBridge } from "../bridge/devadidov.ts";
+import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
@@ -46,7 +46,7 @@ export async function saveInWorld<Answer>(
   save: (core: WorldSaves) => Promise<Answer>,
 ): Promise<Answer> {
   const world = currentDraftWorld();
-  const answer = await savePastCopies(() => save(savingBridge()));
+  const answer = await savePastCopies(save);
   const isRefused = isMapping(answer) && answer["ok"] === false;
   if (!isRefused) commitSavedFiles(paths, message, { world });
   return answer;

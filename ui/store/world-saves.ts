@@ -14,7 +14,6 @@ import {
   type UserDerivation,
 } from "../../common/persistence.ts";
 import { listOrNone, recordsIn } from "../../common/unknown-values.ts";
-import { savingBridge } from "../bridge/devadidov.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { savePastCopies } from "./identity-report.ts";
@@ -271,7 +270,7 @@ async function sendEntryIntent(
   subsystem: string,
   members: EntryIntentMember[],
 ): Promise<SaveResult[]> {
-  const answer = await savePastCopies(() => savingBridge().saveEntryIntent({ intent, subsystem, members }));
+  const answer = await savePastCopies((core) => core.saveEntryIntent({ intent, subsystem, members }));
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of entries than it was given");
@@ -284,9 +283,7 @@ export async function sendCrossFamily(
   subsystem: string,
   members: readonly ForeignMember[],
 ): Promise<CrossFamilySaved> {
-  const answer = await savePastCopies(() =>
-    savingBridge().crossFamilySaveIntent({ intent, subsystem, members }),
-  );
+  const answer = await savePastCopies((core) => core.crossFamilySaveIntent({ intent, subsystem, members }));
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of changes than it was given");

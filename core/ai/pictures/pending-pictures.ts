@@ -21,7 +21,7 @@ export interface PendingPictures {
   discard(id: string): boolean;
 }
 
-export function createPendingPictures(now: () => number = Date.now): PendingPictures {
+export function createPendingPictures(now = () => performance.now()): PendingPictures {
   const held = new Map<string, PendingPicture>();
   const sweep = () => {
     for (const [id, { createdAt }] of held) if (createdAt < now() - PENDING_PICTURE_TTL_MS) held.delete(id);

@@ -80,6 +80,8 @@ export class VodezizEvizCapture {
   private names: { worldUid: string; askedAt: number; byAccount: ReadonlyMap<string, string> } | null = null;
   private pauseTimer: NodeJS.Timeout | undefined;
   private ending: Promise<void> = Promise.resolve();
+  /** Captures of ours that the service may still list, and so tell the members of. It is told again before each read. */
+  private readonly unended = new Set<string>();
   private lastViewJson = "";
   private isDisposed = false;
 
@@ -288,14 +290,14 @@ export class VodezizEvizCapture {
     if (!world || !VODEZIZ_EVIZ_CAPTURE_HOST_ROLES.has(world.activation.role)) return false;
     const { worldUid, accountId } = world.activation;
     // The service runs one at a time.
+    await this.tellUnended();
     await this.endEarlier();
     const answer = await this.options.transport.open(worldUid, captureId);
-    if (!answer.ok) {
-      log(`the Vodeziz’ Eviz refused the capture (${answer.refused ?? "unreachable"})`);
-      return false;
-    }
-    if (this.ensureWorld() !== world) {
-      this.ending = this.sendEnd(captureId);
+    if (!answer.ok) log(`the Vodeziz’ Eviz refused the capture (${answer.refused ?? "unreachable"})`);
+    // Only the answer may have been lost.
+    const mayBeOpen = answer.ok || answer.refused === null;
+    if (!answer.ok || this.ensureWorld() !== world) {
+      if (mayBeOpen) this.end(captureId);
       return false;
     }
     this.announced = new AnnouncedCapture(captureId, worldUid, accountId, this.options.now());
@@ -323,17 +325,31 @@ export class VodezizEvizCapture {
     this.lastRead = null;
     clearTimeout(this.pauseTimer);
     this.followLive(null);
-    this.ending = this.sendEnd(captureId);
-    void this.ending.then(() => this.reads.afresh());
+    this.end(captureId);
     this.publishView();
   }
 
+  private end(captureId: string): void {
+    this.ending = this.sendEnd(captureId);
+    void this.ending.then(() => this.reads.afresh());
+  }
+
   private async sendEnd(captureId: string): Promise<void> {
+    this.unended.add(captureId);
     for (let attempt = 0; attempt < ENDING_ATTEMPTS; attempt += 1) {
-      const answer = await this.options.transport.setState(captureId, "ended");
-      if (answer.ok || answer.refused !== null) return;
+      await this.tellEnd(captureId);
+      if (!this.unended.has(captureId)) return;
     }
     log("could not tell the Vodeziz’ Eviz the capture ended (it expires on its own)");
+  }
+
+  private async tellEnd(captureId: string): Promise<void> {
+    const answer = await this.options.transport.setState(captureId, "ended");
+    if (answer.ok || answer.refused !== null) this.unended.delete(captureId);
+  }
+
+  private async tellUnended(): Promise<void> {
+    await Promise.all(Array.from(this.unended, (captureId) => this.tellEnd(captureId)));
   }
 
   private async settle(): Promise<void> {
@@ -347,7 +363,9 @@ export class VodezizEvizCapture {
     if (!activation) return null;
     if (this.announced || this.currentRead()?.capture) return LIVE_POLL_MS;
     const isWatched =
-      this.inCall(activation.worldUid) !== null || this.options.now() - this.interestAt < VIEW_INTEREST_MS;
+      this.unended.size > 0 ||
+      this.inCall(activation.worldUid) !== null ||
+      this.options.now() - this.interestAt < VIEW_INTEREST_MS;
     return isWatched ? IDLE_POLL_MS : null;
   }
 
@@ -355,6 +373,7 @@ export class VodezizEvizCapture {
     const { transport, now } = this.options;
     // Until the service has been told of an end, it would list the capture as one that somebody left on.
     await this.ending;
+    if (!this.announced) await this.tellUnended();
     const readAs = this.activation();
     if (!readAs) {
       this.lastRead = null;

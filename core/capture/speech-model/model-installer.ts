@@ -140,7 +140,7 @@ export class DictationInstaller {
   }
 
   private async push(): Promise<DictationInstallStatus> {
-    this.pushedAt = this.deps.now();
+    this.pushedAt = performance.now();
     const status = await this.status();
     this.deps.onStatus(status);
     return status;
@@ -197,7 +197,7 @@ export class DictationInstaller {
     await removeAll(incoming);
     const onBytes = (count: number) => {
       progress.receivedBytes += count;
-      if (now() - this.pushedAt >= PUSH_SPACING_MS) void this.push();
+      if (performance.now() - this.pushedAt >= PUSH_SPACING_MS) void this.push();
     };
     for (const file of files) {
       const destination = join(incoming, DICTATION_MODEL_ID, file.path);

@@ -50,7 +50,7 @@ export class DiscordFriends {
   }
 
   async friends(): Promise<DiscordFriendList> {
-    if (this.#isConnected() && Date.now() - this.#filledAt > FRIENDS_MAX_AGE_MS) await this.#refill();
+    if (this.#isConnected() && performance.now() - this.#filledAt > FRIENDS_MAX_AGE_MS) await this.#refill();
     if (!this.#isConnected() || !this.#isKnown) return { available: false, friends: [] };
     return { available: true, friends: [...this.#known.values()].toSorted(inDisplayOrder) };
   }
@@ -60,9 +60,9 @@ export class DiscordFriends {
     if (!this.#isConnected()) return no("not-connected");
     if (this.#known.get(userId)?.relationship !== "friend") return no("not-a-friend");
     if (!this.#presence.isJoinable) return no("not-joinable");
-    if (Date.now() - (this.#invitedAt.get(userId) ?? -Infinity) < INVITE_COOL_DOWN_MS) return no("too-soon");
+    if (performance.now() - (this.#invitedAt.get(userId) ?? -Infinity) < INVITE_COOL_DOWN_MS) return no("too-soon");
     // Noted first, so that a second press during a slow send is refused.
-    this.#invitedAt.set(userId, Date.now());
+    this.#invitedAt.set(userId, performance.now());
     return this.#send("invite.send", userId);
   }
 
@@ -115,7 +115,7 @@ export class DiscordFriends {
 
   #fill(friends: readonly DiscordFriend[]): void {
     this.#known = new Map(friends.map((friend) => [friend.id, friend]));
-    this.#filledAt = Date.now();
+    this.#filledAt = performance.now();
     this.#isKnown = true;
   }
 

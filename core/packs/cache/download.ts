@@ -92,7 +92,7 @@ async function download(
 ): Promise<PackDownloadOutcome> {
   const cached = await readCachedPack(packUid, version, dataFolder);
   if (cached) return { kind: "already-cached", record: cached };
-  const endsAt = Date.now() + DOWNLOAD_TIMEOUT_MS;
+  const endsAt = performance.now() + DOWNLOAD_TIMEOUT_MS;
 
   async function fetchFrom(resumed: Transfer | null): Promise<Artifact | Failure> {
     const answer = await hostedStream(
@@ -102,7 +102,7 @@ async function download(
         bearer: accessToken,
         // Of a compressed answer, the length would not be the file's.
         headers: { "accept-encoding": "identity", ...(resumed && { range: `bytes=${resumed.offset}-` }) },
-        deadlineMs: endsAt - Date.now(),
+        deadlineMs: endsAt - performance.now(),
         maxBytes: MAX_PACK_BYTES,
         signal,
       },

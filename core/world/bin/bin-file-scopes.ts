@@ -1,4 +1,5 @@
 /** Which files without an identity can go to the Bin, and what exactly one removal of them takes. */
+import { placeOfFile, placesInText } from "../../../common/hidden-pictures.ts";
 import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
 import { type AuthoringRemovalPlan, PACKS_FOLDER, planAuthoringRemovalLocked } from "./authoring-removal.ts";
 import { campaignFileRelativePath, CampaignPathRefused } from "./campaign-paths.ts";
@@ -38,24 +39,22 @@ export function assetFileProblem(value: unknown, folderToType: FolderMap): strin
   return identityFamilyOf(path, folderToType) ? `${path} is a world object, not an asset file` : null;
 }
 
-/**
- * The file that may travel with its asset entry, or null. One mention in the front matter of any other entry keeps it
- * where it is.
- */
+/** The file that may travel with its asset entry, or null. One mention in any other entry keeps it where it is. */
 export function assetCompanionOf(
   filePath: unknown,
-  otherFrontMatters: readonly unknown[],
+  otherEntries: readonly unknown[],
   folderToType: FolderMap,
 ): string | null {
   if (assetFileProblem(filePath, folderToType) !== null) return null;
   const path = worldPathOf(filePath as string);
-  return otherFrontMatters.some((frontMatter) => mentions(frontMatter, path)) ? null : path;
+  const place = placeOfFile(path);
+  return otherEntries.some((entry) => mentions(entry, place)) ? null : path;
 }
 
-function mentions(value: unknown, path: string): boolean {
-  if (typeof value === "string") return value.replaceAll("\\", "/").includes(path);
+function mentions(value: unknown, place: string): boolean {
+  if (typeof value === "string") return placesInText(value).includes(place);
   if (typeof value !== "object" || value === null) return false;
-  return Object.values(value).some((part) => mentions(part, path));
+  return Object.values(value).some((part) => mentions(part, place));
 }
 
 function worldPathOf(value: string): string {

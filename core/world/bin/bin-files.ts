@@ -7,7 +7,7 @@ import { join } from "node:path";
 import type { CrossFamilyMemberResult } from "../../../common/cross-family.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import type { FileScope } from "../../saving/cross-family-types.ts";
-import { hashFileContent } from "../../disk/file-content-hash.ts";
+import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
 import type { PreparedWrite } from "../../disk/persistence-types.ts";
 import { confinedFullPath, entrySlotOccupancy, linkProblem } from "../../disk/world-file-access.ts";
 import { scopeFiles } from "./bin-file-scopes.ts";
@@ -35,6 +35,7 @@ import {
 } from "../../formats/tombstone-record.ts";
 import { readTombstone } from "../../formats/tombstone-store.ts";
 import { hasGitSegment } from "../../disk/real-place.ts";
+import { identitySince, stampedFile } from "../copied-campaigns.ts";
 
 type Restored = NonNullable<CrossFamilyMemberResult["restored"]>;
 
@@ -123,22 +124,28 @@ export async function planFileFromTrashLocked(
   const settled = alreadySettled(reading);
   if (settled) return settled;
 
-  const { files, original_path: rootRelativePath } = record;
+  const { files, original_path } = record;
+  const renewed = action === "restore" ? await identitySince(root, original_path) : null;
+  const placeOf = (path: string) => (renewed ? path.replace(renewed.from, renewed.to) : path);
   const writes: PreparedWrite[] = [];
   for (const file of files) {
     const kept = filePayloadPath(uid, file.path);
     const link = linkProblem(root, kept);
     if (link !== null) return refuse("trash-damaged", `${link}. The trash item was left exactly as it is`);
     const planned =
-      action === "purge" ? await purgeOne(root, kept, file.hash) : await restoreOne(root, kept, file);
+      action === "purge"
+        ? await purgeOne(root, kept, file.hash)
+        : await restoreOne(root, kept, { path: placeOf(file.path), hash: file.hash });
     if (!planned.ok) return planned;
+    const stamped = renewed && (await stampedFile(root, kept, renewed.from, renewed.to));
+    if (stamped) planned.writes[0] = copyTo(placeOf(file.path), stamped, sha256OfBytes(stamped));
     writes.push(...planned.writes);
   }
   const settling = settledRecordWrite(reading, action === "restore" ? "restored" : "purged", context);
   const plan: FileLifecyclePlan = {
     action,
     tombstoneUid: uid,
-    rootRelativePath,
+    rootRelativePath: placeOf(original_path),
     token,
     writes: [...writes, settling.write],
     dirs: parentDirs(
@@ -146,7 +153,7 @@ export async function planFileFromTrashLocked(
       filePayloadFolder(uid),
     ),
     recordAfterHash: settling.token,
-    restored: action === "restore" ? files.map(({ path }) => ({ path, role: "file" })) : [],
+    restored: action === "restore" ? files.map(({ path }) => ({ path: placeOf(path), role: "file" })) : [],
   };
   return { ok: true, plan };
 }

@@ -53,19 +53,20 @@ export async function readCompanions(
     const filePath = own.ok && own.file && parseMarkdownUncached(own.file.text).data["file_path"];
     if (!isText(filePath) || assetFileProblem(filePath, folderToType) !== null) continue;
     // Unlike other characters, these stand in every way of writing a text exactly as they are.
-    leaving.push({ entryPath, filePath, runs: filePath.match(/[A-Za-z0-9]+/g) ?? [], others: [] });
+    leaving.push({ entryPath, filePath, runs: filePath.toLowerCase().match(/[a-z0-9]+/g) ?? [], others: [] });
   }
   if (leaving.length === 0) return new Map();
 
   const { files } = await listIdentityFiles(root, folderToType);
   const entries = files.filter(({ kind }) => kind === "entry");
   for await (const [{ relativePath }, text] of textsOf(root, entries)) {
+    const lowerCase = text.toLowerCase();
     const mentioned = leaving.filter(
-      ({ entryPath, runs }) => entryPath !== relativePath && runs.every((run) => text.includes(run)),
+      ({ entryPath, runs }) => entryPath !== relativePath && runs.every((run) => lowerCase.includes(run)),
     );
     // A large world has thousands of entries, and hardly one of them is worth parsing.
-    const frontMatter = mentioned.length > 0 && parseMarkdownUncached(text).data;
-    for (const { others } of mentioned) others.push(frontMatter);
+    const parsed = mentioned.length > 0 && parseMarkdownUncached(text);
+    for (const { others } of mentioned) others.push(parsed);
   }
 
   const companions = new Map<string, string>();

@@ -129,6 +129,7 @@ test("two copies of one entry cannot go to the Bin together, where only one coul
 test.each([
   { file: "places/inn.md", text: "---\ncaption: see images\\portrait of ash.png!\n---\n", stays: true },
   { file: "places/inn.md", text: "---\ncaption: see images/portrait.png\n---\n", stays: false },
+  { file: "places/inn.md", text: "Ash:\n\n![her](images/portrait%20of%20ash.png)\n", stays: true },
   { file: `.halvek/${uid}/campaigns/a.json`, text: '{"assetRef":"images/portrait of ash.png"}', stays: true },
   { file: "images/maps/vale.map.svg", text: '{"path":"images/portrait of ash.png"}', stays: true },
   {
@@ -180,5 +181,5 @@ test("of pictures that leave together, those stay that another entry shows", asy
     expected: await world.tokenOf(`assets/${id}.md`),
   }));
   expect(await world.change(...(await Promise.all(removals)))).toMatchObject({ ok: true });
-  expect(await world.live()).toEqual(["images/elm.png", "places/inn.md"]);
+  expect(await world.live()).toEqual(["images/elm.png", "images/oak.png", "places/inn.md"]);
 });

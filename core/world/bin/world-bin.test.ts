@@ -232,6 +232,23 @@ test("a campaign's file goes to the Bin and back as it was", async () => {
   expect(await fileTrashToken(world.root, { ...scope, worldUid: "../x" }, {})).toBeNull();
 });
 
+test("a campaign comes back to the identity that its world has by then", async () => {
+  const [worldUid, campaignUid, next] = [1, 2, 3].map((n) => `${n}b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b`);
+  const path = `.halvek/${worldUid}/campaigns/${campaignUid}.json`;
+  await using world = await createBinTestWorld({ [path]: `{"world_uid":"${worldUid}","name":"Blüte"}` });
+  const scope = { kind: "campaign-file", worldUid: worldUid!, campaignUid: campaignUid! } as const;
+  const expected = (await fileTrashToken(world.root, scope, {}))!;
+  const trashItem = { key: "campaign", kind: "campaign", label: "The long night" } as const;
+  await world.change({ family: "file-lifecycle", action: "trash", scope, trashItem, expected });
+
+  await world.put("_world/world.yaml", `world_uid: ${next}\nmanifest_version: 1\nidentity_migration: 0\n`);
+  const [row] = await list(world);
+  expect(await restore(world, row!.id, row!.token)).toMatchObject({ ok: true });
+  const place = path.replace(worldUid!, next!);
+  expect(await world.live()).toEqual([place, "_world/world.yaml"]);
+  expect(await world.text(place)).toBe(`{"world_uid":"${next}","name":"Blüte"}`);
+});
+
 test.each([
   [".trash", "..", "neighbour/diary.md"],
   [".trash", ".", "world/characters/ash.md"],

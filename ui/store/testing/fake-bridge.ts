@@ -24,6 +24,7 @@ import {
   DEFAULT_VIEW,
   type AppSettings,
 } from "../../../common/settings.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import type { WorldLease } from "../../../common/world.ts";
 
 /** An entry file to begin with: its type, its fields (an `id` at least) and its text. */
@@ -530,7 +531,12 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       // Awaiting the bridge itself must not take it for a promise.
       if (typeof name !== "string" || name === "then") return undefined;
       if (!recorded.has(name)) {
-        recorded.set(name, (...args: unknown[]) => {
+        recorded.set(name, (...sent: unknown[]) => {
+          const last = sent.at(-1);
+          const forWorld = isMapping(last) ? last["forWorld"] : undefined;
+          if (forWorld !== undefined && forWorld !== settings.doverodizPath)
+            throw new Error("This was not saved, because another world has been opened meanwhile.");
+          const args = forWorld === undefined ? sent : sent.slice(0, -1);
           requests.push({ member: name as MemberName, args });
           return (memberFunction(name as MemberName) as (...args: unknown[]) => unknown)(...args);
         });

@@ -50,7 +50,7 @@ function usePings({ client, model }: SeatAtTable) {
   const show = (fromChair: string, cell: Cell) =>
     setLive((pings) => [
       ...pings.filter((ping) => ping.fromChair !== fromChair),
-      { fromChair, cell, seenAtMs: Date.now() },
+      { fromChair, cell, seenAtMs: performance.now() },
     ]);
 
   useEffect(() => {
@@ -69,7 +69,7 @@ function usePings({ client, model }: SeatAtTable) {
   useEffect(() => {
     if (!oldest) return undefined;
     const fade = () => setLive((pings) => pings.filter((ping) => ping !== oldest));
-    const timer = setTimeout(fade, oldest.seenAtMs + PING_LIFE_MS - Date.now());
+    const timer = setTimeout(fade, oldest.seenAtMs + PING_LIFE_MS - performance.now());
     return () => clearTimeout(timer);
   }, [oldest]);
 

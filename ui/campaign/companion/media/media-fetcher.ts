@@ -107,7 +107,7 @@ export class TableMediaFetcher {
       this.noteOffline();
       this.#retryLater(entry, "unreachable");
     } else if (wasStream && (entry.wasReissued || !this.#reissue(entry))) {
-      entry.suspectsOutage = Date.now() - this.#lastOfflineMs < OUTAGE_ECHO_MS;
+      entry.suspectsOutage = performance.now() - this.#lastOfflineMs < OUTAGE_ECHO_MS;
     }
     this.#settle();
   }
@@ -119,7 +119,7 @@ export class TableMediaFetcher {
   }
 
   noteOffline(): void {
-    this.#lastOfflineMs = Date.now();
+    this.#lastOfflineMs = performance.now();
   }
 
   /** Tries again now what is waiting for its time. */
@@ -159,9 +159,9 @@ export class TableMediaFetcher {
   }
 
   #reissue(entry: Entry): boolean {
-    entry.errorTimes = entry.errorTimes.filter((time) => Date.now() - time < ERROR_WINDOW_MS);
+    entry.errorTimes = entry.errorTimes.filter((time) => performance.now() - time < ERROR_WINDOW_MS);
     if (entry.errorTimes.length >= ERROR_LIMIT) return false;
-    entry.errorTimes.push(Date.now());
+    entry.errorTimes.push(performance.now());
     entry.wasReissued = true;
     this.#queue(entry);
     return true;
