@@ -129,7 +129,10 @@ export interface PendingChoice {
   count: number;
   candidates?: readonly ChoiceCandidate[];
   values?: readonly string[];
+  /** It waits for the game master. */
   sent?: true;
+  /** How many times they have answered it: one that they set aside is the player's to decide again. */
+  answered?: number;
 }
 
 export interface ChoiceCandidate {

@@ -42,7 +42,8 @@ let registry = createProjectionRegistry();
 let lastHeld: Campaign | null = null;
 
 export function holdCampaign(handle: CampaignHandle, campaign: Campaign): void {
-  if (lastHeld?.campaign_uid !== campaign.campaign_uid) registry = createProjectionRegistry();
+  if (lastHeld?.campaign_uid !== campaign.campaign_uid)
+    registry = createProjectionRegistry(campaign.campaign_uid);
   hold = { handle, onDisk: campaign, saving: null };
   lastHeld = campaign;
   useHeldCampaign.setState({ campaign, save: SAVED });

@@ -6,8 +6,9 @@ import { playerSheet } from "../characters/player-sheet.ts";
 import { progressOf, progressOfPlayer } from "../store/awards.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { ConditionNames } from "../store/conditions.ts";
+import { hasFoughtTonight } from "../store/encounters.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
-import { openSession, sessionOf } from "../store/sessions.ts";
+import { sessionOf } from "../store/sessions.ts";
 import { type ObjectNames, playerName } from "./audience-choices.ts";
 import { meets, proseForAudience } from "./entry-projection.ts";
 import { projectEncounter } from "./fight-projection.ts";
@@ -61,12 +62,12 @@ export function partyLedger(campaign: Campaign, names: ObjectNames): LedgerRow[]
     });
 }
 
-/** The Scene runs a fight that is neither running nor just over. */
+/** The Scene runs a fight that has not been fought yet. */
 export function fightIsUpcoming(campaign: Campaign, scene: CampaignScene | null | undefined): boolean {
   const encounterUid = scene?.encounterUid;
-  if (encounterUid === undefined || campaign.runningEncounter) return false;
-  const { lootOpen } = campaign;
-  return lootOpen?.encounterUid !== encounterUid || lootOpen.sessionUid !== openSession(campaign)?.sessionUid;
+  return (
+    encounterUid !== undefined && !campaign.runningEncounter && !hasFoughtTonight(campaign, encounterUid)
+  );
 }
 
 export function payloadForAudience(

@@ -3,7 +3,7 @@ import { type Audience, audienceKey, type Roster } from "../../../common/campaig
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { thresholdOf } from "../store/disclosures.ts";
-import { type Mint, mintUid } from "../store/uids.ts";
+import { mintUid, uidFromParts } from "../store/uids.ts";
 
 export interface ProjectionSource {
   /** "entry", "media", "map", "token" and so on. */
@@ -18,14 +18,18 @@ export interface ProjectionRegistry {
   sourceOf(projectionUid: string): ProjectionSource | undefined;
 }
 
-export function createProjectionRegistry(mint: Mint = mintUid): ProjectionRegistry {
+/**
+ * The uids follow from the campaign's own, which never leaves this computer. So a table that goes on after a restart, or
+ * after a look at another campaign, still knows everything by its name.
+ */
+export function createProjectionRegistry(campaignUid: string = mintUid()): ProjectionRegistry {
   const uids = new Map<string, string>();
   const sources = new Map<string, ProjectionSource>();
   return {
     uidFor(kind, sourceUid, audience) {
       const source = { kind, sourceUid, audienceKey: audienceKey(audience) };
       const key = JSON.stringify(source);
-      const uid = uids.get(key) ?? mint();
+      const uid = uids.get(key) ?? uidFromParts(campaignUid, kind, sourceUid, source.audienceKey);
       uids.set(key, uid);
       sources.set(uid, source);
       return uid;

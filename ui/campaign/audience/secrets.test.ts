@@ -15,7 +15,12 @@ import { SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildCampaignWorld } from "../campaign-world.ts";
 import { shareWithPlayer } from "../characters/access-requests.ts";
-import { applyPulledContributions, saveChoiceOntoCharacter } from "../characters/class-choices.ts";
+import {
+  answerReceivedChoice,
+  applyPulledContributions,
+  saveChoiceOntoCharacter,
+} from "../characters/class-choices.ts";
+import { choiceKey, choicesToDecide } from "../companion/pages/character-view.ts";
 import { type PlannedPress, planPress, recordPublished } from "../hosted/publishing/stage-presses.ts";
 import { recapSeed } from "../journal/journal-views.ts";
 import { addScene } from "../scenes/deck-edits.ts";
@@ -23,11 +28,18 @@ import { emptyLiveStage, type LiveStage, revealOnStage } from "../scenes/live-st
 import { type Campaign, newCampaign, parseCampaign, serialiseCampaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf } from "../store/class-table.ts";
 import { setThreshold } from "../store/disclosures.ts";
-import { addEncounter, changeEncounter, endFight, newCombatant, startFight } from "../store/encounters.ts";
+import {
+  addEncounter,
+  changeEncounter,
+  closeLoot,
+  endFight,
+  newCombatant,
+  startFight,
+} from "../store/encounters.ts";
 import { reconcileEntryBindings } from "../store/entry-bindings.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { setRecap, startSession } from "../store/sessions.ts";
-import { payloadForAudience } from "./audience-payload.ts";
+import { fightIsUpcoming, payloadForAudience } from "./audience-payload.ts";
 import { concealedReferencesIn } from "./audience-preview.ts";
 import { grantAccess, revokeAccess } from "./grants.ts";
 import { createProjectionRegistry } from "./projection-registry.ts";
@@ -210,8 +222,8 @@ test.each([
   ["Said in passing: [Audience:dm] x", "unparsable-tag"],
   ["> [audience:party] [audience:dm] x", "unparsable-tag"],
 ])("%s is withheld even from the game master's own view, with the quote below it", (line, reason) => {
-  const text = `Before\n${line}\n> more\nAfter`;
-  expect(textForAudience(text, DM, withRuth(), "all")).toEqual({ text: "Before\nAfter", hidBytes: true });
+  const text = `Before\n${line}\n> more\nand more\n\nAfter`;
+  expect(textForAudience(text, DM, withRuth(), "all")).toEqual({ text: "Before\n\nAfter", hidBytes: true });
   expect(audienceTagProblems(text)).toEqual([{ line: 2, text: line, reason }]);
 });
 
@@ -368,6 +380,14 @@ test("a recap that is begun from the journal tells no names of the game masterâ€
   );
 });
 
+test("players await a fight until it is fought, and not again once its loot is put away", () => {
+  const when = { ...NOW, sessionUid: "s" };
+  const scene = { ...newScene({ title: "Toll" }), encounterUid: "ambush" };
+  const before = startSession(addEncounter(newCampaign("c", ""), "ambush", ""), "s", NOW.atIso);
+  const after = closeLoot(endFight(startFight(before, "ambush", when), when));
+  expect([before, after].map((campaign) => fightIsUpcoming(campaign, scene))).toEqual([true, false]);
+});
+
 test("a class choice is offered without spoilers, taken in once, only from its own player, and asks for access", () => {
   const features = [{ id: "pick", type: "choose_type", count: 1, entry_type: "spell" }];
   const rows = [
@@ -429,6 +449,11 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     [{ requestUid: "1:spark", status: "open" }],
   ]);
   expect(JSON.stringify(saveChoiceOntoCharacter(facts, received[0]!))).toContain("[[spark]]");
+  // Ruth's phone slept while her choice was set aside, and never saw that it had arrived.
+  const toDecide = (now: Campaign) =>
+    choicesToDecide(sent(now, rows, RUTH).character!, [choiceKey(sheet.choices![0]!)]);
+  expect(toDecide(pulled)).toEqual([]);
+  expect(toDecide(answerReceivedChoice(pulled, "1", "set-aside", NOW.atIso))).toHaveLength(1);
   expect(sent(pulled, rows, playerAudience("tom")).ledger).toEqual([
     { by: "Ruth", text: "We owe the toll." },
   ]);

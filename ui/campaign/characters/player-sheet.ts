@@ -142,15 +142,14 @@ export function choiceCandidatesForPlayer(
 
 function pendingChoices(context: PlayerSheetContext, state: ClassEvaluation): PendingChoice[] {
   const { campaign, characterUid, facts } = context;
-  const waiting = classTableOf(campaign).received.filter(
-    (row) => row.characterId === characterUid && row.status === "waiting",
-  );
+  const received = classTableOf(campaign).received.filter((row) => row.characterId === characterUid);
   return state.assignments.flatMap((held) =>
     applyingFeatures(held).flatMap(({ feature, outstanding, levelNumber }) => {
       if (!outstanding || !isClassChoice(feature)) return [];
-      const isSent = waiting.some(
+      const own = received.filter(
         (row) => row.assignmentId === held.assignment.id && row.featureId === feature.id,
       );
+      const answered = own.filter(({ status }) => status !== "waiting").length;
       return {
         assignment: held.assignment.id,
         feature: feature.id,
@@ -161,7 +160,8 @@ function pendingChoices(context: PlayerSheetContext, state: ClassEvaluation): Pe
         ...(isValueChoice(feature)
           ? { values: choiceOptions(feature, facts.ctx, facts.rows).map(({ value }) => value) }
           : { candidates: choiceCandidatesForPlayer(context, feature).map(({ candidate }) => candidate) }),
-        ...(isSent && { sent: true as const }),
+        ...(answered < own.length && { sent: true as const }),
+        ...(answered > 0 && { answered }),
       };
     }),
   );

@@ -12,7 +12,7 @@ import { announceEntryMove, withdrawEntryMove } from "../store/entry-bindings.ts
 import { campaignLabel } from "./campaign-files.ts";
 
 /** The open campaign has one writer; any other is read afresh. */
-async function changeAnywhere(campaignUid: string, change: (campaign: Campaign) => Campaign) {
+export async function changeAnywhere(campaignUid: string, change: (campaign: Campaign) => Campaign) {
   const held = await changeIfHeld(campaignUid, change);
   if (held !== "not-held") return held;
   const loaded = await loadCampaign(bridge(), campaignUid);

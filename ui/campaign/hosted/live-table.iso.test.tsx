@@ -19,10 +19,14 @@ import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import type { Fault } from "../../../test/services/frame/faults.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
-import { changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
+import { addPlayer } from "../audience/roster.ts";
+import { unsavedWork } from "../../services/close-guard.ts";
+import { createCampaignFile, openCampaignFile } from "../files/campaign-files.ts";
+import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
 import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
 import { newRung } from "../scenes/ladder-editor.tsx";
 import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
+import { followSound } from "../scenes/table-playback.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
@@ -196,7 +200,7 @@ function uncover(w: number): void {
 }
 
 test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-written edit stays here", async () => {
-  const { service, server, tavro, scene, text, odo, bramSees, putLive } = await hosting();
+  const { service, server, tavro, scene, text, odo, reveal, bramSees, putLive } = await hosting();
   await putLive();
   const { uid } = service.table();
   const coDm = service.deviceOf(PEOPLE.owner);
@@ -248,7 +252,23 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
     ]),
   );
 
-  // A Tavro that was started anew finds the stage as the table has it, unless the Scene was rewritten meanwhile.
+  // A post of the controls that fails, or whose answer is lost, costs no press.
+  for (const kind of ["drop", "lose-answer"] as const) {
+    const heal = server.fault({ kind, on: "/control-manifest" });
+    const calls = (to: string) => server.received.filter(({ path }) => path.endsWith(to)).length;
+    const { revision } = service.table().controls!;
+    const posts = calls("/control-manifest");
+    await act(() => reveal(text, false));
+    await until(() => expect(calls("/control-manifest")).toBeGreaterThan(posts));
+    await until(async () => expect(await press("show", text)).toMatchObject({ outcome: "ok" }));
+    const drains = calls("/control-intents");
+    await until(() => expect(calls("/control-intents")).toBeGreaterThan(drains + 1));
+    heal();
+    await until(() => expect(bramSees(), kind).toContain("Odo did it"));
+    await until(() => expect(service.table().controls!.revision).toBeGreaterThan(revision));
+  }
+
+  // A Tavro that was started anew finds the stage as the table has it. What was rewritten meanwhile waits to be sent.
   async function startAnew() {
     takeStage("");
     takeStage(uid);
@@ -261,12 +281,14 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   expect(bramSees()).not.toContain("Odo did it");
 
   await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
+  await act(() => reveal(text, true));
   write("Or was it Iven?");
   await startAnew();
-  expect(useStageState.getState().shown?.scene).toBeNull();
+  expect(bramSees()).toContain("Odo did it");
+  await click("Send the edits");
+  await until(() => expect(bramSees()).toContain("Or was it Iven?"));
 
   // The next evening goes on from where the players left their pieces, also on a map that has left the stage.
-  await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
   for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
   await act(() => pressStage({ kind: "clear" }));
   // What players sent last goes with the table, so it does not end unasked while that cannot be fetched.
@@ -291,6 +313,40 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
 });
 
+test("a look at another campaign changes nothing at the table, and a press on its way is recorded all the same", async () => {
+  const { server, tavro, text, reveal, bramSees, putLive } = await hosting();
+  await putLive();
+  const sceneName = () => JSON.parse(JSON.parse(bramSees()).scenePayload).projectionUid;
+  const nameBefore = sceneName();
+  const { campaign_uid } = heldCampaign()!;
+  const other = await createCampaignFile(tavro.bridge, "Another");
+  const look = async (opened: Awaited<ReturnType<typeof openCampaignFile>>) => {
+    if (opened.outcome !== "opened") throw new Error(opened.detail);
+    await act(async () => holdCampaign(opened.handle, opened.campaign));
+  };
+
+  for (const [show, line] of [
+    [true, "Showed a text."],
+    [false, "Took a text off the stage."],
+  ] as const) {
+    const answer = server.fault({ kind: "stall", on: "/advance" });
+    const pressed = reveal(text, show);
+    await until(() => expect(server.received.at(-1)?.path).toContain("/advance"));
+    expect(await campaignSaved()).toBe(true);
+    await look(other);
+    answer();
+    await act(() => pressed);
+    // The second time, the window closes before the game master comes back.
+    if (!show) await unsavedWork().save();
+    const closed = await openCampaignFile(tavro.bridge, campaign_uid);
+    expect(JSON.stringify(closed).includes(line)).toBe(!show);
+    await look(closed);
+    expect(heldCampaign()!.sessions[0]!.activity.at(-1)!.text).toBe(line);
+  }
+  await act(() => pressStage({ kind: "refresh" }));
+  expect(sceneName()).toBe(nameBefore);
+});
+
 test("nothing slips to a live table unasked, and nothing that was taken back stays there", async () => {
   const { service, server, tavro, scene, bramSees, putLive } = await hosting();
   await putLive();
@@ -298,6 +354,12 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   fireEvent.click(await screen.findByRole("radio", { name: "Run" }, SLOW));
   await click("Play to the table");
   await screen.findByRole("button", { name: "Stop" }, SLOW);
+  // As after a restart, Tavro knows nothing of this table's sound and asks. Whoever comes later hears it too.
+  await act(() => followSound("another table", scene.audio!, ["track"]));
+  expect(screen.queryByRole("button", { name: "Stop" })).toBeNull();
+  await screen.findByRole("button", { name: "Stop" }, SLOW);
+  act(() => changeCampaign((now) => addPlayer(now, "Dana", "Dana")));
+  await until(() => expect(service.table().playback.size).toBe(3));
 
   // A moment in the dark does not send the players the whole map once more.
   const files = () => server.received.filter(({ path }) => path.includes("/media")).length;
@@ -368,7 +430,6 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   );
   await until(() => expect(mapSent().revealed).toEqual([]));
 
-  expect(service.table().playback.size).toBe(2);
   await act(() => pressStage({ kind: "clear" }));
   await until(() => expect(service.table().playback.size).toBe(0));
 });
@@ -413,4 +474,10 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   fireEvent.click(screen.getAllByRole("button", { name: "Admit" })[0]!, { detail: 1 });
   fireEvent.click(await screen.findByRole("button", { name: "Remove" }, SLOW), { detail: 2 });
   expect(useTableChairs.getState().inFlight).toEqual([]);
+
+  // Who leaves the campaign leaves its table too.
+  await click("Remove from this campaign…");
+  await click("Remove them");
+  await until(() => expect(service.table().participants.map(({ role }) => role)).toEqual(["gm"]));
+  expect(useTableChairs.getState().list.seats.map(({ playerUid }) => playerUid)).toEqual(["Cleo"]);
 });

@@ -2,7 +2,7 @@ import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { mayDismiss, pressStage, retryStage, useStageState } from "./publishing/stage-changes.ts";
-import { hasUnsentEdits } from "./publishing/stage-presses.ts";
+import { hasUnsentEdits, isSceneUnknown } from "./publishing/stage-presses.ts";
 import { TableNotice } from "./table-notice.tsx";
 import { useLiveSession } from "./use-closing.ts";
 
@@ -41,8 +41,9 @@ export function StageNotice({ banner }: { banner?: boolean }) {
       make: (state) => ({ state, kind: "reveal", line: "" }),
       forced: true,
     });
-  const detail =
-    "Your players still see it as it was. Your edits go with your next change of the stage, or now.";
+  const detail = isSceneUnknown(shown)
+    ? "Your players still see it as it was. Tavro was started anew since, so nothing that you change reaches them until you send these edits or take the Scene off the table."
+    : "Your players still see it as it was. Your edits go with your next change of the stage, or now.";
   return (
     <TableNotice
       note={{ tone: "info", headline: "You have edited the Scene on the table.", detail }}

@@ -7,13 +7,21 @@ import { useEffect } from "react";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
-import { stopOtherSounds } from "../scenes/table-playback.ts";
+import { tracksForChairs } from "../scenes/scene-projection.ts";
+import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
 import { followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { followHostedSession } from "./hosted-session-follow.ts";
 import { liveSessionOf, useTableState, watchLiveState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
 import { type ControlDrain, createControlDrain } from "./publishing/control-drain.ts";
-import { followPieces, healStage, pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
+import {
+  followPieces,
+  healStage,
+  pressStage,
+  recordMissed,
+  takeStage,
+  useStageState,
+} from "./publishing/stage-changes.ts";
 
 /** A gesture on the map or a typed number is several changes, and one publication. */
 const QUIET_BEFORE_REFRESH_MS = 250;
@@ -52,7 +60,7 @@ function keepTable(): () => void {
     kept = { campaignUid, sessionUid };
     followChairs(campaignUid, sessionUid);
     changeCampaign((campaign) =>
-      followHostedSession(campaign, lastSeen, sessionUid, new Date().toISOString()),
+      recordMissed(followHostedSession(campaign, lastSeen, sessionUid, new Date().toISOString())),
     );
     if (sessionUid !== null) kept.stop = attend(sessionUid);
   }
@@ -77,7 +85,13 @@ function attend(sessionUid: string): () => void {
     timer = setTimeout(() => void pressStage({ kind: "refresh" }), QUIET_BEFORE_REFRESH_MS);
   }
   refreshSoon();
-  const hush = () => stopOtherSounds(sessionUid, useStageState.getState().shown?.scene?.audio?.assetRef);
+  async function keepSound(): Promise<void> {
+    const { shown, previews } = useStageState.getState();
+    const audio = shown?.scene?.audio;
+    await stopOtherSounds(sessionUid, audio?.assetRef);
+    const tracks = tracksForChairs(previews).map(({ sessionMediaUid }) => sessionMediaUid);
+    if (audio) await followSound(sessionUid, audio, tracks);
+  }
 
   const stops = [
     () => clearTimeout(timer),
@@ -85,9 +99,9 @@ function attend(sessionUid: string): () => void {
     useWorldStore.subscribe(
       (now, before) => (now.entries !== before.entries || now.status !== before.status) && refreshSoon(),
     ),
-    useStageState.subscribe((now, before) => now.shown !== before.shown && void hush()),
+    useStageState.subscribe((now, before) => now.shown !== before.shown && void keepSound()),
     repeat(LOOK_EVERY_MS, async () => {
-      await Promise.all([rereadRoster(), pullPostbox({ onlyNew: true }), hush()]);
+      await Promise.all([rereadRoster(), pullPostbox({ onlyNew: true }), keepSound()]);
       if (useTableChairs.getState().trouble) return;
       healStage();
       await followPieces();

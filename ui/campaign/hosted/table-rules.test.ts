@@ -184,7 +184,7 @@ test("a Co-DM's press is checked against this screen's own stage, the first fail
   const facts = {
     settled: new Set(["old"]),
     liveSceneUid: "scene",
-    posted: { manifest, revision: 5 },
+    posted: { manifest, revision: 5, firstRevision: 5 },
     roster,
   };
   const press: ControlIntent = {

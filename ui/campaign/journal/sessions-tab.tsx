@@ -6,6 +6,7 @@ import { playerName } from "../audience/audience-choices.ts";
 import { LocalSessionStrip } from "../campaign-panels.tsx";
 import { firstPress } from "../first-press.ts";
 import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.ts";
+import { useLiveSession } from "../hosted/use-closing.ts";
 import { CampaignSection, Seen } from "../section-card.tsx";
 import { fitsCalendar } from "../store/campaign-date.ts";
 import { type Recap, setRecap } from "../store/sessions.ts";
@@ -33,6 +34,7 @@ export function SessionsTab() {
 function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
   const campaign = useCampaign();
   const date = useDateStatus();
+  const isTableLive = useLiveSession() !== null;
   const { sessionUid, recap, activity } = row.session;
   const text = recap?.text ?? "";
   const seed = recapSeed(row.session);
@@ -93,6 +95,11 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
           </Button>
         )}
       </div>
+      {recap?.shared && !isTableLive && (
+        <p className="hvk-note">
+          Your table is not live. Players who have not read this recap yet can when you go live again.
+        </p>
+      )}
       {row.endedLabel !== null && activity.length > 0 && (
         <details className="hvk-fold">
           <summary>Journal, {counted(activity.length, "line")}</summary>

@@ -3,20 +3,18 @@ import { audienceKey, DM, playerAudience } from "../../../common/campaign/audien
 import { type Cell, clampedCell, isSameCell } from "../../../common/campaign/board/cells.ts";
 import { isRevealed, revealedOnGrid } from "../../../common/campaign/board/fog-rects.ts";
 import type { RuntimeBoardDto, SessionSnapshotDto } from "../../../common/campaign/hosted/wire-types.ts";
-import { sha256Hex } from "../../../common/sha256.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { drawableGrid } from "../board/map-edits.ts";
 import { ownerOfToken } from "../board/map-projection.ts";
 import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { patched, replaceIn } from "../store/lists.ts";
+import { uidFromParts } from "../store/uids.ts";
 import type { ScenePreview } from "./scene-projection.ts";
 
 /** The name under which the service keeps a piece's place for a whole session. It tells nothing of the map. */
 export const tokenHandle = (sessionUid: string, mapUid: string, tokenId: string): string =>
-  sha256Hex(JSON.stringify([sessionUid, mapUid, tokenId]))
-    .slice(0, 32)
-    .replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+  uidFromParts(sessionUid, mapUid, tokenId);
 
 export function buildRuntimeBoard(table: {
   map: BattleMap | null;

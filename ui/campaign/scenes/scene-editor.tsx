@@ -45,6 +45,7 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
   const names = usePieceNames();
   const { rowsByUid } = useCampaignWorld();
   const { live, notice } = useLiveStage();
+  const isOnTable = live?.liveSceneUid === scene.scene_uid;
   const [said, setSaid] = useState<string | null>(null);
   const change = (patch: Partial<CampaignScene>) => editScene(scene, (now) => patched(now, patch));
   const iconOf = (item: ScenePiece) => {
@@ -76,7 +77,7 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
           {said}
         </SeverityNotice>
       )}
-      {live?.liveSceneUid === scene.scene_uid && <Seen by="players">On the table now</Seen>}
+      {isOnTable && <Seen by="players">On the table now</Seen>}
       <StageEditor scene={scene} chosen={chosen} />
       {offFrame && (
         <SeverityNotice severity="info" variant="row">
@@ -92,7 +93,10 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
           <p className="hvk-note">Nothing yet. What you add is held back until you say that it is shown.</p>
         )}
         {scene.items.map((item) => {
-          const seenBy = item.initiallyShown ? "players" : "gm";
+          const isSeen = isOnTable
+            ? live?.blackout === false && live.revealed.includes(item.uid)
+            : item.initiallyShown;
+          const seenBy = isSeen ? "players" : "gm";
           return (
             <button
               key={item.uid}
@@ -107,7 +111,9 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
               <span className="hvk-note hvk-cue__text hvk-clip">
                 {item.kind === "entry" ? sceneItemSummary(item, names) : ITEM_KIND_LABELS[item.kind]}
               </span>
-              <Seen by={seenBy}>{item.initiallyShown ? "Shown from the start" : "Held back"}</Seen>
+              <Seen by={seenBy}>
+                {!isSeen ? "Held back" : isOnTable ? "On the table now" : "Shown from the start"}
+              </Seen>
             </button>
           );
         })}

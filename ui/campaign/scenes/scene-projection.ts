@@ -171,6 +171,10 @@ export const buildScenePreviews = (
 export const previewsForChairs = (previews: readonly ScenePreview[]): ScenePreview[] =>
   previews.filter(({ choice }) => choice.audience.kind === "player");
 
+/** The Scene's sound, once for each chair that is sent it. */
+export const tracksForChairs = (previews: readonly ScenePreview[]) =>
+  previewsForChairs(previews).flatMap(({ track }) => track ?? []);
+
 export function whatReachesSentence(
   {
     itemsPrepared,

@@ -8,7 +8,7 @@ import { useLiveStage } from "../hosted/use-live-stage.tsx";
 import { CampaignSection } from "../section-card.tsx";
 import type { SceneAudio } from "../store/scene-deck.ts";
 import type { DeliveryNote } from "./early-delivery.ts";
-import { previewsForChairs } from "./scene-projection.ts";
+import { tracksForChairs } from "./scene-projection.ts";
 import { soundControl } from "./sound-control.ts";
 import { pressSound, usePlaying } from "./table-playback.ts";
 
@@ -23,7 +23,7 @@ export function SoundPanel({ prepared }: { prepared: SceneAudio | undefined }) {
 function SoundControls({ audio }: { audio: SceneAudio }) {
   const { live, previews } = useLiveStage();
   const state = usePlaying(live?.sessionUid, audio.assetRef);
-  const tracks = previewsForChairs(previews).flatMap(({ track }) => track ?? []);
+  const tracks = tracksForChairs(previews);
   const audienceLabel = inWords(tracks.map((track) => track.audienceLabel)) || null;
   const control = soundControl({
     ...state,

@@ -1,5 +1,6 @@
 /** What the hosted table has been told to play. It goes on playing while the game master is on another tab. */
 import { create } from "zustand";
+import { snapshotFrom } from "../../../common/campaign/hosted/answer-shapes.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { askTable, type CampaignCallReading } from "../hosted/answer-reading.ts";
 import type { SceneAudio } from "../store/scene-deck.ts";
@@ -73,18 +74,55 @@ export async function pressSound(
   offered: readonly string[],
 ): Promise<void> {
   const was = soundsAt(usePlayback.getState(), sessionUid).get(path) ?? SILENCE;
-  if (press === "stop") return stopSound(sessionUid, path, was);
+  const mayHear = [...new Set([...was.tracks, ...offered])];
+  if (press === "stop") return stopSound(sessionUid, path, { ...was, tracks: mayHear });
   note(sessionUid, path, { ...was, working: true });
   const now = Date.now();
   const positionMs = was.positionMs + now - (was.sinceMs ?? now);
   const playing = press === "play";
-  const tracks = playing ? offered : was.tracks;
+  const tracks = playing ? offered : mayHear;
   const { allTaken, anyTaken, lastAttempt } = await tellEach(tracks, (sessionMediaUid) =>
     bridge().campaignSessionSetPlayback({ sessionMediaUid, playing, positionMs, loop, volume }),
   );
   const taken = (playing ? anyTaken : allTaken) && { positionMs, sinceMs: playing ? now : null };
   if (usePlayback.getState().sessionUid === sessionUid)
     note(sessionUid, path, { ...was, ...taken, tracks, lastAttempt });
+}
+
+/**
+ * Whoever is sent the Scene while its sound plays joins in where it is. Of a table from before a restart, the service
+ * tells what it plays.
+ */
+export async function followSound(
+  sessionUid: string,
+  { assetRef: path, loop, volume }: SceneAudio,
+  offered: readonly string[],
+): Promise<void> {
+  if (offered.length === 0) return;
+  if (usePlayback.getState().sessionUid !== sessionUid) await recallSound(sessionUid, path, offered);
+  const was = soundsAt(usePlayback.getState(), sessionUid).get(path) ?? SILENCE;
+  const newcomers = offered.filter((track) => !was.tracks.includes(track));
+  if (was.working || was.sinceMs === null || newcomers.length === 0) return;
+  note(sessionUid, path, { ...was, working: true });
+  const positionMs = was.positionMs + Date.now() - was.sinceMs;
+  const { allTaken } = await tellEach(newcomers, (sessionMediaUid) =>
+    bridge().campaignSessionSetPlayback({ sessionMediaUid, playing: true, positionMs, loop, volume }),
+  );
+  if (usePlayback.getState().sessionUid === sessionUid)
+    note(sessionUid, path, allTaken ? { ...was, tracks: [...was.tracks, ...newcomers] } : was);
+}
+
+async function recallSound(sessionUid: string, path: string, offered: readonly string[]): Promise<void> {
+  const answer = await askTable(() => bridge().campaignSessionSnapshot(), snapshotFrom);
+  if (answer.outcome !== "ok" || usePlayback.getState().sessionUid === sessionUid) return;
+  const heard = answer.value.playback.filter(({ sessionMediaUid }) => offered.includes(sessionMediaUid));
+  const { positionMs = 0, playing = false, atIso = "" } = heard[0] ?? {};
+  note(sessionUid, path, {
+    ...SILENCE,
+    positionMs,
+    sinceMs: playing ? Date.parse(atIso) : null,
+    tracks: heard.map(({ sessionMediaUid }) => sessionMediaUid),
+  });
 }
 
 /**

@@ -11,7 +11,7 @@ import type {
 } from "./encounter-record.ts";
 import { patched, replaceIn, withOptional } from "./lists.ts";
 import { addToFight, settleHealthBar } from "./running-fight.ts";
-import { addJournalLine } from "./sessions.ts";
+import { addJournalLine, openSession } from "./sessions.ts";
 import { type Mint, mintUid, type Moment } from "./uids.ts";
 import { UNNAMED_PLAYER } from "../words.ts";
 
@@ -104,15 +104,23 @@ export function startFight(
   return addJournalLine({ ...closeLoot(campaign), runningEncounter }, when.sessionUid, line);
 }
 
+const endLineOf = (encounterUid: string): string => `fight-ended:${encounterUid}:`;
+
+export function hasFoughtTonight(campaign: Campaign, encounterUid: string): boolean {
+  const tonight = openSession(campaign);
+  if (!tonight) return campaign.lootOpen?.encounterUid === encounterUid;
+  return tonight.activity.some(({ lineUid }) => lineUid.startsWith(endLineOf(encounterUid)));
+}
+
 /** Its loot and awards are open afterwards. */
-export function endFight(campaign: Campaign, { atIso, sessionUid }: Moment, mint: Mint = mintUid): Campaign {
+export function endFight(campaign: Campaign, { atIso, sessionUid }: Moment): Campaign {
   const fight = campaign.runningEncounter;
   if (!fight) return campaign;
   const name = encounterName(encounterOf(campaign, fight.encounter_uid));
   const text = [`The fight “${name}” ended after ${counted(fight.round, "round")}.`, ...fight.log].join(" ");
   const lootOpen = { encounterUid: fight.encounter_uid, ...(sessionUid !== null && { sessionUid }) };
   const ended = { ...withOptional(campaign, "runningEncounter", undefined), lootOpen };
-  return addJournalLine(ended, sessionUid, { lineUid: mint(), atIso, text });
+  return addJournalLine(ended, sessionUid, { lineUid: endLineOf(fight.encounter_uid) + atIso, atIso, text });
 }
 
 export function closeLoot(campaign: Campaign): Campaign {

@@ -6,8 +6,9 @@ import type {
   SharedRequest,
 } from "../../../../common/campaign/shared-payload.ts";
 
-export const choiceKey = ({ assignment, feature }: PendingChoice): string =>
-  JSON.stringify([assignment, feature]);
+/** A new one after each answer, also for a phone that slept through it. */
+export const choiceKey = ({ assignment, feature, answered = 0 }: PendingChoice): string =>
+  JSON.stringify([assignment, feature, answered]);
 
 export function choicesToDecide(
   character: SharedCharacter | null,

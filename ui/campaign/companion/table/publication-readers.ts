@@ -103,6 +103,7 @@ const pendingChoice = shared<Shared.PendingChoice>({
   ),
   values: maybeMany(text),
   sent: onlyTrue,
+  answered: optional(count),
 });
 
 const feature = shared<Shared.FeatureLine>({ label: text, detail: optional(text) });

@@ -16,7 +16,7 @@ export interface Typed {
   note: string;
   /** By the key of the class choice. */
   picks: Readonly<Record<string, readonly string[]>>;
-  /** Class choices that the table has taken, and that the game master's side does not show as sent yet. */
+  /** Keys of the class choices that the table has taken. */
   sentChoices: readonly string[];
 }
 

@@ -127,6 +127,16 @@ export function admitSeat(seat: Seat, chairName: string): Promise<void> {
   );
 }
 
+/** For a player who leaves the campaign: their chair goes with them. */
+export function clearChair(playerUid: string): void {
+  for (const { accountUid, standing } of getState().list.seats.filter(
+    (seat) => seat.playerUid === playerUid,
+  )) {
+    if (standing === "waiting") forgetSeat(accountUid);
+    else void removeSeat(accountUid);
+  }
+}
+
 export function removeSeat(accountUid: string): Promise<void> {
   return changeRoster(
     accountUid,

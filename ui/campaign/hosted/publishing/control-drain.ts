@@ -39,6 +39,8 @@ export type ControlDrain = ReturnType<typeof createControlDrain>;
 export function createControlDrain(sessionUid: string) {
   const settled = new Set<string>();
   let posted: PostedControls | null = null;
+  /** Posts without an answer, which may have arrived all the same. */
+  const unanswered = new Set<string>();
   let book = EMPTY_BOOK;
 
   function manifestOf(
@@ -97,13 +99,18 @@ export function createControlDrain(sessionUid: string) {
       const campaign = heldCampaign();
       if (!shown || !campaign) return;
       const manifest = manifestOf(shown, campaign);
-      if (JSON.stringify(manifest) === JSON.stringify(posted?.manifest)) return;
+      const text = JSON.stringify(manifest);
+      if (unanswered.size === 0 && text === JSON.stringify(posted?.manifest)) return;
+      unanswered.add(text);
       const answer = await askTable(
         () => bridge().campaignSessionPostControls(manifest),
         (value) =>
           isMapping(value) && isWhole(value["controlRevision"], 1) ? value["controlRevision"] : null,
       );
-      posted = answer.outcome === "ok" ? { manifest, revision: answer.value } : null;
+      if (answer.outcome !== "ok") return;
+      const firstRevision = posted && unanswered.size === 1 ? posted.revision + 1 : answer.value;
+      posted = { manifest, revision: answer.value, firstRevision };
+      unanswered.clear();
     },
 
     /** Without a cursor: the ledger and the revision sort out the old ones. */
@@ -113,6 +120,8 @@ export function createControlDrain(sessionUid: string) {
         readControlIntents,
       );
       for (const intent of answer.outcome === "ok" ? answer.value : []) {
+        // Made on controls whose post has no answer yet. It waits until the next post tells which they were.
+        if (intent.controlRevision > (posted?.revision ?? 0)) continue;
         const liveSceneUid = shownNow()?.live.liveSceneUid ?? null;
         const refusal = whyNotAdmitted(intent, { settled, liveSceneUid, posted, roster });
         settled.add(intent.intentUid);

@@ -39,6 +39,8 @@ export function readControlIntents(rows: unknown): ControlIntent[] | null {
 export interface PostedControls {
   manifest: ControlManifestDto;
   revision: number;
+  /** Lower when posts of this very manifest had gone without an answer: a Co-DM may have been given one of them. */
+  firstRevision: number;
 }
 
 export interface AdmissionFacts {
@@ -67,7 +69,8 @@ export function whyNotAdmitted(
   const { needs, names, inFight } = CONTROL_VERBS[verb];
   if (settled.has(intent.intentUid)) return "already-settled";
   if (liveSceneUid === null || !posted) return "no-stage";
-  if (intent.controlRevision !== posted.revision) return "stale-revision";
+  if (intent.controlRevision < posted.firstRevision || intent.controlRevision > posted.revision)
+    return "stale-revision";
   const seat = roster.find(({ playerUid, role }) => (playerUid ?? role) === intent.participantUid);
   if (!seat) return "not-seated";
   if (!capabilitiesOf(seat)[needs]) return "not-permitted";

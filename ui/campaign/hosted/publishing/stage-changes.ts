@@ -6,8 +6,10 @@
 import { create } from "zustand";
 
 import { bridge } from "../../../bridge/devadidov.ts";
+import { watchUnsavedWork } from "../../../services/close-guard.ts";
 import { campaignWorld } from "../../campaign-world.ts";
 import { conditionNames } from "../../fights/game-system-conditions.ts";
+import { changeAnywhere } from "../../files/entry-rename.ts";
 import { changeCampaign, heldCampaign, heldRegistry } from "../../held-campaign.ts";
 import {
   type Places,
@@ -67,6 +69,7 @@ const UNTAKEN: StageState = { shown: null, previews: [], busy: false, failure: n
 export const useStageState = create<StageState>(() => UNTAKEN);
 
 interface Sent {
+  campaignUid: string;
   press: Press;
   plan: PlannedPress;
   built: BuiltStage;
@@ -90,6 +93,35 @@ interface Line {
 }
 
 let line: Line | null = null;
+
+/** What players were shown while the game master was already looking at another campaign. */
+let unrecorded: { campaignUid: string; record: (campaign: Campaign) => Campaign }[] = [];
+
+/** For a campaign that was just opened. */
+export function recordMissed(campaign: Campaign): Campaign {
+  const own = unrecorded.filter(({ campaignUid }) => campaignUid === campaign.campaign_uid);
+  unrecorded = unrecorded.filter((missed) => !own.includes(missed));
+  noteUnrecorded(unrecorded.length > 0);
+  return own.reduce((now, { record }) => record(now), campaign);
+}
+
+/** Before the window or the world goes, while that campaign is still closed. */
+async function recordInFiles(): Promise<boolean> {
+  const missed = unrecorded;
+  for (const campaignUid of new Set(missed.map((one) => one.campaignUid))) {
+    if ((await changeAnywhere(campaignUid, recordMissed)) !== "not-saved") continue;
+    unrecorded = missed;
+    noteUnrecorded(true);
+    return false;
+  }
+  return true;
+}
+
+const noteUnrecorded = watchUnsavedWork({
+  confirmLeave: () => recordInFiles().then(() => true),
+  save: recordInFiles,
+  discard: () => noteUnrecorded(false),
+});
 
 /** The stage outlives a look at another campaign or world, and ends with its table. */
 export function takeStage(sessionUid: string): void {
@@ -211,7 +243,10 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   if (own.pending && !(await settlePending(own, own.pending))) return fail(own, press, PENDING_NOTE);
   const campaign = campaignAt(own);
   const world = campaignWorld();
-  if (!campaign) return;
+  if (!campaign) {
+    if (press.kind !== "refresh") fail(own, press, notShown("You left this campaign before it was sent."));
+    return;
+  }
   // Without the world nobody could tell which names are secret.
   if (!world.loaded) {
     if (press.kind !== "refresh")
@@ -246,12 +281,13 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   const isDarkForNow = plan.after.live.blackout;
   const report = await publishLiveStage(input, built, own.generations, { isDarkForNow });
   own.generations = report.generations;
+  const { campaign_uid: campaignUid } = campaign;
   if (report.outcome === "published")
-    return adopt(own, { press, plan, built, publication: report.publication });
+    return adopt(own, { campaignUid, press, plan, built, publication: report.publication });
   own.holds = null;
   own.owesRefresh = report.outcome === "not-shown" && report.mayHeal;
   if (report.outcome === "not-shown") return fail(own, press, report.note);
-  own.pending = { press, plan, built, publication: report.publication };
+  own.pending = { campaignUid, press, plan, built, publication: report.publication };
   fail(own, press, PENDING_NOTE);
 }
 
@@ -265,12 +301,17 @@ function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campai
   show(own, { shown });
 }
 
-async function adopt(own: Line, { press, plan, built, publication }: Sent): Promise<void> {
+async function adopt(own: Line, { campaignUid, press, plan, built, publication }: Sent): Promise<void> {
   const before = own.shown;
   own.shown = plan.after;
   show(own, { shown: plan.after, previews: plan.after.scene ? built.previews : [] });
   forgetFailure(own, press);
-  if (campaignAt(own)) changeCampaign((campaign) => recordPublished(campaign, before, plan));
+  // The same stage again is nothing new to record.
+  if (press.kind !== "refresh") {
+    unrecorded.push({ campaignUid, record: (campaign) => recordPublished(campaign, before, plan) });
+    changeCampaign(recordMissed);
+    noteUnrecorded(unrecorded.length > 0);
+  }
 
   const runtimeCaveat = await declarePieces(own.sessionUid, publication.generation, built);
   own.holds = runtimeCaveat === null ? built.fingerprint : null;

@@ -30,11 +30,17 @@ export type Press =
   /** The same stage again, because the map, the fight or what players know may have changed. */
   | { kind: "refresh" };
 
-/** The stage, and its Scene as it was when it was sent. */
 export interface ShownStage {
   live: LiveStage;
+  /**
+   * As it was when it was sent. Null between Scenes, and after a restart for one that was edited since: what players have
+   * of it is not known here any more, and what was changed has not been shown to anybody.
+   */
   scene: CampaignScene | null;
 }
+
+export const isSceneUnknown = ({ live, scene }: ShownStage): boolean =>
+  live.liveSceneUid !== null && scene === null;
 
 export interface PlannedPress {
   sent: ShownStage;
@@ -79,10 +85,14 @@ export function planPress(
     }
     case "clear": {
       const dark = { ...shown, live: blackoutStage(live, true).state };
-      return shown.scene && planned(dark, "clear", "Took everything off the table.", cleared);
+      return live.liveSceneUid === null
+        ? null
+        : planned(dark, "clear", "Took everything off the table.", cleared);
     }
-    case "refresh":
-      return planned(shown.scene && !prepared(live.liveSceneUid) ? cleared : shown, "refresh", "");
+    case "refresh": {
+      if (live.liveSceneUid !== null && !prepared(live.liveSceneUid)) return planned(cleared, "refresh", "");
+      return isSceneUnknown(shown) ? null : planned(shown, "refresh", "");
+    }
   }
 }
 
@@ -112,7 +122,7 @@ export function recordPublished(
   let recorded = liveSceneUid === null ? campaign : markScenePlayed(campaign, sessionUid, liveSceneUid);
   if (line !== "") recorded = addJournalLine(recorded, sessionUid, { lineUid: lineKey, atIso, text: line });
 
-  const taught = new Set(lessonsOf(before).map(({ key }) => key));
+  const taught = new Set(lessonsOf({ ...before, scene: before.scene ?? after.scene }).map(({ key }) => key));
   for (const { key, told } of lessonsOf(after)) {
     if (taught.has(key)) continue;
     const lesson = { ...told, atIso, sessionUid, capability: "view", origin: "scene-reveal" } as const;
@@ -122,7 +132,9 @@ export function recordPublished(
 }
 
 /** Edits of the Scene on the table are not sent by themselves: a half-written line may still lack its tag. */
-export function hasUnsentEdits({ scene }: ShownStage, { sceneDeck }: Campaign): boolean {
+export function hasUnsentEdits(shown: ShownStage, { sceneDeck }: Campaign): boolean {
+  if (isSceneUnknown(shown)) return true;
+  const { scene } = shown;
   const prepared = sceneDeck.scenes.find(({ scene_uid }) => scene_uid === scene?.scene_uid);
   return (
     scene !== null && prepared !== undefined && prepared !== scene && sentParts(prepared) !== sentParts(scene)

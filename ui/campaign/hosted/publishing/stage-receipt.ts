@@ -68,13 +68,11 @@ export function readReceipt(bytes: unknown): Receipt | null {
   }
 }
 
-/**
- * Null when the Scene is not as it was sent: what was changed since has not been shown to anybody, and the game master
- * decides when it is.
- */
+/** Null while no Scene is on the table. */
 export function stageFrom({ stage }: Receipt, campaign: Campaign, sessionUid: string): ShownStage | null {
-  const scene = campaign.sceneDeck.scenes.find(({ scene_uid }) => scene_uid === stage?.liveSceneUid);
-  if (!stage || !scene || stage.sceneDigest !== digestOf(campaign, scene)) return null;
-  const { sceneDigest: _, ...live } = stage;
-  return { live: { ...live, sessionUid }, scene };
+  if (!stage) return null;
+  const { sceneDigest, ...live } = stage;
+  const scene = campaign.sceneDeck.scenes.find(({ scene_uid }) => scene_uid === live.liveSceneUid);
+  const isAsSent = scene && sceneDigest === digestOf(campaign, scene);
+  return { live: { ...live, sessionUid }, scene: isAsSent ? scene : null };
 }
