@@ -26,7 +26,7 @@ const git = (...args: string[]): string =>
   execFileSync("git", args, { cwd: world, encoding: "utf8", env: { ...process.env, ...writer } }).trim();
 
 const harbour = (people: string, text: string): string =>
-  `---\nid: harbour\nname: Old Harbour\npopulation: ${people}\n---\n${text}\n`;
+  `---\nid: harbour\nname: Old Harbour\npopulation: ${people}\n---\n${text}\n\nSee [[quay]].\n`;
 
 /** A world with a history, and an entry of which two versions are in it and a third is not. */
 async function makeWorld(): Promise<{ file: string; dataFolder: string }> {
@@ -70,6 +70,7 @@ test("an earlier version is compared, brought back, undone and named, by keyboar
   await page.getByTestId("history-bring-back").focus();
   await page.keyboard.press("Enter");
   await expect.poll(read).toBe(harbour("50", "The sea is warm here."));
+  await page.getByText("1 of its links leads nowhere").waitFor();
   // What was in no version yet is in one now.
   expect(git("log", "--format=%s", "-Sgone", "--", "places/harbour.md")).toContain("Kept before");
 

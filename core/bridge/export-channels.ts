@@ -3,9 +3,10 @@ import { basename } from "node:path";
 
 import { bridgeCalls as calls } from "../../common/bridge/calls.ts";
 import type { WorldBriefSaveOutcome } from "../../common/documents/export-bundle.ts";
-import { hasText, isMapping, isText, messageOf } from "../../common/unknown-values.ts";
+import { hasText, isMapping, isText } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { diskProblemOf } from "../base/disk-problem.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { writeExportBundle } from "../documents/bundle/export-bundle.ts";
@@ -49,7 +50,7 @@ export function registerExportChannels(
       await writeFileAtomically(target, content);
       return { ok: true, path: target };
     } catch (error) {
-      return { ok: false, reason: "write-failed", message: messageOf(error) };
+      return { ok: false, reason: "write-failed", message: `${diskProblemOf(error)}.` };
     }
   });
 }

@@ -3,9 +3,10 @@ import { mkdir } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 
 import { bridgeCalls as calls } from "../../common/bridge/calls.ts";
-import { isText, messageOf } from "../../common/unknown-values.ts";
+import { isText } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { diskProblemOf } from "../base/disk-problem.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import { exportDestinationProblem } from "../entries/export-destination.ts";
 import { writeMapDrawing, writeMapRender } from "../maps/map-files.ts";
@@ -41,7 +42,7 @@ export function registerMapChannels(registry: BridgeRegistry, dialogs: Pick<Dial
       await writeFileAtomically(path, bytes);
       return { saved: true, path } as const;
     } catch (error) {
-      return refused(messageOf(error));
+      return refused(`${diskProblemOf(error)}.`);
     }
   });
 }

@@ -371,9 +371,9 @@ export async function unfinishedLandingProblem(root: string): Promise<string | n
     case "none":
       return null;
     case "pending":
-      return "a previous save was interrupted before it finished, and Halvek has not been able to complete it yet. It will not write over those files until that is resolved.";
+      return "a previous save was interrupted before it finished, and Tavro has not been able to complete it yet. It will not write over those files until that is resolved.";
     case "unknown":
-      return `Halvek could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`;
+      return `Tavro could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`;
   }
 }
 

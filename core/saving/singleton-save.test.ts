@@ -74,7 +74,7 @@ test.each<[string | Buffer | null, Partial<SingletonSaveRequest>, string, string
   ["x", { expected: "absent" }, "target-exists", "the file was created by something else after"],
   ["x", { expected: "unread" }, "editor-stale", "the file changed on disk after"],
   [null, { expected: entryByteHash("x") }, "editor-stale", "the file was deleted by something else after"],
-  [Buffer.from([0x78, 0xff]), {}, "unreadable-target", "Halvek could not read _world/variables.yaml"],
+  [Buffer.from([0x78, 0xff]), {}, "unreadable-target", "Tavro could not read _world/variables.yaml"],
   [null, { family: "readme" as "variables" }, "invalid-intent", "'readme' is not a singleton family"],
   [null, { intent: " " }, "invalid-intent", "every singleton save states its action and subsystem"],
   [

@@ -123,7 +123,7 @@ export async function planSingletonMemberLocked(
   } catch (error) {
     return refuse(
       "unreadable-target",
-      `Halvek could not read ${relativePath} (${messageOf(error)}), so it cannot prove what this save would overwrite. Nothing was written.`,
+      `Tavro could not read ${relativePath} (${messageOf(error)}), so it cannot prove what this save would overwrite. Nothing was written.`,
       { cause: error },
     );
   }
@@ -252,7 +252,7 @@ function outcomeOfLanding(
   if (landing.outcome === "landed") {
     const { notice } = savedStatusOf(
       landing,
-      "The save landed and was verified; only Halvek's own note about it could not be removed.",
+      "The save landed and was verified; only Tavro's own note about it could not be removed.",
     );
     return { ok: true, status: "saved", token, ...(notice && { notice }) };
   }
@@ -264,7 +264,7 @@ function outcomeOfLanding(
     changed: stale,
     taken: stale,
     interrupted: () =>
-      "Halvek recorded what this save was doing and will finish it when this world is next opened.",
+      "Tavro recorded what this save was doing and will finish it when this world is next opened.",
   });
   return refuse(status, error, expectedAbsent || landing.outcome === "target-changed" ? { reason } : {});
 }

@@ -2,7 +2,9 @@ import { counted } from "../../common/display-words.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useWorldStore } from "../store/world-store.ts";
+import { isScreenplay } from "./books.ts";
 import { linkWords, NO_NAMES, withLinksAs } from "./link-names.ts";
+import { splitScript } from "./screenplay/read-script.ts";
 
 const [SPACE, NO_BREAK_SPACE, DASH, SMALL_A, SMALL_Z] = [0x20, 0xa0, 0x2014, 0x61, 0x7a];
 
@@ -27,11 +29,19 @@ export function countWords(text: string): number {
   return count;
 }
 
+/** Without the title page of a screenplay. */
+function storyOf(row: LoadedEntry): string {
+  if (!isScreenplay(row)) return row.body;
+  return splitScript(row.body)
+    .blocks.map(({ text }) => text)
+    .join("\n\n");
+}
+
 const counts = new WeakMap<LoadedEntry, number>();
 
 export function wordsOfDocument(row: LoadedEntry): number {
   let count = counts.get(row);
-  if (count === undefined) counts.set(row, (count = countWords(row.body)));
+  if (count === undefined) counts.set(row, (count = countWords(storyOf(row))));
   return count;
 }
 

@@ -1,12 +1,16 @@
 import { useMemo, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 
+import { counted, inWords } from "../../common/display-words.ts";
+import { findEntryById } from "../store/entry-index.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
+import { frontmatterLinkIds } from "../store/rules/wiki-links.ts";
+import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useEntry } from "../store/world-store.ts";
+import { useEntry, useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { EntryTypeLabel } from "../widgets/entry-type-label.tsx";
@@ -140,6 +144,7 @@ interface NoticeProps {
 
 function Notice({ notice, entry, isBusy, onUndo }: NoticeProps) {
   const navigate = useNavigate();
+  const threshold = useSpoilerThreshold();
   switch (notice.kind) {
     case "brought-back":
       return (
@@ -167,7 +172,7 @@ function Notice({ notice, entry, isBusy, onUndo }: NoticeProps) {
             </>
           }
         >
-          {`The version of ${notice.time} is back. What it replaced is kept in the history.`}
+          {`The version of ${notice.time} is back. What it replaced is kept in the history.${deadLinksWords(entry, threshold)}`}
         </SeverityNotice>
       );
     case "undone":
@@ -183,6 +188,17 @@ function Notice({ notice, entry, isBusy, onUndo }: NoticeProps) {
         </SeverityNotice>
       );
   }
+}
+
+/** An earlier version names other entries by the file names that they had then. */
+function deadLinksWords({ entry, body }: LoadedEntry, threshold: SpoilerThreshold): string {
+  const { entries } = useWorldStore.getState();
+  const ids = [...frontmatterLinkIds({ ...entry, body })].filter((id) => !findEntryById(entries, id));
+  if (ids.length === 0) return "";
+  const links = counted(ids.length, "of its links leads", "of its links lead");
+  // Of an entry that is gone, nobody knows whether it was hidden.
+  const which = threshold === "all" ? `: ${inWords(ids)}` : "";
+  return ` ${links} nowhere, perhaps because a file name has changed since${which}.`;
 }
 
 interface ComparisonProps {

@@ -3,6 +3,7 @@ import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
+import type { LoadedEntry } from "./loaded-entry.ts";
 import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
 import { saveInWorld, saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
@@ -23,6 +24,29 @@ interface CalendarsActions {
   save(calendar: CalendarDefinition, draft: EditDraft): Promise<EditDraft>;
   /** Throws the refusal. */
   chooseActive(id: string): Promise<void>;
+}
+
+/** A changed calendar, saved together with the entries whose dates follow it. */
+export function calendarChange(
+  calendar: CalendarDefinition,
+  draft: EditDraft,
+  entryEdits: readonly LoadedEntry[],
+): CrossFamilySave {
+  return {
+    intent: `Save calendar ${calendar.name}`,
+    subsystem: "ui:calendars",
+    authored: [
+      {
+        family: "one-file",
+        writer: "calendar",
+        address: { kind: "calendar", id: calendar.id },
+        data: calendar,
+        expected: expectedTokenFor(draft, calendar.id),
+        derivation: "authored",
+      },
+    ],
+    entryEdits,
+  };
 }
 
 /** What a world counts by when it has no other calendar. */

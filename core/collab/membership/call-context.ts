@@ -7,7 +7,7 @@ import { worldUidFor } from "../session/world-uid.ts";
 import { hostedMembershipLifecycleClient, type MembershipLifecycleClient } from "./lifecycle-client.ts";
 
 const LOCAL_REASON_PROSE: Record<LocalReason, string> = {
-  "not-configured": "something in this installation is stopping Halvek from opening the Vodeziz’ Eviz",
+  "not-configured": "something in this installation is stopping Tavro from opening the Vodeziz’ Eviz",
   "signed-out": "you are not signed in",
   "no-world": "no world is open",
   "world-not-identified": "this world has not been given an identity yet, so there is nothing to host",

@@ -17,7 +17,7 @@ import type { InvitationRecord, MemberRoster } from "./lifecycle-client.ts";
 export const STALE = {
   outcome: "stale-roster",
   reason:
-    "Halvek’s list of this world’s members is out of date, so it did not act on it. Nothing was changed. Reload the Vodeziz’ Eviz and try again.",
+    "Tavro’s list of this world’s members is out of date, so it did not act on it. Nothing was changed. Reload the Vodeziz’ Eviz and try again.",
 } as const;
 
 export interface ServedMember {

@@ -121,7 +121,7 @@ export async function unreportedDecisionsForCurrentWorld(): Promise<UnreportedDe
     if (load.state !== "valid") {
       return {
         outcome: "unreadable",
-        detail: "this world’s identity file was written by a different version of Halvek",
+        detail: "this world’s identity file was written by a different version of Tavro",
       };
     }
     const queue = await unreportedVerdicts(root, load.manifest.world_uid);

@@ -8,7 +8,7 @@ import { readHostedGranularVerdicts } from "./verdict-read-back.ts";
 
 const NOT_ASKED = "the Vodeziz’ Eviz could not be asked";
 const LOCAL_REASONS = {
-  "not-configured": "something in this installation is stopping Halvek from opening the Vodeziz’ Eviz",
+  "not-configured": "something in this installation is stopping Tavro from opening the Vodeziz’ Eviz",
   "no-world": "no world is open",
   "signed-out": "you are not signed in",
   "not-a-member": "you are not a member of a Vodeziz’ Eviz for this world",
@@ -28,7 +28,7 @@ export async function readGranularVerdictsForCurrentWorld(
       const { because, detail } = ensured;
       if (because === "unreachable") return unreachable(detail ?? NOT_ASKED);
       if (because === "superseded") {
-        return unreachable("the collaboration state kept changing while Halvek was checking it");
+        return unreachable("the collaboration state kept changing while Tavro was checking it");
       }
       return { outcome: "not-collaborating", reason: LOCAL_REASONS[because] };
     }

@@ -44,20 +44,31 @@ test("no link in the destination carries a write into the world, and the other i
   expect(await readFile(join(destination, "hard.md"), "utf8")).toMatch(/^---\nid: a\n---\n+New/);
 });
 
-test("pictures and painted layers are copied, but nothing else that is named as a picture", async () => {
-  const files = ["a.png", "m.layers/1.png", "m.layers/deep/2.png", "places/secret.md", ".git/config"];
+test("pictures, painted layers and attachments are copied, but nothing else that is named as one", async () => {
+  const files = [
+    "a.png",
+    "m.layers/1.png",
+    "m.layers/deep/2.png",
+    "places/secret.md",
+    ".git/config",
+    "attachments/assets/rules.md",
+  ];
   await using home = await worldOnDisk(Object.fromEntries(files.map((file) => [file, "x"])));
   await symlink(join(home.world, "places/secret.md"), join(home.world, "in.png"));
   await symlink(home.dataFolder, join(home.world, "out.layers"));
   const destination = join(home.folder, "out");
-  const tricks = ["places", "places/secret.md", ".git/config", "in.png", "out.layers"];
+  await symlink(join(home.world, "places/secret.md"), join(home.world, "attachments/in.md"));
+  const tricks = ["attachments/in.md", "places", "places/secret.md", ".git/config", "in.png", "out.layers"];
   const result = await writeExportBundle(home.world, {
     destination,
-    imagesToCopy: ["a.png", "m.layers", "missing.png", ...tricks],
+    imagesToCopy: ["a.png", "m.layers", "attachments/assets/rules.md", "missing.png", ...tricks],
   });
-  expect(result).toMatchObject({ copiedImages: 2, skippedImages: 6, errors: { length: 5 } });
+  expect(result).toMatchObject({ copiedImages: 3, skippedImages: 7, errors: { length: 6 } });
   expect((await readdir(destination, { recursive: true })).toSorted()).toEqual([
     "a.png",
+    "attachments",
+    join("attachments", "assets"),
+    join("attachments", "assets", "rules.md"),
     "m.layers",
     join("m.layers", "1.png"),
   ]);

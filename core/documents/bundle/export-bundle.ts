@@ -107,7 +107,9 @@ async function mayTravelAsPicture(root: string, relative: string, { isFolder }: 
   const real = await realpath(resolveInsideRoot(root, relative));
   const place = path.relative(await realpath(root), real).replaceAll(path.sep, "/");
   if (hasGitSegment(place) || isInBin(place)) return false;
-  return isFolder ? isPaintFolder(place) : !/\.(?:md|json|ya?ml)$/i.test(place);
+  if (isFolder) return isPaintFolder(place);
+  // No entry lies among the attachments, which may be texts too.
+  return place.startsWith("attachments/") || !/\.(?:md|json|ya?ml)$/i.test(place);
 }
 
 /** By a rename, so that a link which stands at the name is replaced and never written through. */

@@ -9,6 +9,7 @@ import {
   type ManuscriptSaveOutcome,
 } from "../../../common/documents/manuscripts.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { diskProblemOf } from "../../base/disk-problem.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { exportDestinationProblem } from "../../entries/export-destination.ts";
 
@@ -41,7 +42,7 @@ export async function saveManuscriptFile(
     await writeFileAtomically(target, data);
     return { ok: true, path: target, bytes: Buffer.byteLength(data) };
   } catch (error) {
-    return { ok: false, reason: "write-failed", message: messageOf(error) };
+    return { ok: false, reason: "write-failed", message: `${diskProblemOf(error)}.` };
   }
 }
 

@@ -91,7 +91,7 @@ export async function persistBuiltCrossFamilyIntentLocked(
     ok: true,
     ...savedStatusOf(
       landing,
-      "Every file was written and verified; only Halvek's own note about the change could not be removed.",
+      "Every file was written and verified; only Tavro's own note about the change could not be removed.",
     ),
     results: crossFamilyMemberResults(members),
   };
@@ -120,7 +120,7 @@ const REFUSAL_WORDS: RefusalWords = {
   taken: (relativePath) =>
     `${relativePath} was created by something else just before this change could publish it. Nothing was written.`,
   interrupted: (replaced) =>
-    `${replaced}; nothing is reported as saved. Halvek recorded the WHOLE change and will finish it when this world is next opened.`,
+    `${replaced}; nothing is reported as saved. Tavro recorded the WHOLE change and will finish it when this world is next opened.`,
 };
 
 function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {

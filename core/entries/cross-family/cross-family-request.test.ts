@@ -154,7 +154,7 @@ test.each<[string, unknown[], string, number?]>([
   ["the same identity again", [{ ...relabel, toUid: relabel.fromUid }], "two different valid identities", 0],
   ["a file name with capitals", [{ ...renameAsSent, toId: "New" }], "lowercase letters", 0],
   ["a file name of 129 letters", [{ ...renameAsSent, toId: "a".repeat(129) }], "lowercase letters", 0],
-  ["a way out of the folder", [{ ...renameAsSent, fromId: "a..b" }], "not one Halvek can address", 0],
+  ["a way out of the folder", [{ ...renameAsSent, fromId: "a..b" }], "not one Tavro can address", 0],
   ["a renamed language", [{ ...renameAsSent, type: "language" }], "a language cannot be renamed yet", 0],
   ["a Bin item without a removal", [{ ...trash, action: "delete", trashItem: hint }], "only a removal", 0],
   [

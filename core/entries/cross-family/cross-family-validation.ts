@@ -85,7 +85,7 @@ function relabelProblem(member: CrossFamilyMember): string | null {
   if (member.family !== "reidentify") return null;
   const { derivation, producedBy, fromUid, toUid, expected } = member;
   if (derivation !== "authored" || producedBy !== undefined) {
-    return "a re-label is authored, by Halvek or the person who chose the original";
+    return "a re-label is authored, by Tavro or the person who chose the original";
   }
   if (!isValidObjectUid(fromUid) || !isValidObjectUid(toUid) || fromUid === toUid) {
     return "a re-label names two different valid identities";
@@ -241,7 +241,7 @@ export function entryRenameProblem(member: MemberOf<"entry-rename">): string | n
   if (RENAME_BLOCKED_TYPES.includes(type)) {
     return `a ${type} cannot be renamed yet: its other files are named after its file name`;
   }
-  if (!isAddressableId(fromId)) return "the old file name is not one Halvek can address";
+  if (!isAddressableId(fromId)) return "the old file name is not one Tavro can address";
   if (!isText(toId) || toId.length > MAX_NEW_ID_LENGTH || !RENAME_TO_ID_RE.test(toId)) {
     return "the new file name uses lowercase letters, numbers and single hyphens";
   }

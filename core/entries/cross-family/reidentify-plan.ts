@@ -38,7 +38,7 @@ export async function planReidentifyLocked(
   if (occupancy.report.scanProblems.length > 0 || occupancy.hasUnreadableFiles) {
     return refuse(
       "unreadable-target",
-      "some files in this world could not be read, so Halvek cannot be sure which files share an identity. Nothing was changed.",
+      "some files in this world could not be read, so Tavro cannot be sure which files share an identity. Nothing was changed.",
     );
   }
   const holders = occupancy.holdersOf(fromUid);

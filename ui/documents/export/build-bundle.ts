@@ -89,8 +89,8 @@ export function* exportBundleInSteps(
     yield;
   }
   const droppedEntries = leftOut.map(({ row, reason }) => ({ id: row.entry.id, reason }));
-  const linkedFiles = yield* linkedAssetFiles(includedEntries, entries);
-  const pictures = [...entries.flatMap(ownPictures), ...linkedFiles];
+  const assetFiles = yield* travellingAssetFiles(includedEntries, entries, threshold);
+  const pictures = [...entries.flatMap(ownPictures), ...assetFiles];
   return {
     entries,
     imagesToCopy: [...new Set(pictures)].toSorted(),
@@ -188,15 +188,18 @@ function ownPictures({ frontmatter }: BundleEntry): string[] {
   return [...picturePathsOf(frontmatter), ...mapFilesOf(drawing)];
 }
 
-function* linkedAssetFiles(
+/** What only a hidden passage shows stays at home, so a file needs an open link, unless all is to travel. */
+function* travellingAssetFiles(
   rows: readonly LoadedEntry[],
   entries: readonly BundleEntry[],
-): Generator<void, ReadonlySet<string>> {
+  threshold: SpoilerThreshold,
+): Generator<void, Iterable<string>> {
   const files = new Map<string, string>();
   for (const [index, { type, entry }] of rows.entries()) {
     const file = entries[index]!.frontmatter["file_path"];
     if (type === "asset" && isFilledText(file)) files.set(entry.id, file);
   }
+  if (threshold === "all") return files.values();
   const linked = new Set<string>();
   for (const { frontmatter, body } of files.size === 0 ? [] : entries) {
     const links = [body, ...Object.values(frontmatter).filter(isFilledText)].flatMap(extractWikiLinks);

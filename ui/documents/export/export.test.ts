@@ -118,6 +118,11 @@ test("a planner's beats keep their texts, without the notes in them", () => {
 
 test("at the highest level only the world filter holds entries back", () => {
   expect(buildExportBundle(WORLD, "all", "").droppedEntries).toEqual([]);
+  expect(
+    buildExportBundle([rowOf("map", { type: "asset", file_path: "img/map.png" })], "all", ""),
+  ).toMatchObject({
+    imagesToCopy: ["img/map.png"],
+  });
   const { entries, droppedEntries } = buildExportBundle(WORLD, "all", "north");
   expect(entries.map(({ body }) => body)).toEqual([WORLD[0]!.body]);
   expect(droppedEntries[0]).toEqual({ id: "odo", reason: "world (unset) does not match north" });

@@ -8,6 +8,7 @@ import type { NewEntry } from "../../store/world-state.ts";
 import { landImport, mergeImportedFields } from "./land-import.ts";
 import { planImport } from "./review/plan-import.ts";
 import { guessTypes, reviewRows } from "./review/review-rows.ts";
+import { bbcodeToMarkdown } from "./sources/bbcode.ts";
 import { convertExport } from "./sources/convert-export.ts";
 import { withoutOwnFiles } from "./sources/notes-in-world.ts";
 
@@ -21,6 +22,10 @@ const schema = (id: string, fields: Schema["fields"] = []): Schema => ({
 });
 const SCHEMAS = [
   schema("document"),
+  schema("event", [
+    { id: "type", name: "Type", type: "text" },
+    { id: "date_start", name: "Start date", type: "date" },
+  ]),
   schema("character", [{ id: "home", name: "Home", type: "link" }]),
   schema("place", [
     { id: "people", name: "People", type: "number" },
@@ -44,7 +49,12 @@ async function imported(tool: MigrationTool, texts: Record<string, string>, entr
   const parse = convertExport({ tool, files, skipped: [] });
   const settings = { onConflict: "skip", otherType: "document" } as const;
   const rows = reviewRows(parse, guessTypes(parse, SCHEMAS), new Map(), settings, entries);
-  const plan = planImport(parse, rows, settings, { entries, schemas: SCHEMAS, isDate: () => true });
+  const plan = planImport(parse, rows, settings, {
+    entries,
+    schemas: SCHEMAS,
+    dateIn: (text) => `${text} AD`,
+    eventTypes: [{ id: "naval-war", name: "Naval war" }],
+  });
   const made: NewEntry[] = [];
   const result = await landImport(
     plan,
@@ -114,6 +124,19 @@ test("tags and folders give types, and properties and tables fill their fields",
   ]);
 });
 
+test("an event's type and date are stored as its form stores them, and a link within a note is no tag", async () => {
+  const { made } = await imported("obsidian", {
+    "Events/Flood.md": "---\ntype: Naval War\ndate: 1201\n---\n",
+    "Events/Ebb.md": "---\ntype: event\n---\n",
+    "People.md": "---\ntags: npc\n---\n[Location](#location)",
+  });
+  expect(made).toMatchObject([
+    { base: { type: "naval-war", date_start: "1201 AD" } },
+    { type: "event", body: "## Imported fields\n\n- **Type:** event\n" },
+    { type: "character", base: { tags: ["npc"] } },
+  ]);
+});
+
 test("a Notion database gives one entry a row, and only rows have properties", async () => {
   const [db, odo, port] = ["a", "b", "c"].map((digit) => digit.repeat(32));
   const { made } = await imported("notion", {
@@ -157,6 +180,12 @@ test("Notion rows without pages come in once, and keep their links to each other
     ["port-2", undefined],
     ["nobody", undefined],
   ]);
+});
+
+test("lists within lists keep their levels", () => {
+  const none = { mention: () => "", picture: () => "", secret: () => undefined };
+  const list = "[ol][li]Salt[ul][li]Bay[ul][li]Deep[/li][/ul][/li][li]Rock[/li][/ul][/li][li]Iron[/li][/ol]";
+  expect(bbcodeToMarkdown(list, none)).toBe("1. Salt\n   - Bay\n      - Deep\n   - Rock\n1. Iron");
 });
 
 test("World Anvil's secrets stay hidden wherever they stand", async () => {

@@ -11,17 +11,21 @@ test("chapters stand under their book in order, and documents in a ring are list
     rowOf("unplaced 9", { part_of: "[[book]]" }),
     rowOf("scene", { part_of: "[[second]]" }, "# One — [[odo-pell|two three]]"),
     rowOf("second", { part_of: "[[book]]", chapter_order: 2 }, "four"),
-    rowOf("third", { part_of: "[[book]]", chapter_order: 10 }),
+    rowOf(
+      "third",
+      { part_of: "[[book]]", chapter_order: 10, format: "screenplay" },
+      "Title: The Sea\n\nRain.",
+    ),
     rowOf("book", { part_of: "[[book]]" }),
     rowOf("orphan", { part_of: "[[gone]]" }),
   ]);
   expect(
     rows.map(({ document, depth, words }) => `${"-".repeat(depth)}${document.entry.id} ${words}`),
   ).toEqual([
-    "book 4",
+    "book 5",
     "-second 4",
     "--scene 3",
-    "-third 0",
+    "-third 1",
     "-unplaced 9 0",
     "-unplaced 10 0",
     "orphan 0",

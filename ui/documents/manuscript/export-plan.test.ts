@@ -67,3 +67,13 @@ test.each(["!> [spoiler:hidden] Odo did it.", "!> [audience:dm] Odo did it.", ">
     expect(exported("document", "public", script).document.body).toBe("Dark.\n\n");
   },
 );
+
+test("each chapter of a book keeps its own footnotes", () => {
+  const chapter = (markdown: string) => ({ title: "", markdown });
+  const chapters = ["Salt[^1].\n\n[^1]: Of the bay.", "Iron[^1], `[^1]`.\n\n[^1]: Of the hills."].map(
+    chapter,
+  );
+  expect(manuscriptMarkdown({ title: "The Sea", byline: "", titlePage: false, chapters })).toContain(
+    "Salt[^1].\n\n[^1]: Of the bay.\n\n# \n\nIron[^1-2], `[^1]`.\n\n[^1-2]: Of the hills.\n",
+  );
+});

@@ -1,4 +1,5 @@
 /** What a prose export holds, whatever file it becomes. */
+import { firstFree } from "../../../common/new-ids.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -75,14 +76,37 @@ export function runningHead({ title, byline }: Manuscript): string {
   return byline === "" ? `${title} / ` : `${byline} / ${title} / `;
 }
 
+const FOOTNOTE_LABEL_OR_CODE = /(`{3,}|~{3,})[^]*?\1|`[^`\n]*`|\[\^([^\s[\]]+)\]/g;
+
+/** In one file, a mark leads to the first note of its label, which may be another chapter's. So each has labels of its own. */
+function withOwnFootnotes(texts: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return texts.map((text) => {
+    const own = new Map<string, string>();
+    for (const { 2: label } of text.matchAll(FOOTNOTE_LABEL_OR_CODE)) if (label) own.set(label, label);
+    for (const label of own.keys()) {
+      if (taken.has(label))
+        own.set(
+          label,
+          firstFree(label, (free) => taken.has(free) || own.has(free)),
+        );
+    }
+    for (const label of own.values()) taken.add(label);
+    return text.replace(FOOTNOTE_LABEL_OR_CODE, (found, _fence, label?: string) =>
+      label ? `[^${own.get(label)}]` : found,
+    );
+  });
+}
+
 export function manuscriptMarkdown(manuscript: Manuscript): string {
   const { title, byline, titlePage, chapters } = manuscript;
+  const texts = withOwnFootnotes(chapters.map(({ markdown }) => markdown));
   const isTitled = hasChapterTitles(manuscript);
   const parts = [
     ...(titlePage ? [`# ${title}`, byline] : []),
-    ...chapters.flatMap((chapter) => [
+    ...chapters.flatMap((chapter, index) => [
       isTitled ? `# ${chapter.title}` : "",
-      chapter.markdown.replace(/^\s*\n/, "").trimEnd(),
+      texts[index]!.replace(/^\s*\n/, "").trimEnd(),
     ]),
   ];
   return `${parts.filter((part) => part !== "").join("\n\n")}\n`;

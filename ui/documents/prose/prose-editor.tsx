@@ -5,7 +5,7 @@ import { useEditController, useIsReadOnly } from "../../editing/form/use-edit-co
 import type { PictureList } from "../../editing/rich-text/add-pictures.ts";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { WikiLinkEditor, type WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
-import type { WikiLinkAttributes } from "../../editing/rich-text/wiki-link-node.ts";
+import { followName, type WikiLinkAttributes } from "../../editing/rich-text/wiki-link-node.ts";
 import type { WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
 import { isScreenplay } from "../books.ts";
@@ -58,7 +58,10 @@ export const ProseEditor = memo(function ProseEditor({ checks, ref }: ProseEdito
           initialName={stub.display ?? stub.slug}
           pinnedSlug={stub.slug}
           onDismiss={() => setStub(null)}
-          onCreated={() => setStub(null)}
+          onCreated={(id) => {
+            setStub(null);
+            followName(handle?.editor, id);
+          }}
         />
       )}
     </div>

@@ -20,6 +20,10 @@ test.each([
   ],
   ["_*a*_", [{ text: "a", italic: true, underline: true }]],
   ["\\*a\\* 5 *3", [{ text: "*a* 5 *3" }]],
+  [
+    "_see_ jane_doe_smith@mail.com, a__b__c",
+    [{ text: "see", underline: true }, { text: " jane_doe_smith@mail.com, a__b__c" }],
+  ],
   ["** not bold **", [{ text: "** not bold **" }]],
 ])("emphasis in %s", (line, runs) => expect(parseScriptRuns(line)).toEqual(runs));
 

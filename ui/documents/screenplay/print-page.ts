@@ -27,7 +27,7 @@ export function scriptPrintHtml(
 ): string {
   const { pages } = paginateScript(exportScriptElements(source, nameOf), pageSize);
   const fields = exportTitleFields(source, title, nameOf);
-  const name = lineText(parseScriptRuns(titleValue(fields, "Title").split("\n", 1)[0]!)) || title;
+  const name = plainWords(titleValue(fields, "Title").split("\n", 1)[0]!) || title;
   return (
     `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${escapeMarkup(name)}</title>` +
     `<style>${styleSheet(pageSize)}</style></head><body>` +
@@ -36,10 +36,13 @@ export function scriptPrintHtml(
   );
 }
 
+/** The title page has no emphasis: its places say what is what. */
+const plainWords = (line: string): string => lineText(parseScriptRuns(line));
+
 function titlePageHtml(fields: readonly TitlePageField[]): string {
   const item = (key: TitlePageKey, className: string) => {
     const value = titleValue(fields, key);
-    const lines = value.split("\n").map((line) => runsHtml(parseScriptRuns(line)));
+    const lines = value.split("\n").map((line) => escapeMarkup(plainWords(line)));
     return value === "" ? "" : `<div class="${className}">${lines.join("<br>")}</div>`;
   };
   const items = (keys: readonly TitlePageKey[]) => keys.map((key) => item(key, "tp-gap")).join("");

@@ -30,8 +30,12 @@ function lastClosings(line: string): Map<string, number> {
   return closings;
 }
 
-export function parseScriptRuns(line: string): ScriptRun[] {
-  if (!/[*_]/.test(line)) return line === "" ? [] : [{ text: line }];
+/** Those of a file's name or an address, which mark nothing. */
+const INSIDE_WORD = /(?<=[\p{L}\p{N}])_+(?=[\p{L}\p{N}])/gu;
+
+export function parseScriptRuns(source: string): ScriptRun[] {
+  if (!/[*_]/.test(source)) return source === "" ? [] : [{ text: source }];
+  const line = source.replace(INSIDE_WORD, (signs) => signs.replaceAll("_", "\\_"));
   const runs: ScriptRun[] = [];
   const open = new Set<string>();
   const closings = lastClosings(line);

@@ -39,6 +39,6 @@ export function shownDateValue(stored: unknown): string {
   return typeof value === "string" || typeof value === "number" ? String(value) : "";
 }
 
-function sameDate(read: CalendarDate | null, date: CalendarDate): boolean {
+export function sameDate(read: CalendarDate | null, date: CalendarDate): boolean {
   return read?.year === date.year && read.monthIndex === date.monthIndex && read.day === date.day;
 }

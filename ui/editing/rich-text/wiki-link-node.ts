@@ -1,5 +1,6 @@
 /** A link to another entry, as one piece of the text. */
-import { InputRule, mergeAttributes, Node } from "@tiptap/core";
+import { InputRule, mergeAttributes, Node, type Editor } from "@tiptap/core";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { linkByName } from "./link-suggestions.ts";
 import { WikiLinkChip, wordsOfLink } from "./wiki-link-chip.ts";
@@ -19,6 +20,18 @@ export function cleanDisplay(text: string): string | null {
       .replace(/ {2,}/g, " ")
       .trim() || null
   );
+}
+
+/** Once the entry is made that a link was written for, the link shows its name, and follows when that changes. */
+export function followName(editor: Editor | undefined, slug: string): void {
+  const name = findEntryById(useWorldStore.getState().entries, slug)?.entry.name;
+  editor?.commands.command(({ tr }) => {
+    tr.doc.descendants(({ type, attrs }, at) => {
+      if (type.name === "wikiLink" && attrs["slug"] === slug && attrs["display"] === name)
+        tr.setNodeAttribute(at, "display", null);
+    });
+    return tr.docChanged;
+  });
 }
 
 export const WikiLinkNode = Node.create({

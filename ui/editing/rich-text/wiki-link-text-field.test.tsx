@@ -99,6 +99,8 @@ test("a name without an entry can get one while it is being linked", async () =>
     needs_followup: true,
   });
   expect(screen.queryByTestId("stub-create-dialog")).toBeNull();
+  // From now on the link shows the entry's name.
+  expect(reported.at(-1)).toBe("[[old-marl]]");
 });
 
 test("words that were to become a link and did not are as they were", () => {

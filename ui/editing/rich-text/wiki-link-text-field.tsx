@@ -6,7 +6,7 @@ import { InsertPicturesBar } from "./insert-pictures-bar.tsx";
 import { appendSpoken } from "./insert-spoken.ts";
 import { StubCreateDialog } from "./stub-create-dialog.tsx";
 import { WikiLinkEditor, type WikiLinkEditorHandle } from "./wiki-link-editor.tsx";
-import type { WikiLinkAttributes } from "./wiki-link-node.ts";
+import { followName, type WikiLinkAttributes } from "./wiki-link-node.ts";
 
 export interface WikiLinkTextFieldProps extends FieldWords {
   /** Markdown; empty text when there is none. */
@@ -77,7 +77,10 @@ export function WikiLinkTextField(props: WikiLinkTextFieldProps) {
           initialName={stub.display ?? stub.slug}
           pinnedSlug={stub.slug}
           onDismiss={() => setStub(null)}
-          onCreated={() => setStub(null)}
+          onCreated={(id) => {
+            setStub(null);
+            followName(editor?.editor, id);
+          }}
         />
       )}
     </Field>

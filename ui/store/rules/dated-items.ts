@@ -4,7 +4,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { calendarDateOfDay, calendarDayNumber, resolveDateValue } from "./calendar.ts";
-import type { CalendarDate } from "./calendar.ts";
+import type { CalendarDate, ResolvedDate } from "./calendar.ts";
 import { expandRecurrence } from "./recurrence.ts";
 import type { RecurrenceRule } from "./recurrence.ts";
 
@@ -43,6 +43,11 @@ export function dateFieldsOf(entryType: string, entry: FrontMatter): { field: st
   return fields;
 }
 
+/** The day on which a date stands that may be known to the year only: an end is the last day that it can mean. */
+export function standingDay(field: string, { minDays, maxDays }: ResolvedDate): number {
+  return field === "date_end" ? maxDays : minDays;
+}
+
 /** The dated items from `from` to `to`, both included, in order. A date that cannot be read is handed to `onUnreadable`. */
 export function collectDatedItems(
   entries: Iterable<{ type: string; entry: FrontMatter }>,
@@ -60,14 +65,14 @@ export function collectDatedItems(
       const resolution = resolveDateValue(value, calendar);
       if (resolution.state === "unresolved") onUnreadable(id, field);
       if (resolution.state !== "resolved") continue;
-      const { date, minDays } = resolution;
+      const day = standingDay(field, resolution);
       const recurrence = type === "event" && field === "date_start" ? (entry["recurrence"] ?? null) : null;
-      if (recurrence === null && (minDays < firstDay || minDays > lastDay)) continue;
+      if (recurrence === null && (day < firstDay || day > lastDay)) continue;
       const dates =
         recurrence === null
-          ? [date]
+          ? [calendarDateOfDay(day, calendar)]
           : // An invalid rule gives no occurrences, so a hand-written one is safe to pass on.
-            expandRecurrence(date, recurrence as RecurrenceRule, from, to, calendar);
+            expandRecurrence(resolution.date, recurrence as RecurrenceRule, from, to, calendar);
       for (const occurrence of dates) {
         const item = datedItem(type, entry, id, field, occurrence);
         items.push({ item, day: calendarDayNumber(occurrence, calendar) });

@@ -23,8 +23,11 @@ test("a month shows its dates by day, repeated ones too, and counts what it cann
   expect(calendarMonthTitle(month, GREGORIAN_DEFINITION)).toBe("March 12 BC");
   expect(nearestDates(entries, month, GREGORIAN_DEFINITION)).toEqual({
     before: { year: -20, monthIndex: 2, day: 1 },
-    after: { year: -12, monthIndex: 4, day: 1 },
+    after: { year: -12, monthIndex: 4, day: 31 },
   });
+  // An end that is known to the month only is no beginning of it.
+  const may = monthItems(entries, { year: -12, monthIndex: 4 }, GREGORIAN_DEFINITION);
+  expect([...may.byDay.keys()]).toEqual([31]);
 });
 
 test("an event stands on each of its days, every time it comes again", () => {

@@ -12,6 +12,7 @@ import {
   collectDatedItems,
   collectDaysUnderWay,
   dateFieldsOf,
+  standingDay,
   type DatedItem,
 } from "../../store/rules/dated-items.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -59,12 +60,12 @@ export function nearestDates(
   let before = Number.NEGATIVE_INFINITY;
   let after = Number.POSITIVE_INFINITY;
   for (const { type, entry } of entries) {
-    for (const { value } of dateFieldsOf(type, entry)) {
+    for (const { field, value } of dateFieldsOf(type, entry)) {
       const resolution = resolveDateValue(value, calendar);
       if (resolution.state !== "resolved") continue;
-      const { minDays } = resolution;
-      if (minDays < first) before = Math.max(before, minDays);
-      if (minDays > last) after = Math.min(after, minDays);
+      const day = standingDay(field, resolution);
+      if (day < first) before = Math.max(before, day);
+      if (day > last) after = Math.min(after, day);
     }
   }
   const dateOf = (day: number) => (Number.isFinite(day) ? calendarDateOfDay(day, calendar) : null);

@@ -2,9 +2,12 @@ import { useMemo, useState } from "react";
 
 import { BUNDLED_CALENDARS } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
+import { calendarChange, calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import {
@@ -18,6 +21,7 @@ import {
   type CalendarForm,
   type MonthRow,
 } from "./calendar-form.ts";
+import { datesAfterChange } from "./dates-that-follow.ts";
 
 /** A calendar as it was loaded, with the draft that its save has to present. */
 export interface OpenedCalendar {
@@ -45,27 +49,33 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   };
 
   /** Saves the record and goes on from what the disk holds then, so that a second save is no stale one. */
-  const land = async (record: CalendarDefinition, draft: EditDraft): Promise<CalendarDefinition> => {
+  const land = async (
+    record: CalendarDefinition,
+    draft: EditDraft,
+    dated: readonly LoadedEntry[],
+  ): Promise<CalendarDefinition> => {
     const store = useCalendarsStore.getState;
-    const next = await store()
-      .save(record, draft)
-      .catch(async (refusal: unknown) => {
-        await lookForRival(draft);
-        throw refusal;
-      });
-    const landed = store().openDraft(record.id) ?? { calendar: record, draft: next };
+    const saving = dated.length > 0 ? saveWithDates(record, draft, dated) : store().save(record, draft);
+    await saving.catch(async (refusal: unknown) => {
+      await lookForRival(draft);
+      throw refusal;
+    });
+    const landed = store().openDraft(record.id) ?? { calendar: record, draft };
     setSource(landed);
     setChangedElsewhere(false);
     return landed.calendar;
   };
 
-  const save = (): Promise<boolean> => {
-    if (isBusy || Object.keys(problems).length > 0) return Promise.resolve(false);
+  const save = async (): Promise<boolean> => {
+    if (isBusy || Object.keys(problems).length > 0) return false;
+    const taken = useCalendarsStore.getState().calendars.map(({ id }) => id);
+    const record = source
+      ? editedCalendar(source.calendar, form)
+      : newCalendarFrom(form, taken, new Date().toISOString());
+    const dated = source ? await datesFor(source.calendar, record) : [];
+    if (!dated) return false;
     return attempt(async () => {
-      const taken = useCalendarsStore.getState().calendars.map(({ id }) => id);
-      const now = new Date().toISOString();
-      if (source) await land(editedCalendar(source.calendar, form), source.draft);
-      else await land(newCalendarFrom(form, taken, now), newDraft());
+      await land(record, source?.draft ?? newDraft(), dated);
       setSavedForm(form);
     });
   };
@@ -79,8 +89,11 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
       danger: true,
     };
     if (!(await confirmDialog(message, words))) return;
+    const record = resetCalendar(calendar, original, new Date().toISOString());
+    const dated = await datesFor(calendar, record);
+    if (!dated) return;
     await attempt(async () => {
-      const landed = await land(resetCalendar(calendar, original, new Date().toISOString()), draft);
+      const landed = await land(record, draft, dated);
       const clean = formOfCalendar(landed);
       setForm(clean);
       setSavedForm(clean);
@@ -153,6 +166,29 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
 }
 
 export type CalendarEditing = ReturnType<typeof useCalendarEditor>;
+
+/** The entries whose dates follow the changed calendar; null when some cannot and the person thinks better of it. */
+async function datesFor(
+  before: CalendarDefinition,
+  after: CalendarDefinition,
+): Promise<LoadedEntry[] | null> {
+  if (before.id !== useCalendarsStore.getState().activeCalendarId) return [];
+  const { entries } = useWorldStore.getState();
+  const { followed, lost } = datesAfterChange(entries, useSchemasStore.getState().schemas, before, after);
+  if (lost === 0) return followed;
+  const message = `The changed calendar cannot read ${counted(lost, "date")} in this world: the month or the day is gone, or the new name of the month has several words. What is written stays as it is. Save the calendar all the same?`;
+  const isMeant = await confirmDialog(message, { title: "Dates that cannot follow", okLabel: "Save anyway" });
+  return isMeant ? followed : null;
+}
+
+async function saveWithDates(
+  calendar: CalendarDefinition,
+  draft: EditDraft,
+  dated: readonly LoadedEntry[],
+): Promise<void> {
+  await useWorldStore.getState().persistCrossFamily(calendarChange(calendar, draft, dated));
+  await useCalendarsStore.getState().refresh();
+}
 
 async function moveCalendarToBin({ calendar, draft }: OpenedCalendar): Promise<void> {
   await useWorldStore.getState().persistCrossFamily(calendarRemoval(calendar, draft));

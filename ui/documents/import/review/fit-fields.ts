@@ -15,7 +15,10 @@ import { propertyValues } from "./property-values.ts";
 export interface FittingWorld {
   /** The entry that a value means: a token, or a bare name. */
   entryOf(value: string): { id: string; type: string } | undefined;
-  isDate(text: string): boolean;
+  /** The date that a text names, as fields keep it: a year with its era. */
+  dateIn(text: string): string | undefined;
+  /** The id of the world's event type of that name. */
+  eventTypeIn(text: string): string | undefined;
 }
 
 export interface Fitted {
@@ -101,7 +104,8 @@ export function fitFields(item: ImportItem, schema: Schema, world: FittingWorld)
     if (field && !fields.has(field.id)) {
       const table = jsonListTable(name, given);
       if (field.type === "data_table" && table && takeTable(field, table)) continue;
-      const fitted = fit(field, given, world);
+      const fitted =
+        schema.id === "event" && field.id === "type" ? fitEventType(given, world) : fit(field, given, world);
       if (fitted.value !== undefined) fields.set(field.id, fitted.value);
       rest = fitted.rest;
     }
@@ -129,12 +133,18 @@ export function fitFields(item: ImportItem, schema: Schema, world: FittingWorld)
   };
 }
 
-/** What the field stores of a value, and the rest, which it cannot hold. */
-function fit(
-  field: SchemaFieldDef,
-  given: unknown,
-  world: FittingWorld,
-): { value?: unknown; rest?: unknown } {
+/** What a field stores of a value, and the rest, which it cannot hold. */
+interface Fit {
+  value?: unknown;
+  rest?: unknown;
+}
+
+function fitEventType(given: unknown, world: FittingWorld): Fit {
+  const value = world.eventTypeIn(readable(given));
+  return value === undefined ? { rest: given } : { value };
+}
+
+function fit(field: SchemaFieldDef, given: unknown, world: FittingWorld): Fit {
   const unfit = { rest: given };
   const parts: unknown[] = Array.isArray(given) ? given : [given];
   if (parts.some((part) => isMapping(part) || Array.isArray(part))) return unfit;
@@ -172,7 +182,8 @@ function fit(
     return several(link, field.type === "link" ? 1 : Infinity);
   }
   const read = (one: string) => {
-    if (one.includes("[[") || (field.type === "date" && !world.isDate(one))) return undefined;
+    if (one.includes("[[")) return undefined;
+    if (field.type === "date") return world.dateIn(one);
     if (field.type === "text" && one.length > (field.max_length ?? Infinity)) return undefined;
     return field.type === "choice" ? optionIn(field.options, one) : itemFromText(field, one);
   };

@@ -18,6 +18,7 @@ import { wikiLink } from "../../../store/rules/wiki-links.ts";
 import type { ImportParse } from "../import-parse.ts";
 import { assetsIn } from "../sources/convert-export.ts";
 import { fitFields } from "./fit-fields.ts";
+import { comparable } from "./guess-type.ts";
 import { actionOf, nameKey, type ImportSettings, type ReviewRow } from "./review-rows.ts";
 
 interface PlannedEntry {
@@ -40,7 +41,8 @@ export interface ImportPlan {
 export interface ImportWorld {
   entries: readonly LoadedEntry[];
   schemas: readonly Schema[];
-  isDate: (text: string) => boolean;
+  dateIn: (text: string) => string | undefined;
+  eventTypes: readonly { id: string; name: string }[];
 }
 
 /** Gives ids that no entry of any type has, for a link names an id alone. */
@@ -90,6 +92,10 @@ export function planImport(
     return token && targetOf(token);
   }
 
+  const eventTypeIn = (text: string) => {
+    const word = comparable(text);
+    return world.eventTypes.find(({ id, name }) => [id, name].some((one) => comparable(one) === word))?.id;
+  };
   const counts = { keepProperties: 0, tableRows: 0, unresolvedLinks: 0 };
   const linked = (text: string) =>
     replaceMigrationTokens(text, (token) => {
@@ -121,7 +127,7 @@ export function planImport(
       continue;
     }
     const item = parse.items[row.index]!;
-    const fitted = fitFields(item, schema, { entryOf, isDate: world.isDate });
+    const fitted = fitFields(item, schema, { entryOf, eventTypeIn, dateIn: world.dateIn });
     counts.keepProperties += Number(fitted.keepsProperties);
     counts.tableRows += fitted.tableRows;
     const assets =

@@ -1,7 +1,8 @@
 import { useDeferredValue, useMemo } from "react";
 
 import { useCalendarsStore } from "../../../store/calendars-store.ts";
-import { parseCalendarDate } from "../../../store/rules/calendar.ts";
+import { normaliseDateValue, parseCalendarDate } from "../../../store/rules/calendar.ts";
+import { useEventTypesStore } from "../../../store/event-types-store.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
 import { land, type Review } from "../import-store.ts";
@@ -12,17 +13,19 @@ import { reviewRows } from "./review-rows.ts";
 export function useReview({ parse, guesses, choices, settings }: Review) {
   const entries = useWorldStore((state) => state.entries);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
+  const eventTypes = useEventTypesStore((state) => state.types);
   const schemas = useSchemasStore((state) => state.schemas);
   const rows = useMemo(
     () => reviewRows(parse, guesses, choices, settings, entries),
     [parse, guesses, choices, settings, entries],
   );
   const planNow = useMemo(() => {
-    const isDate = (text: string) =>
-      /^-?\d+$/.test(text) ||
-      (calendar ? parseCalendarDate(text, calendar) !== null : /^-?\d+-\d+-\d+$/.test(text));
-    return () => planImport(parse, rows, settings, { entries, schemas, isDate });
-  }, [parse, rows, settings, entries, schemas, calendar]);
+    const dateIn = (text: string) => {
+      const date = calendar && normaliseDateValue(text, calendar);
+      return date && parseCalendarDate(date, calendar) ? date : undefined;
+    };
+    return () => planImport(parse, rows, settings, { entries, schemas, dateIn, eventTypes });
+  }, [parse, rows, settings, entries, schemas, calendar, eventTypes]);
   // Planning thousands of notes takes a moment, so the notices follow a tick rather than hold it up.
   const planLately = useDeferredValue(planNow);
   const plan = useMemo(() => planLately(), [planLately]);

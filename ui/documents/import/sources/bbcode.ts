@@ -52,7 +52,8 @@ const PAIRS = new Map<string, (inner: string, setting: string) => string>([
   ...[1, 2, 3, 4, 5].map((level) => [`h${level}`, heading(level + 1)] as const),
   ["ul", list("-")],
   ["ol", list("1.")],
-  ["li", (inner) => `\n- ${inner.trim()}\n`],
+  // A list within belongs to its item, under a number too.
+  ["li", (inner) => `\n- ${inner.trim().replaceAll(/\n+/g, "\n   ")}\n`],
   ["quote", quote],
   ["aloud", quote],
   ["url", (inner, address) => (address ? `[${inner}](${address})` : inner)],

@@ -82,7 +82,10 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
       ...valuesOf(/^tags?$/i)
         .flatMap((tag) => tag.split(/\s+#/))
         .map((tag) => tag.replace(/^#/, "")),
-      ...(body.includes("#") ? collectTags(stripSpoilerBlocks(body, "public")) : []),
+      // Where a link leads within the note, as in `[Location](#location)`, is no tag.
+      ...(body.includes("#")
+        ? collectTags(stripSpoilerBlocks(body, "public").replaceAll(/\]\([^)]*\)/g, "]"))
+        : []),
     ];
     const aliases = [...valuesOf(/^alias(?:es)?$/i), ...(fileName === name ? [] : [fileName])];
     const folders = path.split("/").slice(0, -1).toReversed();

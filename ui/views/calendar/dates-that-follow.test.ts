@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { datesAfterChange } from "./dates-that-follow.ts";
+
+const { months } = GREGORIAN_DEFINITION;
+const PLACE = {
+  id: "place",
+  fields: [{ id: "founded", name: "Founded", type: "date" }],
+} as unknown as Schema;
+const named = (name: string) => ({ name, days: 30, season: "" });
+
+test.each([
+  ["1204 AD, March", { months: months.with(2, named("Thaw")) }, "1204 AD, Thaw"],
+  ["12 BC", { era_markers: { positive: "AD", negative: "Before" } }, "12 Before"],
+  ["1204 AD, March 15", { months: months.with(2, named("High Sun")) }, "1204-3-15"],
+  ["1204-3-15", { months: months.with(2, named("Thaw")) }, null],
+  ["1204-3-15", { months: [named("High Sun"), ...months] }, "1204 AD, March 15"],
+  // A month that moved is still the one that is named.
+  ["1204 AD, March 15", { months: [named("Thaw"), ...months] }, null],
+  ["1204 AD, March 15", { months: months.toSpliced(2, 1) }, "lost"],
+  ["the year 1204 AD", { months: months.with(2, named("Thaw")) }, null],
+])("%j under a calendar with %o", (date, change, expected) => {
+  const row = { type: "place", entry: { id: "odo", name: date, founded: date } } as unknown as LoadedEntry;
+  const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, {
+    ...GREGORIAN_DEFINITION,
+    ...change,
+  });
+  expect(lost > 0 ? "lost" : (followed[0]?.entry ?? null)).toEqual(
+    expected === null || expected === "lost" ? expected : { id: "odo", name: date, founded: expected },
+  );
+});
