@@ -97,6 +97,8 @@ export interface AssistantMessage extends AiMessage {
   spoilerThreshold?: SpoilerThreshold;
   /** The folder of the world that it was said in. What was said in another one is not sent along. */
   worldPath?: string;
+  /** The identity of that world, if it had one. It stays when the folder is moved. */
+  worldUid?: string;
   breadthWarning?: BreadthWarning;
   proposedEntry?: ProposedEntry & { savedAsEntryId?: string };
 }

@@ -77,4 +77,6 @@ export interface PackImportResult {
   images_copied: number;
   images_failed: string[];
   relationships: RelationshipImportSummary;
+  /** The files that were written, without the pictures. */
+  staged: string[];
 }

@@ -68,7 +68,8 @@ export type PackInstallPreview =
   | PackRequestRefusal;
 
 export type PackInstallOutcome =
-  | { kind: "installed"; record: InstalledPackRecord; backupDir: string }
+  /** `staged` are the files that were written, without the pictures. */
+  | { kind: "installed"; record: InstalledPackRecord; backupDir: string; staged: string[] }
   | { kind: "already-installed"; installedVersion: string }
   | { kind: "backup-failed"; message: string }
   /** The world is as it was. */

@@ -101,7 +101,8 @@ export type PackUpdatePreview =
   | PackUpdatePlanRefusal;
 
 export type PackUpdateOutcome =
-  | { kind: "updated"; record: InstalledPackRecord; backupDir: string }
+  /** `staged` are the files that were written or removed, without the pictures. */
+  | { kind: "updated"; record: InstalledPackRecord; backupDir: string; staged: string[] }
   | { kind: "world-changed-since-preview" }
   /** Keys of entries, and `image:<file>` for pictures. */
   | { kind: "unresolved-conflicts"; keys: string[] }

@@ -105,7 +105,11 @@ interface Run {
 
 /** The page names models and counts; the core prices them. */
 export interface RunLogInput extends Run {
-  per_stage_usage: (StageCounts & { model: string })[];
+  per_stage_usage: (StageCounts & {
+    model: string;
+    cache_read_tokens: number;
+    cache_creation_tokens: number;
+  })[];
 }
 
 export interface StageUsage extends StageCounts {

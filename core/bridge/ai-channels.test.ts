@@ -59,6 +59,8 @@ test("a development build answers without a broker while its switches are on", a
     DEVADIDOV_RULE_CONTRADICTION_STUB: "1",
   };
   await using core = await startWindowlessCore({ dataFolder: home.dataFolder, env });
+  // Or no screen would ask.
+  expect(await core.bridge.halvekAiStatus()).toEqual({ kind: "eligible" });
   expect(await core.bridge.assistantAsk(question)).toMatchObject({
     answer: expect.stringContaining("[[mira|Mira]]"),
   });

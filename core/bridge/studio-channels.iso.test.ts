@@ -266,6 +266,8 @@ test("many writers lose nothing, and a damaged author file is kept", async () =>
     call_count: 1,
     input_tokens: 2e6,
     output_tokens: 1e6,
+    cache_read_tokens: 0,
+    cache_creation_tokens: 0,
   };
   const run = {
     timestamp: new Date().toISOString(),

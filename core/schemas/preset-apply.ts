@@ -88,7 +88,8 @@ export async function savePresetFromWorld(
 
 /** The pick lists that a type's fields draw on. */
 export function enumListsUsedBy(schema: Schema): string[] {
-  const sources = schema.fields.flatMap((field) =>
+  const fields = schema.fields.flatMap((field) => (field.type === "data_table" ? field.columns : field));
+  const sources = fields.flatMap((field) =>
     (field.type === "enum" || field.type === "enum_list") && field.source ? [field.source] : [],
   );
   return [...new Set(sources)].toSorted();

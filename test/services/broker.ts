@@ -173,6 +173,7 @@ export const brokerStandIn: StandIn<Broker> = async (standIns) => {
       const usage = {
         inputTokens: Math.ceil(request.bytes.length / 4),
         outputTokens: Math.ceil(content.length / 4),
+        cacheReadTokens: 1000,
       };
       return { ok: true, content, model: MODEL, usage };
     };

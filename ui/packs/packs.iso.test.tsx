@@ -135,6 +135,27 @@ test("a review does not name an entry that the spoiler setting hides, and an uni
   expect(await textOf("pack-uninstall")).toContain("download is not on this computer");
 });
 
+test("what a pack changes is a version of the world's history", async () => {
+  await using tavro = await pageOnCore({
+    async prepare(bridge, { dataFolder }) {
+      await withRiverFolk(dataFolder, "1.0.0", "One");
+      await withRiverFolk(dataFolder, "1.1.0", "Two");
+      await bridge.gitInitRepo();
+    },
+  });
+  const versions = async () =>
+    (await tavro.bridge.gitLogForFile("characters/traitor.md")).map(({ message }) => message);
+  const packs = () => useMarketplaceStore.getState();
+  await act(() => packs().installPack("river-folk", "1.0.0"));
+  await expect.poll(versions).toEqual(["Install a content pack"]);
+  await act(() => packs().previewUpdate("river-folk", "1.1.0"));
+  await act(() => packs().applyUpdate({ entries: {}, images: {} }));
+  await expect.poll(versions).toHaveLength(2);
+  await act(() => packs().startUninstall("river-folk"));
+  await act(() => packs().confirmUninstall());
+  await expect.poll(async () => (await tavro.bridge.gitStatus()).deleted).toEqual([]);
+});
+
 function moment() {
   let resolve = () => {};
   const promise = new Promise<void>((come) => (resolve = come));

@@ -82,11 +82,22 @@ export async function appendPackRunLog(
 ): Promise<void> {
   const stages = new Map<string, RunLogInput["per_stage_usage"][number]>();
   for (const { stage, model, usage } of rows.flatMap(({ usage_log = [] }) => usage_log)) {
-    const total = stages.get(stage) ?? { stage, model, call_count: 0, input_tokens: 0, output_tokens: 0 };
+    const key = `${stage} ${model}`;
+    const total = stages.get(key) ?? {
+      stage,
+      model,
+      call_count: 0,
+      input_tokens: 0,
+      output_tokens: 0,
+      cache_read_tokens: 0,
+      cache_creation_tokens: 0,
+    };
     total.call_count += 1;
     total.input_tokens += usage.input_tokens;
     total.output_tokens += usage.output_tokens;
-    stages.set(stage, total);
+    total.cache_read_tokens += usage.cache_read_tokens;
+    total.cache_creation_tokens += usage.cache_creation_tokens;
+    stages.set(key, total);
   }
   if (status === "errored" && stages.size === 0) return;
   try {

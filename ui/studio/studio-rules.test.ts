@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 
 import type { Schema } from "../../common/schemas.ts";
+import type { ArtworkImportView, ArtworkPair } from "../../common/studio/artwork.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { useWorldStore } from "../store/world-store.ts";
+import { artworkRows } from "./artwork/artwork-actions.ts";
 import { artworkMatcher } from "./artwork/artwork-match.ts";
 import { duplicatePackEntries } from "./dashboard/pack-actions.ts";
 import { applyReviewRenames, selectEntitiesToDraft, worldEntryMatcher } from "./drafting/entity-listing.ts";
@@ -10,7 +13,7 @@ import { buildImportPlan } from "./import/import-plan.ts";
 import { readJsonImport, readMarkdownFolderImport } from "./import/import-readers.ts";
 import { applyFieldEdits } from "./shared/field-groups.ts";
 import { idMaker, keysInUse, plannedIdMaker } from "./shared/studio-entries.ts";
-import { readFieldText } from "./shared/typed-values.ts";
+import { readCellText, readFieldText } from "./shared/typed-values.ts";
 
 const row = (type: string, id: string, body = "", more = {}): LoadedEntry => ({
   type,
@@ -32,7 +35,9 @@ const PLACE: Schema = {
     { id: "type", name: "Type", type: "choice", options: ["city"] },
   ],
 };
+const LANGUAGE: Schema = { ...PLACE, id: "language", name: "Language", folder: "languages", fields: [] };
 const target = {
+  schemas: [PLACE, LANGUAGE],
   types: [PLACE],
   defaultType: PLACE,
   members: [row("place", "mill")],
@@ -76,6 +81,26 @@ test("a folder's system files and unreadable files stay out, and an id cannot le
   ]);
 });
 
+test("of a world's folder only what the pack allows and the owner wants becomes an entry, and links go by file names", () => {
+  const read = readMarkdownFolderImport("world", [
+    { path: "README.md", text: "About this world" },
+    { path: "languages/elvish.md", text: "" },
+    { path: "places/ford.md", text: "By [[weir]]" },
+    { path: "places/sluice.md", text: "" },
+    { path: "places/weir.md", text: "---\nname: The Weir\n---\nBy [[ford]]" },
+  ]);
+  const plan = buildImportPlan({ ...read, leftOut: ["places/sluice.md"] }, target);
+  expect(plan.map(({ entry, notes }) => entry?.body ?? notes[0])).toEqual([
+    "Its entry type is not one of this pack’s",
+    "Its entry type is not one of this pack’s",
+    "By [[weir]]",
+    "You left it out",
+    "By [[ford-2]]",
+  ]);
+  const languages = readMarkdownFolderImport("languages", [{ path: "elvish.md", text: "" }]);
+  expect(buildImportPlan(languages, target)).toMatchObject([{ entry: null }]);
+});
+
 test("imported entries link to each other, and not to those of the world that have their old ids", () => {
   const file = (id: string, name: string, body: string) => ({
     path: `places/${name}.md`,
@@ -107,6 +132,14 @@ test.each([
     { type: "species", id: "pike", name: "Pike", aliases: [] },
   ]);
   expect(matcher(path)).toMatchObject({ match });
+});
+
+test("an approved picture waits again once its entry no longer shows it, but not while that is unknown", () => {
+  const attached = { entry_type: "place", entry_id: "mill", image_path: "images/mill.png", role: "hero" };
+  const picture = { id: "a", status: "approved", attached } as ArtworkImportView;
+  const pair = { ...attached, status: "approved" } as ArtworkPair;
+  const kinds = (pairs: ArtworkPair[] | null) => artworkRows([picture], pairs).map((one) => one.kind);
+  expect([kinds([pair]), kinds([]), kinds(null)]).toEqual([["pair"], ["import"], []]);
 });
 
 test("copies link to each other, except by an id that two of them share, and keep their pictures", () => {
@@ -157,6 +190,15 @@ test("two planned entries of one name never share an id, or the draft of one wou
     "camelot-2",
     "ada-2",
   ]);
+});
+
+test("a link cell leads to the entry of that name, and drops no name unsaid", () => {
+  useWorldStore.setState({ entries: [row("place", "fen-2", "", { name: "The Great Fen" })] });
+  const field = { id: "near", name: "Near", type: "link_list", target_type: "place" } as const;
+  expect(readCellText(field, "the great fen, [[mill]]")).toEqual({ value: ["[[fen-2]]", "[[mill]]"] });
+  expect(readCellText(field, "The Great Fen, Мира")).toEqual({
+    problem: "“Мира” in Near must be the name of an entry.",
+  });
 });
 
 test("the last statistic takes its section with it, and a list shown as JSON is never saved as text", () => {

@@ -134,7 +134,11 @@ test(
         ({ status, entries_generated }) => `${status} ${entries_generated}`,
       ),
     ).toEqual(["aborted 2", "errored 1", "complete 1"]);
-    expect((await tavro.bridge.writingRead("fen")).spend.calls).toBe(broker.calls.length - 1);
+    const { spend } = await tavro.bridge.writingRead("fen");
+    expect(spend.calls).toBe(broker.calls.length - 1);
+    const logged = (await tavro.bridge.runLogList("fen")).flatMap((run) => run.per_stage_usage);
+    expect(logged.reduce((sum, one) => sum + one.input_tokens + one.output_tokens, 0)).toBe(spend.tokens);
+    expect(JSON.stringify(broker.calls.at(-2))).toContain("Grounding rules for this pack");
 
     // A draft carries the pack's stamp, with which it would ship even when it is no member.
     await tavro.go("/owner/content/fen");
@@ -329,6 +333,7 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   const mark = (writing: "draft" | "reviewed") =>
     tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing }, "fen");
   await mark("draft");
+  expect((await screen.findByLabelText<HTMLInputElement>("New version")).value).toBe("1.0.2");
   await type("New version", "1.1.0");
   await press("Publish update");
   await screen.findByText("The checks found a blocker. Nothing was published. Open validation to see it.");

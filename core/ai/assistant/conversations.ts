@@ -27,6 +27,7 @@ const OPTIONAL_MESSAGE_MEMBERS = [
   "retrievedEntryIds",
   "spoilerThreshold",
   "worldPath",
+  "worldUid",
   "breadthWarning",
   "proposedEntry",
 ];

@@ -28,7 +28,13 @@ export function searchByKeyword(
 }
 
 function significantTokens(query: string): string[] {
-  return asciiFold(query)
-    .split(/[^a-z0-9]+/)
-    .filter((token) => token.length >= 3 && !STOP_WORDS.has(token));
+  return (
+    query
+      .normalize("NFC")
+      .toLowerCase()
+      .split(/[^\p{L}\p{N}]+/u)
+      // In other scripts a letter with its mark is often a letter of its own.
+      .map((token) => (/\p{Script=Latin}/u.test(token) ? asciiFold(token) : token))
+      .filter((token) => token.length >= 3 && !STOP_WORDS.has(token))
+  );
 }

@@ -56,6 +56,23 @@ test.each([
   expect((await planRetrieval(question, WORLD)).entries.map(({ id }) => id).join(" ")).toBe(ids);
 });
 
+test.each([
+  ["Расскажи мне, пожалуйста, всё, что известно о Мире", "mira"],
+  ["Τι ξέρουμε για τη ζωή της Μίρας στο παλιό λιμάνι;", "mira-greek"],
+  ["緑の丘の魔女はどこに住んでいますか", "witch"],
+  ["could somebody please tell me who keeps the old mill these days?", "mill"],
+  ["Где здесь можно поесть жареного угря?", "quay"],
+])("finds what is named in small letters or another script: %s", async (question, id) => {
+  const world = [
+    { ...entry("character", "Мира"), id: "mira" },
+    { ...entry("character", "Μίρα"), id: "mira-greek" },
+    { ...entry("character", "緑の丘の魔女"), id: "witch" },
+    { ...entry("place", "The Old Mill"), id: "mill" },
+    entry("place", "Quay", {}, "Жареного угря подают на рассвете."),
+  ];
+  expect((await planRetrieval(question, world)).entries.map((one) => one.id)).toEqual([id]);
+});
+
 test("counts before it cuts, and gives a seed of a comparison five neighbours", async () => {
   const crowd = Array.from({ length: 45 }, (_, number) => entry("place", `x${number}`, {}, "[[mirabel]]"));
   const world = [entry("character", "Mirabel"), ...crowd];

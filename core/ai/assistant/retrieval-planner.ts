@@ -11,7 +11,8 @@ import { eventsOfYearsIn } from "./dated-events.ts";
 import { neighboursOf } from "./entry-links.ts";
 import { kinAskedFor } from "./family-ties.ts";
 import { searchByKeyword } from "./keyword-search.ts";
-import { type AmbiguityMatch, buildNameIndex } from "./name-search.ts";
+import { type AmbiguityMatch, nameIndexOf } from "./name-search.ts";
+import { entriesNamedIn } from "./names-in-question.ts";
 import { detectQuestionType } from "./question-kind.ts";
 
 /** The most entries that reach one prompt. */
@@ -67,7 +68,7 @@ export async function planRetrieval(
     return plan();
   }
 
-  const names = buildNameIndex(entries);
+  const names = nameIndexOf(entries);
   for (const candidate of extractCandidateNames(question)) {
     const ambiguity = names.detectAmbiguity(candidate);
     if (ambiguity) ambiguities.push(ambiguity);
@@ -75,6 +76,8 @@ export async function planRetrieval(
     // A pasted page may hold hundreds of names, and saves must go on meanwhile.
     await giveWay();
   }
+
+  gather(entriesNamedIn(question, entries));
 
   const kinOf = kinAskedFor(question, entries);
   if (kinOf) {

@@ -45,7 +45,7 @@ describe("a text call", () => {
     expect(result).toMatchObject({
       ok: true,
       content: "A",
-      usage: { output_tokens: 1, cache_read_tokens: 0 },
+      usage: { output_tokens: 1, cache_creation_tokens: 0 },
     });
     expect(sent("/ai")[0]?.bytes.toString()).toMatch(
       /^{"operation":"assistant","system":"S","messages":\[{"role":"user","content":"Q"}],"maxOutputTokens":9,"ticket":"[\w-]+"}$/,

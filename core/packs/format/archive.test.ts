@@ -131,8 +131,19 @@ test("what is collected from an author's world is proved by a reader, without th
     })),
   });
   await using world = await packTestWorld({
-    "_schemas/boat.yaml": entryTypeFile("boat", "boats", [{ id: "built", name: "Built", type: "date" }]),
+    "_schemas/boat.yaml": entryTypeFile("boat", "boats", [
+      { id: "built", name: "Built", type: "date" },
+      {
+        id: "sails",
+        name: "Sails",
+        type: "data_table",
+        row_mode: "dynamic",
+        columns: [{ id: "rig", name: "Rig", type: "enum", source: "rigs" }],
+      },
+      { id: "flag", name: "Flag", type: "enum_list", source: "never-made" },
+    ]),
     "_enums/fish.yaml": SUPPORT_FILES["_enums/fish.yaml"],
+    "_enums/rigs.yaml": SUPPORT_FILES["_enums/fish.yaml"].replace("id: fish", "id: rigs"),
     "event-types.json": JSON.stringify([{ id: "flood", name: "Flood", fill: "#111", stroke: "#222" }]),
     "relationships/types.yaml": relationshipTypes,
     "relationships/e1.yaml": packEdge("e1", "punt", "storm", "parent"),
@@ -165,7 +176,7 @@ test("what is collected from an author's world is proved by a reader, without th
         { id: "parent", custom: true },
         { id: "child", custom: true },
       ],
-      enums: [{ value: { id: "fish" } }],
+      enums: [{ value: { id: "fish" } }, { value: { id: "rigs" } }],
     },
   });
   expect(await collectPackSupport(world.root, entries, schemas, ["birds"])).toEqual({

@@ -20,6 +20,7 @@ import {
 import { singletonPath } from "../../formats/singleton-keys.ts";
 import { listCalendars } from "../../schemas/calendars.ts";
 import { listRelationshipEdges } from "../../schemas/relationship-edges.ts";
+import { enumListsUsedBy } from "../../schemas/preset-apply.ts";
 import { readActiveCalendarChoice } from "../../singletons/active-calendar.ts";
 import { readEventTypesWithBytes } from "../../singletons/event-types.ts";
 import { AUTHOR_PACK_QUESTIONS_RELPATH, packQuestionsShapeProblem } from "./question-file.ts";
@@ -51,7 +52,7 @@ export async function collectPackSupport(
       calendar: hasDates ? await calendarOfDates(root) : null,
       eventTypes: await eventTypesUsed(root, entries),
       relationshipTypes: await relationshipTypesUsed(root, entries),
-      pickLists: await pickListsNamed(root, pickListIds),
+      pickLists: await pickListsNeeded(root, pickListIds, [...schemas.values()]),
       questions: await authorQuestions(root),
     });
   } catch (error) {
@@ -129,13 +130,17 @@ function readRelationshipTypesQuietly(root: string): Promise<RelationshipType[]>
     .catch(builtInRelationshipTypes);
 }
 
-async function pickListsNamed(root: string, ids: readonly string[]): Promise<EnumList[]> {
-  const lists = ids.length > 0 ? await listEnumLists(root) : [];
-  return [...new Set(ids)].toSorted().map((named) => {
-    const list = lists.find(({ id }) => id === named);
-    if (list && isSupportId(named)) return list;
-    throw new CannotCarryError(`Pick list '${named}' is not in this world, so the pack cannot carry it.`);
-  });
+/** Those that the pack names, and those that its types read. A type may read one that this world lacks as well. */
+async function pickListsNeeded(
+  root: string,
+  named: readonly string[],
+  types: readonly Schema[],
+): Promise<EnumList[]> {
+  const read = types.flatMap(enumListsUsedBy);
+  const lists = named.length + read.length > 0 ? await listEnumLists(root) : [];
+  const missing = named.find((id) => !isSupportId(id) || !lists.some((list) => list.id === id));
+  if (missing === undefined) return lists.filter(({ id }) => named.includes(id) || read.includes(id));
+  throw new CannotCarryError(`Pick list '${missing}' is not in this world, so the pack cannot carry it.`);
 }
 
 async function authorQuestions(root: string): Promise<string | null> {

@@ -191,6 +191,16 @@ function identityAfter(
   return member === undefined ? (entry.existing?.frontmatter["object_uid"] ?? undefined) : identityOf(member);
 }
 
+/** An equal entry is not written, and may call the pack's others by the names that an earlier import gave them. */
+function baselineOf({ status, incoming, existing }: PlacedEntry): string {
+  if (status !== "skipped-content-equal" || !existing) {
+    return canonicalPackContentHash(incoming.frontmatter, incoming.body);
+  }
+  const { name: _filledInByReading, ...unnamed } = existing.frontmatter;
+  const isNamed = "name" in incoming.frontmatter;
+  return canonicalPackContentHash(isNamed ? existing.frontmatter : unnamed, existing.body);
+}
+
 function installRecordOf(
   archive: LoadedArchive,
   install: PackInstallContext,
@@ -206,8 +216,8 @@ function installRecordOf(
         `'${id}' carries an object_uid that is not a well-formed identity, so its install lineage cannot be recorded`,
       );
     }
-    const baseline = canonicalPackContentHash(incoming.frontmatter, incoming.body);
-    return [{ key, entry_type: incoming.entry_type, entry_id: id, object_uid: identity, baseline }];
+    const { entry_type } = incoming;
+    return [{ key, entry_type, entry_id: id, object_uid: identity, baseline: baselineOf(entry) }];
   });
   return {
     pack_uid: install.packUid,

@@ -13,6 +13,7 @@ import type { CrossFamilyOutcome } from "../../saving/cross-family-types.ts";
 import { ensureSchemasMigrated } from "../../schemas/schema-migration.ts";
 import { loadArchive, type LoadedArchive } from "../format/archive.ts";
 import { edgePath } from "../landing/incoming-edges.ts";
+import { versionedPaths } from "../landing/pack-members.ts";
 import { followedBy, isLeftUnfinished } from "../landing/refused-landing.ts";
 import { landAfterItsTypes } from "../landing/types-ahead.ts";
 import {
@@ -58,7 +59,13 @@ export async function commitPackImport(
   request: Omit<PackImportRequest, "install">,
 ): Promise<PackImportResult> {
   const archive = await loadArchive(archivePath, await migratedSchemas(root), root);
-  const nothing = { ok: false, images_copied: 0, images_failed: [], relationships: noRelationships() };
+  const nothing = {
+    ok: false,
+    images_copied: 0,
+    images_failed: [],
+    relationships: noRelationships(),
+    staged: [],
+  };
   if (!archive.ok) return { ...nothing, manifest: {}, entries: failedRows([], archive.message) };
 
   const { manifest } = archive;
@@ -87,6 +94,7 @@ export async function commitPackImport(
       images_copied: imagePaths.length,
       images_failed: [],
       relationships: { ...relationships, written: created_paths.length, created_paths },
+      staged: versionedPaths(outcome.results),
     };
   }
   return {

@@ -229,6 +229,18 @@ test("whatever the person changed, made or still uses stays", async () => {
   });
 });
 
+test("an entry that an import had already brought, under other names for the rest, counts as untouched", async () => {
+  await using world = await packTestWorld({ "characters/bo.md": "Mine" });
+  const files = {
+    "characters/ada.md": packEntry("ada", "Knows [[bo]]."),
+    "characters/bo.md": packEntry("bo"),
+  };
+  await world.importPack(files, "rename-all");
+  await world.install(files);
+  expect(await world.text("characters/ada.md")).toContain("[[bo-from-river-folk]]");
+  expect(await uninstall(world, true)).toMatchObject({ plan: { remove: [{ entry_id: "ada" }], kept: [] } });
+});
+
 test("a map that stays keeps its paint, and what a map or a campaign shows stays too", async () => {
   await using world = await packTestWorld();
   const drawing = "images/maps/bay.map.svg";

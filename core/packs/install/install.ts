@@ -35,6 +35,7 @@ import { namespacedPackImagePath } from "../format/picture-paths.ts";
 import { landPackImport } from "../import/import-landing.ts";
 import { validateForImport } from "../import/import-preview.ts";
 import { supportSurface } from "../landing/incoming-support.ts";
+import { versionedPaths } from "../landing/pack-members.ts";
 import { followedBy, isLeftUnfinished } from "../landing/refused-landing.ts";
 import { createVerifiedBackup, discardBackup, type SafetyCopy } from "../landing/safety-copies.ts";
 
@@ -97,7 +98,7 @@ async function install(
   if (outcome.ok) {
     const record = decision?.installRecord();
     if (!record) throw new Error(`${packUid} was saved without its record`);
-    return { kind: "installed", record, backupDir };
+    return { kind: "installed", record, backupDir, staged: versionedPaths(outcome.results) };
   }
   const { status, error } = outcome;
   if (await isLeftUnfinished(root, outcome)) {

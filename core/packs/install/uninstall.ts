@@ -19,6 +19,7 @@ import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-famil
 import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { requireInstalledPacks } from "../../singletons/installed-packs.ts";
+import { stagedPaths } from "../../world/bin/world-bin.ts";
 import { openCachedArchive } from "../cache/cached-archives.ts";
 import { AUTHORED, FOLLOWS_FROM_FIRST } from "../landing/pack-members.ts";
 import { isLeftUnfinished } from "../landing/refused-landing.ts";
@@ -65,7 +66,7 @@ export async function uninstallPack(
     kind: "uninstalled",
     plan,
     bin_item_id: results.find(({ lifecycle }) => lifecycle?.trashItemId)?.lifecycle?.trashItemId ?? null,
-    staged: [...new Set(results.flatMap(({ lifecycle, relativePath }) => lifecycle?.paths ?? relativePath))],
+    staged: stagedPaths(results),
   };
 }
 

@@ -9,7 +9,12 @@ import type { RelationshipEdge } from "../../../common/relationships.ts";
 import { hasText, isFilledText, trimmedText } from "../../../common/unknown-values.ts";
 import { tokenOfText } from "../../disk/byte-token.ts";
 import { attachImageRefAssetUids, stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
-import type { CrossFamilyMember, PlannedCrossFamilyMember } from "../../saving/cross-family-types.ts";
+import type {
+  CrossFamilyMember,
+  LandedMember,
+  PlannedCrossFamilyMember,
+} from "../../saving/cross-family-types.ts";
+import { stagedPaths } from "../../world/bin/world-bin.ts";
 import type { ArchiveEntry } from "../format/archive.ts";
 
 /** In an import from a file every write is the person's own act. */
@@ -93,6 +98,11 @@ export function recordMember(
     },
     planned: () => record,
   };
+}
+
+/** What earlier versions are kept of. Pictures are large, and no save puts them there. */
+export function versionedPaths(results: readonly LandedMember[]): string[] {
+  return stagedPaths(results.filter(({ family }) => family !== "opaque"));
 }
 
 export function newEdgeMember(edge: RelationshipEdge, cause: Cause): CrossFamilyMember {

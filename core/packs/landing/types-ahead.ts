@@ -10,7 +10,10 @@ import type { LoadedArchive } from "../format/archive.ts";
 import { AUTHORED } from "./pack-members.ts";
 import { isLeftUnfinished } from "./refused-landing.ts";
 
-/** `land` saves the pack. Never call it while holding the world's lock. */
+/**
+ * `land` saves the pack. The results begin with those of the types that went first. Never call it while holding the
+ * world's lock.
+ */
 export async function landAfterItsTypes(
   root: string,
   { addedTypes }: LoadedArchive,
@@ -49,5 +52,5 @@ export async function landAfterItsTypes(
     );
     if (!removed.ok) console.warn(`[devadidov] entry types of a refused pack stay: ${removed.error}`);
   }
-  return outcome;
+  return outcome.ok ? { ...outcome, results: [...added.results, ...outcome.results] } : outcome;
 }

@@ -31,6 +31,7 @@ import { namespacedPackImagePath } from "../format/picture-paths.ts";
 import { migratedSchemas } from "../import/import-landing.ts";
 import { withFoldersFor } from "../install/tracked-entries.ts";
 import { supportSurface } from "../landing/incoming-support.ts";
+import { versionedPaths } from "../landing/pack-members.ts";
 import { followedBy, isLeftUnfinished } from "../landing/refused-landing.ts";
 import { createUpdateBackup } from "../landing/safety-copies.ts";
 import { landAfterItsTypes } from "../landing/types-ahead.ts";
@@ -148,7 +149,7 @@ async function land(
   if (outcome.ok) {
     const record = underLock.decision?.record();
     if (!record) throw new Error("the new installed-pack record was not produced");
-    return { kind: "updated", record, backupDir };
+    return { kind: "updated", record, backupDir, staged: versionedPaths(outcome.results) };
   }
   if (underLock.refusal) return underLock.refusal;
   if (!(await isLeftUnfinished(root, outcome))) {

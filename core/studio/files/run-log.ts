@@ -32,7 +32,8 @@ const readRecord = record({
   total_cost: amount,
   per_stage_usage: rowsOrNone(record({ ...COUNTS, cost: amount })),
 });
-const readSentStages = rowsOrNone(record({ ...COUNTS, model: orElse(anyText, "") }));
+const CACHED = { cache_read_tokens: amount, cache_creation_tokens: amount };
+const readSentStages = rowsOrNone(record({ ...COUNTS, ...CACHED, model: orElse(anyText, "") }));
 
 const FILE: AuthorFile<RunLogRecord[]> = {
   path: "run-log.yaml",
@@ -55,10 +56,14 @@ export function readRunLog(root: string, packId: unknown): Promise<RunLogRecord[
 export async function appendRunRecord(root: string, packId: unknown, input: unknown): Promise<void> {
   const base = packFolder(root, packId);
   const given = mappingOrEmpty(input);
-  const stages = readSentStages(given["per_stage_usage"]).map(({ model, ...counts }) => ({
-    ...counts,
-    cost: calculateCost(model, { ...counts, cache_read_tokens: 0, cache_creation_tokens: 0 }),
-  }));
+  const stages = readSentStages(given["per_stage_usage"]).map(
+    ({ model, cache_read_tokens, cache_creation_tokens, ...counts }) => ({
+      ...counts,
+      // What the provider had kept was sent all the same, and counts while a run goes on.
+      input_tokens: counts.input_tokens + cache_read_tokens + cache_creation_tokens,
+      cost: calculateCost(model, { ...counts, cache_read_tokens, cache_creation_tokens }),
+    }),
+  );
   const total_cost = stages.reduce((sum, { cost }) => sum + cost, 0);
   const run = readRecord({ ...given, total_cost, per_stage_usage: stages });
   if (!run) throw new Error("run-log: refusing to append a malformed record");

@@ -194,7 +194,8 @@ function stagedOfEach(
   return members.map(({ length }) => stagedPaths(results.slice(first, (first += length))));
 }
 
-function stagedPaths(results: readonly LandedMember[]): string[] {
+/** Every file that a save wrote or removed. */
+export function stagedPaths(results: readonly LandedMember[]): string[] {
   return [...new Set(results.flatMap(({ lifecycle, relativePath }) => lifecycle?.paths ?? [relativePath]))];
 }
 

@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { rename } from "node:fs/promises";
+
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 
@@ -8,6 +10,7 @@ import { HOSTILE_MARKUP } from "../../../test/hostile-answers.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useAssistantStore } from "./assistant-store.ts";
 
@@ -244,7 +247,26 @@ test("an answer that comes after Stop, or after another world was opened, goes t
   await press(/^Two\?/);
   await ask("Three?");
   await expect.poll(() => tavro.broker.calls).toHaveLength(3);
-  expect(tavro.broker.calls[2]?.messages).toMatchObject([{ content: "Three?" }]);
+  expect(tavro.broker.calls[2]?.system).not.toContain("Two?");
+});
+
+test("a conversation goes on after the world's folder was moved", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const isKnown = () => manifestOf(useWorldManifestStore.getState().resolution) !== null;
+  await act(() => useWorldManifestStore.getState().adopt());
+  await expect.poll(isKnown).toBe(true);
+  await ask("One?");
+  await expect.poll(() => useAssistantStore.getState().inFlight).toBe(false);
+  const moved = `${tavro.world}-moved`;
+  await rename(tavro.world, moved);
+  tavro.drop(moved);
+  await act(() => useWorldStore.getState().loadInto(moved, { activate: true }));
+  await expect.poll(isKnown).toBe(true);
+  await tavro.go(route);
+  await press(/^One\?/);
+  await ask("Two?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(2);
+  expect(tavro.broker.calls[1]?.system).toContain("user: One?");
 });
 
 test("a stopped question can be asked again, and its late answer does not stand under the next one", async () => {

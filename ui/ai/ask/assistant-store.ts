@@ -20,6 +20,7 @@ import {
 import { isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { heldBackAnswers } from "./held-back-answers.ts";
@@ -370,19 +371,28 @@ function hasGoneOn({ id, messages }: AssistantConversation): boolean {
   return present?.messages.length !== messages.length || (inFlight && askedConversationId === id);
 }
 
-function saidHere(): Pick<AssistantMessage, "worldPath"> {
+type WorldMark = Pick<AssistantMessage, "worldPath" | "worldUid">;
+
+function saidHere(): WorldMark {
   const { path } = useWorldStore.getState();
-  return path === null ? {} : { worldPath: path };
+  const uid = manifestOf(useWorldManifestStore.getState().resolution)?.world_uid;
+  return { ...(path !== null && { worldPath: path }), ...(uid !== undefined && { worldUid: uid }) };
+}
+
+function isSameWorld(one: WorldMark, other: WorldMark): boolean {
+  if (one.worldUid !== undefined && other.worldUid !== undefined) return one.worldUid === other.worldUid;
+  return one.worldPath === other.worldPath;
 }
 
 function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {
   const { spoilerThreshold } = useSettingsStore.getState().view;
-  const { entries, path } = useWorldStore.getState();
+  const { entries } = useWorldStore.getState();
+  const here = saidHere();
   const heldBack = heldBackAnswers(earlier, entries, spoilerThreshold);
   return {
     question,
     conversationHistory: earlier
-      .filter(({ id, content, worldPath }) => content !== "" && worldPath === path && !heldBack.has(id))
+      .filter((one) => one.content !== "" && isSameWorld(one, here) && !heldBack.has(one.id))
       .slice(-HISTORY_MESSAGES)
       .map(({ role, content }) => ({ role, content })),
     options: {

@@ -5,6 +5,7 @@ import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
+import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -35,7 +36,8 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
   // The person may have made it meanwhile, the usual way. One that is hidden must not be told by its name.
   const existing =
     resolvedToEntryId === undefined
-      ? findEntryById(visible, slugify(name))
+      ? (findEntryById(visible, slugify(name)) ??
+        visible.find(({ entry }) => normaliseName(entry.name) === normaliseName(name)))
       : findEntryById(entries, resolvedToEntryId);
 
   async function resolveTo(entryId: string): Promise<void> {

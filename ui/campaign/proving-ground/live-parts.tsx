@@ -10,7 +10,7 @@ import { firstPress } from "../first-press.ts";
 import { ActionBox } from "./action-box.tsx";
 import { leaveTable } from "./leave-table.ts";
 import { useLiveTableStore } from "./live-table-store.ts";
-import { changeTurn, clearDraft, useTableTurn } from "./turn-store.ts";
+import { changeTurn, clearDraft, playWaitingAction, useTableTurn } from "./turn-store.ts";
 
 export function LiveStatusPill() {
   const { mode, players, hostOnline, closed } = useLiveTableStore();
@@ -30,23 +30,12 @@ export function LiveStatusPill() {
   );
 }
 
-interface WaitingProps {
-  isRunning: boolean;
-  onPlay: (seat: string, text: string) => Promise<boolean>;
-}
-
-export function LiveWaitingCard({ isRunning, onPlay }: WaitingProps) {
+export function LiveWaitingCard({ isRunning }: { isRunning: boolean }) {
   const {
     waiting: [first, ...more],
     ackFirst,
   } = useLiveTableStore();
   if (!first) return null;
-  const play = async () => {
-    // Hosting may have ended and begun again while the turn ran.
-    const { inviteCode } = useLiveTableStore.getState();
-    if ((await onPlay(first.seat, first.body)) && useLiveTableStore.getState().inviteCode === inviteCode)
-      ackFirst();
-  };
   return (
     <section className="proving-card" aria-label="Waiting actions">
       <p role="status">
@@ -57,7 +46,7 @@ export function LiveWaitingCard({ isRunning, onPlay }: WaitingProps) {
         <Button look="quiet" disabled={isRunning} onClick={firstPress(ackFirst)}>
           Dismiss
         </Button>
-        <Button disabled={isRunning} onClick={() => void play()}>
+        <Button disabled={isRunning} onClick={() => void playWaitingAction()}>
           Play {first.seat}’s turn
         </Button>
       </div>

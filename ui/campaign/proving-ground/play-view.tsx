@@ -14,7 +14,7 @@ import { SagaView } from "./saga-view.tsx";
 import { SaveProblem } from "./save-problem.tsx";
 import { TableRail } from "./table-rail.tsx";
 import { TurnComposer } from "./turn-composer.tsx";
-import { changeTurn, clearDraft, playTurn, useTableTurn } from "./turn-store.ts";
+import { changeTurn, clearDraft, playTurn, playWaitingAction, useTableTurn } from "./turn-store.ts";
 
 interface Props {
   session: ProvingGroundSession;
@@ -72,7 +72,7 @@ export function PlayView({ session, ai }: Props) {
                 The turn counts, but the older turns were not folded into the recap. {foldProblem}
               </SeverityNotice>
             )}
-            <LiveWaitingCard isRunning={isRunning} onPlay={playTurn} />
+            <LiveWaitingCard isRunning={isRunning} />
             {isGuest ? (
               <LiveComposer sessionId={id} seat={session.durableState.seats[0]?.name ?? ""} />
             ) : (
@@ -90,7 +90,8 @@ export function PlayView({ session, ai }: Props) {
 /** Several people at one computer take their turns by choosing the seat. */
 function OwnTurn({ session, ai }: Props) {
   const { id } = session.metadata;
-  const { draft, running, error } = useTableTurn(id);
+  const { draft, running, error, failedAction } = useTableTurn(id);
+  const nextAction = useLiveTableStore(({ waiting }) => waiting[0]?.seq);
   const people = session.durableState.seats
     .filter(({ controller }) => controller === "human")
     .map(({ name }) => name);
@@ -99,6 +100,10 @@ function OwnTurn({ session, ai }: Props) {
   async function take() {
     if (await playTurn(seat, draft)) clearDraft(id, draft);
   }
+  const isFree = ai.canUse && !running;
+  const canTake = isFree && draft.trim() !== "";
+  const takeDraft = () => void take();
+  const playAgain = () => void playWaitingAction();
   return (
     <>
       <AiStatusNotice ai={ai} stillWorks="The saga and the board are here as before." />
@@ -107,9 +112,15 @@ function OwnTurn({ session, ai }: Props) {
         text={draft}
         onChange={(text) => changeTurn(id, { draft: text })}
         isRunning={running !== null}
-        canTake={ai.canUse && !running && draft.trim() !== ""}
+        canTake={canTake}
         error={error}
-        onTake={() => void take()}
+        onTake={takeDraft}
+        onRetry={
+          failedAction === null
+            ? canTake && takeDraft
+            : // A player's action may have been dismissed since.
+              isFree && failedAction === nextAction && playAgain
+        }
       >
         {people.length > 1 && (
           <Select

@@ -12,11 +12,14 @@ interface Props {
   canTake: boolean;
   error: string | null;
   onTake: () => void;
+  /** What failed may have been another seat's action. */
+  onRetry: (() => void) | false;
   /** Stands left of the button. */
   children?: ReactNode;
 }
 
-export function TurnComposer({ seat, text, onChange, isRunning, canTake, error, onTake, children }: Props) {
+export function TurnComposer(props: Props) {
+  const { seat, text, onChange, isRunning, canTake, error, onTake, onRetry, children } = props;
   const [, kind, message] = /^(?:([a-z-]+): )?(.*)$/s.exec(error ?? "") ?? [];
   const take = canTake ? onTake : undefined;
   const composer = useRef<HTMLDivElement>(null);
@@ -47,7 +50,7 @@ export function TurnComposer({ seat, text, onChange, isRunning, canTake, error, 
           message={message}
           where="Tavro AI · Proving Ground"
           testId="proving-turn-error"
-          onRetry={take}
+          onRetry={onRetry || undefined}
         />
       )}
     </div>

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 
+import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
@@ -7,8 +8,9 @@ import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeTokens, newToken } from "./board-edits.ts";
+import { useLiveTableStore } from "./live-table-store.ts";
 import { useProvingGroundSessionStore } from "./session-store.ts";
-import { newSession } from "./setup-store.ts";
+import { newSession, useProvingGroundSetupStore } from "./setup-store.ts";
 import { changeTurn, playTurn } from "./turn-store.ts";
 
 test("a token placed while the referee thinks is kept, and a turn never lands in a world opened meanwhile", async () => {
@@ -49,6 +51,26 @@ test("a token placed while the referee thinks is kept, and a turn never lands in
   );
   expect(await tavro.bridge.provingGroundSessionList()).toEqual([]);
   expect(await tavro.bridge.provingGroundLedgerList()).toEqual([]);
+});
+
+test("a player's turn that failed is played again, and not what the host is writing", async () => {
+  await using tavro = await pageWithAi({
+    files: { "rules/toll.md": "---\nid: toll\nname: Toll\n---\n" },
+    route: "/proving-ground",
+  });
+  const session = newSession("Gate");
+  act(() => {
+    useProvingGroundSessionStore.getState().show(session);
+    useProvingGroundSetupStore.getState().enterPlay();
+    useLiveTableStore.setState({ waiting: [{ seq: 1, seat: "Scout", body: "I look ahead." }] });
+    changeTurn(session.metadata.id, { draft: "Half a thou" });
+  });
+  tavro.broker.script("proving-ground-turn", { refuse: "rate_limited" }, "So be it.");
+  fireEvent.click(await screen.findByRole("button", { name: "Play Scout’s turn" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
+  await expect.poll(() => tavro.broker.calls).toHaveLength(2);
+  expect(JSON.stringify(tavro.broker.calls.at(-1))).toContain("I look ahead.");
+  expect(screen.getByDisplayValue("Half a thou")).toBeTruthy();
 });
 
 test("a half-written action is asked about from every screen, until its table is left", () => {

@@ -26,10 +26,12 @@ export interface TableTurn {
   running: { action: string; roll: Roll | null; startedFrom: TurnState["transcript"] } | null;
   /** A kind, a colon and the message. */
   error: string | null;
+  /** The `seq` of the player's action that failed so; null when it was the draft. */
+  failedAction: number | null;
   foldProblem: string | null;
 }
 
-const NO_TURN: TableTurn = { draft: "", running: null, error: null, foldProblem: null };
+const NO_TURN: TableTurn = { draft: "", running: null, error: null, failedAction: null, foldProblem: null };
 
 /** By session id. */
 const useTurns = create<ReadonlyMap<string, TableTurn>>()(() => new Map());
@@ -56,8 +58,20 @@ export function clearDraft(id: string, sent: string): void {
   if (turnOf(id).draft === sent) changeTurn(id, { draft: "" });
 }
 
+/** Plays the first of the actions that players have sent. */
+export async function playWaitingAction(): Promise<void> {
+  const {
+    waiting: [first],
+    inviteCode,
+  } = useLiveTableStore.getState();
+  if (!first || !(await playTurn(first.seat, first.body, first.seq))) return;
+  // Hosting may have ended and begun again while the turn ran.
+  const live = useLiveTableStore.getState();
+  if (live.inviteCode === inviteCode) live.ackFirst();
+}
+
 /** Plays a seat's action at the table at hand; true when the turn counts. */
-export async function playTurn(seat: string, text: string): Promise<boolean> {
+export async function playTurn(seat: string, text: string, seq: number | null = null): Promise<boolean> {
   const session = useProvingGroundSessionStore.getState().active;
   if (!session || turnOf(session.metadata.id).running) return false;
   const { id } = session.metadata;
@@ -65,7 +79,7 @@ export async function playTurn(seat: string, text: string): Promise<boolean> {
   const note = (change: Partial<TableTurn>) => isSameWorld() && changeTurn(id, change);
   const action = seatAction(seat, text);
   const running = { action, roll: null, startedFrom: session.transcript };
-  note({ running, error: null, foldProblem: null });
+  note({ running, error: null, failedAction: seq, foldProblem: null });
   try {
     const outcome = await takeProvingGroundTurn(
       session,

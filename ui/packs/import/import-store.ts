@@ -68,7 +68,9 @@ export const usePackImportStore = create<PackImportState>()((set, get) => {
           bridge().packImportCommit(step.path, action, supportChoices),
         );
         // A reload would cut into the opening of the world that has taken this one's place.
-        if (result.ok && get().step === importing) await reloadWorldAfterPack();
+        if (result.ok && get().step === importing) {
+          await reloadWorldAfterPack(result.staged, "Import a content pack");
+        }
         return { kind: "done", result };
       });
     },

@@ -53,7 +53,9 @@ export function installActions({ get, set }: MarketplaceAccess): InstallActions 
           .marketplaceInstallPack(packUid, version, action, options.supportChoices)
           .catch(() => UNREACHABLE),
       );
-      if (isSameWorld() && answer.kind === "installed") await reloadWorldAfterPack();
+      if (isSameWorld() && answer.kind === "installed") {
+        await reloadWorldAfterPack(answer.staged, "Install a content pack");
+      }
       if (isSameWorld()) await get().refreshInstalled();
       if (isSameWorld()) set({ installing: null, installResult: { packUid, answer, landedBeside } });
     },

@@ -51,7 +51,7 @@ export function reviewActions({ get, set }: MarketplaceAccess): ReviewActions {
         set({ updateReview: { kind: "apply-refused", packUid, plan, reason: answer.kind } });
         return;
       }
-      await reloadWorldAfterPack();
+      await reloadWorldAfterPack(answer.staged, `Move a content pack to version ${plan.to_version}`);
       await get().refreshInstalled();
       if (isSameWorld()) set({ updateReview: { kind: "applied", packUid, toVersion: plan.to_version } });
     },
@@ -73,7 +73,9 @@ export function reviewActions({ get, set }: MarketplaceAccess): ReviewActions {
       const isSameWorld = markWorld();
       set({ uninstall: { ...uninstall, kind: "removing" } });
       const answer = await asLongRun(PACK_CHANGE, () => askUninstall(packUid, { dryRun: false }));
-      if (isSameWorld() && answer.kind === "uninstalled") await reloadWorldAfterPack();
+      if (isSameWorld() && answer.kind === "uninstalled") {
+        await reloadWorldAfterPack(answer.staged, "Remove a content pack");
+      }
       await get().refreshInstalled();
       if (!isSameWorld()) return;
       if (answer.kind !== "uninstalled") {

@@ -1,3 +1,5 @@
+import { markWorld } from "../../services/newest-question.ts";
+import { commitWorldPaths } from "../../store/world-commits.ts";
 import { refreshWorldData } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
@@ -7,8 +9,12 @@ export const PACK_CHANGE = {
   remedy: "It lands whole or not at all: look at the pack, and repeat the step if need be.",
 };
 
-/** Reads again all that a pack can bring or take away. The entries come first, and with them their types. */
-export async function reloadWorldAfterPack(): Promise<void> {
+/**
+ * Gives what a pack changed its version, for the person's first edit to go back to, and reads again all that a pack can
+ * bring or take away. The entries come first, and with them their types.
+ */
+export async function reloadWorldAfterPack(staged: readonly string[], change: string): Promise<void> {
+  void commitWorldPaths(staged, change, { isStillOpen: markWorld() });
   await useWorldStore.getState().reload();
   await refreshWorldData();
 }

@@ -4,6 +4,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { binRowLabel } from "../../store/bin-store.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { RestoreAnswer } from "../../store/world-state.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -68,9 +69,21 @@ const REASONS: Readonly<Record<Exclude<RestoreAnswer["outcome"], "ok">, string>>
   refused: "The world did not take it back.",
 };
 
-/** The core's own sentence names files, which would tell what a hidden entry is called. It counts where it alone knows. */
-export function restoreProblem({ label }: TrashItem, { outcome, detail }: RestoreAnswer): string | null {
+/**
+ * `shown` are the entries that the spoiler filter lets the person see. The core's own sentence names files, which would
+ * tell what a hidden one is called. It counts where it alone knows.
+ */
+export function restoreProblem(
+  { label, files }: TrashItem,
+  { outcome, detail }: RestoreAnswer,
+  shown: readonly LoadedEntry[],
+): string | null {
   if (outcome === "ok") return null;
-  const reason = (outcome === "refused" && detail) || REASONS[outcome];
+  const inTheWay =
+    outcome === "conflict" &&
+    shown.find(({ relativePath }) => files.some(({ path }) => path === relativePath));
+  const reason = inTheWay
+    ? `An entry called “${inTheWay.entry.name}” has its place now, and nothing is ever restored over it. Change the file name of that one or move it to the Bin, then try again.`
+    : (outcome === "refused" && detail) || REASONS[outcome];
   return `“${label}” was not restored. ${reason}`;
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 
 import { useBinStore } from "../../store/bin-store.ts";
@@ -7,8 +7,10 @@ import { installFakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { BinScreen } from "./bin-screen.tsx";
 
-test("the Bin shows what another device put there since it was last read", async () => {
-  const core = installFakeBridge({ entries: [{ type: "place", fields: { id: "mill", name: "Mill" } }] });
+const MILL = { type: "place", fields: { id: "mill", name: "Mill" } };
+
+test("the Bin shows what another device put there since it was last read, and names what is in its way", async () => {
+  const core = installFakeBridge({ entries: [MILL] });
   onTestFinished(() => {
     cleanup();
     core.uninstall();
@@ -21,4 +23,8 @@ test("the Bin shows what another device put there since it was last read", async
 
   render(<BinScreen />);
   expect(await screen.findByText("Mill")).toBeTruthy();
+
+  await useWorldStore.getState().createEntry("place", { id: "mill", name: "The New Mill" });
+  fireEvent.click(screen.getByRole("button", { name: /Restore/ }));
+  expect(await screen.findByText(/An entry called “The New Mill” has its place now/)).toBeTruthy();
 });

@@ -4,6 +4,9 @@ import type { TrashItem } from "../../../common/bin.ts";
 import { counted } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useBinStore } from "../../store/bin-store.ts";
+import { visibleEntries } from "../../store/rules/visible-entries.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
@@ -104,7 +107,9 @@ async function restoreAll(items: readonly TrashItem[]): Promise<BinReport> {
   const problems: string[] = [];
   for await (const step of restoreInSteps(inRestoringOrder(items))) {
     for (const { row, answer } of step) {
-      const problem = restoreProblem(row, answer);
+      const { spoilerThreshold } = useSettingsStore.getState().view;
+      const shown = visibleEntries(useWorldStore.getState().entries, spoilerThreshold);
+      const problem = restoreProblem(row, answer, shown);
       if (problem) problems.push(problem);
       else restored.push(row);
       skipped.push(...answer.reattachSkipped);

@@ -42,11 +42,20 @@ export type ArtworkRow =
       picture: ArtworkImportView | undefined;
     };
 
-/** An approved picture is shown as the pair that it became. */
+/**
+ * An approved picture is shown as the pair that it became, and waits again once its entry no longer shows it. While the
+ * `pairs` are not known (null), nobody can tell.
+ */
 export function artworkRows(
-  imports: readonly ArtworkImportView[],
-  pairs: readonly ArtworkPair[],
+  all: readonly ArtworkImportView[],
+  pairs: readonly ArtworkPair[] | null,
 ): ArtworkRow[] {
+  const carried = new Set(pairs?.map(approvalKey));
+  const imports = all.map((one) => {
+    const isGone =
+      pairs && one.status === "approved" && one.attached && !carried.has(approvalKey(one.attached));
+    return isGone ? { ...one, status: "pending" as const } : one;
+  });
   const became = new Map(
     imports.flatMap((one) => (one.attached ? [[approvalKey(one.attached), one] as const] : [])),
   );
@@ -60,7 +69,7 @@ export function artworkRows(
         path: picture.world_path,
         picture,
       }));
-  const attached = pairs.map((pair) => {
+  const attached = (pairs ?? []).map((pair) => {
     const key = approvalKey(pair);
     return {
       kind: "pair" as const,

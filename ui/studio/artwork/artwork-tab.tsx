@@ -62,7 +62,7 @@ function useArtwork({ pack_id: packId, entry_ids: members }: PackSummary) {
   const work = useWork();
   const [batch, setBatch] = useState<{ verb: string; done: number; of: number } | null>(null);
   const isStopped = useRef(false);
-  const pairs = report.value?.kind === "ok" ? report.value.pairs : [];
+  const pairs = report.value?.kind === "ok" ? report.value.pairs : null;
 
   /** The buttons stay off until the lists show what the action did, or a picture could be attached twice. */
   const act = (action: () => Promise<unknown>) =>
@@ -97,7 +97,7 @@ function useArtwork({ pack_id: packId, entry_ids: members }: PackSummary) {
     imports,
     report,
     approvals,
-    pairs,
+    pairs: pairs ?? [],
     candidates,
     work,
     batch,

@@ -27,7 +27,7 @@ import {
   namingFlags,
   type PipelineTools,
 } from "../drafting/entry-pipeline.ts";
-import { packBriefText } from "../drafting/grounding.ts";
+import { composeFieldInstruction, groundingRules, sourcesInUse } from "../drafting/grounding.ts";
 import {
   type BrokerDispatcher,
   buildPipelineRunContext,
@@ -251,12 +251,16 @@ async function draftAll(run: Run, briefs: readonly DraftBrief[]): Promise<string
   show(run, { phase: "drafting", stages });
   const context = await buildPipelineRunContext(run.pack);
   const sources = await loadSources(briefs);
-  const { brief: packBrief } = await bridge().writingRead(run.pack.pack_id);
+  const writing = await bridge().writingRead(run.pack.pack_id);
   const links = [
     ...briefs.map((one) => wikiLink(one.entry_id, one.name)),
     ...context.packEntries.map((row) => wikiLink(row.entry.id, nameOfRow(row))),
   ];
-  const packNotes = `${packBriefText(packBrief)}\nEntries you may link to: ${links.slice(0, MOST_LINK_TARGETS).join(", ")}`;
+  const packNotes = composeFieldInstruction(
+    `Entries you may link to: ${links.slice(0, MOST_LINK_TARGETS).join(", ")}`,
+    writing.brief,
+    groundingRules(sourcesInUse(writing.sources)),
+  );
   for (const [place, brief] of briefs.entries()) {
     if (!goesOn(run)) break;
     const reach = (stage: RunStage) => show(run, { stages: (stages = stages.with(place, stage)) });

@@ -8,6 +8,7 @@ import { Chip } from "../../widgets/chip.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TickBox } from "../../widgets/tick.tsx";
 import { worldEntries } from "../shared/pack-saves.ts";
 import { membersIn, typeNameOf, typesOfPack } from "../shared/studio-entries.ts";
 import { PortionedTable, typeChoices } from "../shared/studio-parts.tsx";
@@ -73,8 +74,20 @@ export function ImportDropZone({ busy, onRead }: { busy: boolean; onRead: (read:
   );
 }
 
-export function ImportPreview({ read, plan }: { read: ImportRead; plan: readonly ImportPlanRow[] }) {
+export function ImportPreview({
+  read,
+  plan,
+  onChange,
+}: {
+  read: ImportRead;
+  plan: readonly ImportPlanRow[];
+  onChange: (read: ImportRead) => void;
+}) {
   const schemas = useSchemasStore((state) => state.schemas);
+  function leaveOut(row: string, isLeftOut: boolean): void {
+    const others = (read.leftOut ?? []).filter((one) => one !== row);
+    onChange({ ...read, leftOut: isLeftOut ? [...others, row] : others });
+  }
   return (
     <>
       {read.problems.slice(0, 10).map((problem) => (
@@ -91,7 +104,19 @@ export function ImportPreview({ read, plan }: { read: ImportRead; plan: readonly
           rows={plan}
           rowKey={({ row }) => row}
           columns={[
-            { key: "name", head: "Name", cell: ({ name, row }) => name || `Row ${row}` },
+            {
+              key: "name",
+              head: "Name",
+              cell({ name, row, entry, isLeftOut }) {
+                const shownName = name || `Row ${row}`;
+                if (!entry && !isLeftOut) return shownName;
+                return (
+                  <TickBox checked={!isLeftOut} onChange={(on) => leaveOut(row, !on)}>
+                    {shownName}
+                  </TickBox>
+                );
+              },
+            },
             {
               key: "type",
               head: "Becomes",
@@ -119,9 +144,15 @@ export function ImportDialog({ pack, onClose }: { pack: PackSummary; onClose: (s
   const plan = useMemo(() => {
     const entries = worldEntries();
     return read && defaultType
-      ? buildImportPlan(read, { types, defaultType, entries, members: membersIn(entries, pack.entry_ids) })
+      ? buildImportPlan(read, {
+          schemas,
+          types,
+          defaultType,
+          entries,
+          members: membersIn(entries, pack.entry_ids),
+        })
       : [];
-  }, [read, types, defaultType, pack]);
+  }, [read, schemas, types, defaultType, pack]);
   const count = plan.filter(({ entry }) => entry).length;
   return (
     <FormDialog
@@ -145,7 +176,7 @@ export function ImportDialog({ pack, onClose }: { pack: PackSummary; onClose: (s
             options={typeChoices(types)}
             allowEmpty={false}
           />
-          {read && <ImportPreview read={read} plan={plan} />}
+          {read && <ImportPreview read={read} plan={plan} onChange={setRead} />}
         </>
       )}
     </FormDialog>

@@ -84,10 +84,14 @@ export interface ImportPlanRow {
   name: string;
   /** Null for a record that is skipped. */
   entry: NewEntry | null;
+  /** The owner does not want it. */
+  isLeftOut?: boolean;
   notes: string[];
 }
 
 export interface ImportTarget {
+  /** All types of the world. */
+  schemas: readonly Schema[];
   /** The types that the pack allows. */
   types: readonly Schema[];
   defaultType: Schema;
@@ -95,19 +99,33 @@ export interface ImportTarget {
   entries: readonly LoadedEntry[];
 }
 
+function typeNamed(word: unknown, types: readonly Schema[]): Schema | undefined {
+  if (!hasText(word)) return undefined;
+  return types.find((one) => [one.id, one.name, one.folder].map(nameKey).includes(nameKey(word)));
+}
+
 /** The type that a record names; null when the pack does not allow it. */
-function typeOfRecord({ values, folder }: ImportRecord, { types, defaultType }: ImportTarget): Schema | null {
-  const named = (word: unknown) =>
-    types.find((one) => hasText(word) && [one.id, one.name, one.folder].map(nameKey).includes(nameKey(word)));
+function typeOfRecord(
+  { values, folder }: ImportRecord,
+  { types, defaultType, schemas }: ImportTarget,
+  isSorted: boolean,
+): Schema | null {
+  const named = (word: unknown) => typeNamed(word, types);
   const cell = (isMeant: (key: string) => boolean) =>
     Object.entries(values).find(([key]) => isMeant(nameKey(key)))?.[1];
   const declared = cell((key) => TYPE_KEYS.has(key));
   if (hasText(declared)) return named(declared) ?? null;
+  if (isSorted || typeNamed(folder, schemas)) return named(folder) ?? null;
   // A column "type" names the entry type in one sheet, and the kind of place in the next.
-  return named(folder) ?? named(cell((key) => key === "type")) ?? defaultType;
+  return named(cell((key) => key === "type")) ?? defaultType;
 }
 
-export function buildImportPlan({ records }: ImportRead, target: ImportTarget): ImportPlanRow[] {
+export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportPlanRow[] {
+  const { label, leftOut = [] } = read;
+  // The folder of one type may have been chosen itself.
+  const records = read.records.map((one) => (one.structured ? { folder: label, ...one } : one));
+  // In a world every type has its folder, and what lies beside those, such as a README, is no entry.
+  const isSorted = read.records.some(({ folder }) => typeNamed(folder, target.schemas));
   const newId = idMaker(keysInUse(target.entries));
   const idsByName = new Map(
     target.members.map((row) => [`${row.type}/${nameKey(nameOfRow(row))}`, row.entry.id]),
@@ -117,7 +135,7 @@ export function buildImportPlan({ records }: ImportRead, target: ImportTarget): 
   const linksLeadTo = (id: string, ownId: string) =>
     ownId !== "" && newIds.set(ownId, newIds.has(ownId) ? null : id);
   const plan = records.map((record): ImportPlanRow => {
-    const schema = typeOfRecord(record, target);
+    const schema = typeOfRecord(record, target, isSorted);
     const [fields, notes] = [new Map<string, unknown>(), [] as string[]];
     const own = { name: "", id: "", body: record.body ?? "" };
     for (const [column, value] of Object.entries(record.values)) {
@@ -140,6 +158,7 @@ export function buildImportPlan({ records }: ImportRead, target: ImportTarget): 
       else notes.push(`${column}: no field has this name, so it was left out`);
     }
     const skipped = (why: string) => ({ row: record.row, name: own.name, entry: null, notes: [why] });
+    if (leftOut.includes(record.row)) return { ...skipped("You left it out"), isLeftOut: true };
     if (own.name === "") return skipped("It has no name");
     if (!schema) return skipped("Its entry type is not one of this pack’s");
     const key = `${schema.id}/${nameKey(own.name)}`;

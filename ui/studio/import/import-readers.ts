@@ -20,6 +20,8 @@ export interface ImportRead {
   columns: string[];
   records: ImportRecord[];
   problems: string[];
+  /** The rows of the records that the owner does not want. */
+  leftOut?: readonly string[];
 }
 
 function readOf(label: string, records: ImportRecord[], problems: string[]): ImportRead {
@@ -104,11 +106,13 @@ export function readMarkdownFolderImport(
       }
       const [file = "", folder] = path.split("/").toReversed();
       const values = isMapping(settings) ? settings : {};
-      const name = hasText(values["name"]) ? values["name"] : file.slice(0, -".md".length);
+      const id = file.slice(0, -".md".length);
+      const name = hasText(values["name"]) ? values["name"] : id;
       return [
         {
           row: path,
-          values: { ...values, name },
+          // Without an id of its own, an entry is known by its file.
+          values: { id, ...values, name },
           body: body.replace(/^\r?\n/, ""),
           structured: true,
           ...(folder && { folder }),

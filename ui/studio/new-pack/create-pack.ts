@@ -42,7 +42,7 @@ export function firstImportPlan(
 ): ImportPlanRow[] {
   const types = ARCHETYPE_OFFERS[archetype].types.flatMap((type) => schemaOf(schemas, type) ?? []);
   return types[0]
-    ? buildImportPlan(read, { types, defaultType: types[0], members: [], entries: worldEntries() })
+    ? buildImportPlan(read, { schemas, types, defaultType: types[0], members: [], entries: worldEntries() })
     : [];
 }
 

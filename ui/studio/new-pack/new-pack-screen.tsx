@@ -162,7 +162,9 @@ export function NewPackScreen() {
           {form.fill === "import" && (
             <ImportDropZone busy={work.isBusy} onRead={(chosen) => change({ read: chosen })} />
           )}
-          {form.fill === "import" && read && <ImportPreview read={read} plan={plan} />}
+          {form.fill === "import" && read && (
+            <ImportPreview read={read} plan={plan} onChange={(changed) => change({ read: changed })} />
+          )}
           {form.fill === "ai" && (
             <div className="hvk-fields">
               <TextField

@@ -5,7 +5,6 @@ import type { PackRelease } from "../../../common/owner/answers.ts";
 import { semverCompare } from "../../../common/packs/vocabulary.ts";
 import type { PublishCheckResult } from "../../../common/studio/publishing.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
-import { hasText } from "../../../common/unknown-values.ts";
 import { useOwnerTwoStepStore } from "../../account/owner-operation.ts";
 import { TwoStepPanel } from "../../account/two-step-panel.tsx";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -193,11 +192,13 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
 
 function LiveProduct({ pack, checks, product, work, release }: FaceProps & { release: PackRelease }) {
   const [listing, setListing] = useState<ListingForm | null>(null);
-  const [version, setVersion] = useState("");
+  const live = release.liveVersion;
+  const [typedVersion, setVersion] = useState<string | null>(null);
+  const next = live?.replace(/\d+$/, (last) => String(Number(last) + 1));
+  const version = typedVersion ?? next ?? pack.manifest?.pack_version ?? "";
   // They outlive the way to the tab where a blocker is mended.
   const notes = useListingDrafts((drafts) => listingDraftOf(pack.pack_id, drafts))?.notes ?? "";
   const setNotes = (text: string) => setListingDraft(pack.pack_id, { notes: text });
-  const live = release.liveVersion;
   const isOlder = live !== null && !versionProblem(version) && semverCompare(version.trim(), live) <= 0;
   const problem = isOlder ? `It must be higher than ${live}.` : versionProblem(version);
   async function update(): Promise<string> {
@@ -206,7 +207,7 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
       notes,
       onChecks: checks.take,
     }).finally(product.reload);
-    setVersion((typed) => (typed === version ? "" : typed));
+    setVersion((typed) => (typed === version ? null : typed));
     clearSentListing(pack.pack_id, notes);
     return ending;
   }
@@ -261,13 +262,7 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
       </StudioSection>
       <StudioSection title="Publish an update" about="The checks run again before anything is sent.">
         <div className="hvk-fields">
-          <TextField
-            label="New version"
-            placeholder={live?.replace(/\d+$/, (last) => String(Number(last) + 1))}
-            value={version}
-            onChange={setVersion}
-            error={hasText(version) && problem}
-          />
+          <TextField label="New version" value={version} onChange={setVersion} error={problem} />
           <TextAreaField wide optional label="Release notes" rows={2} value={notes} onChange={setNotes} />
         </div>
         <div>

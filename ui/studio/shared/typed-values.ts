@@ -2,10 +2,21 @@
 import { decodeJson } from "../../../common/ai/proposals/model-json.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping, isText, shown } from "../../../common/unknown-values.ts";
-import { isValueField, valueFromText, valueKindOf } from "../../entries/field-values.ts";
+import type { IdOfEntryNamed } from "../../entries/field-kinds.ts";
+import {
+  holdsList,
+  isForEntriesOf,
+  isValueField,
+  itemFromText,
+  partsBetweenCommas,
+  valueFromText,
+  valueKindOf,
+} from "../../entries/field-values.ts";
+import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { numberIn } from "../../widgets/typed-number.ts";
 import type { EntryFieldRow } from "./field-groups.ts";
+import { worldEntries } from "./pack-saves.ts";
 import { isStorable } from "./studio-entries.ts";
 
 export type TypedValue = { value: unknown } | { problem: string };
@@ -38,12 +49,20 @@ export function cellTextOf(value: unknown): string {
   return Array.isArray(value) ? value.map(shown).join(", ") : valueAsText(value);
 }
 
-/** One statistic, typed into a table. An empty one is removed. */
+const idOfEntryNamed: IdOfEntryNamed = (name, field) =>
+  worldEntries().find(
+    ({ type, entry }) => isForEntriesOf(type, field) && normaliseName(entry.name) === normaliseName(name),
+  )?.entry.id;
+
+/** One statistic, typed into a table. An empty one is removed, and of a list nothing is dropped unsaid. */
 export function readCellText(field: SchemaFieldDef, text: string): TypedValue {
   const word = text.trim();
   if (word === "") return { value: undefined };
   if (field.type === "long_text") return { value: text };
-  const value = valueFromText(field, word);
   const wanted = isValueField(field) && valueKindOf(field).typed;
-  return value === undefined && wanted ? { problem: `${field.name} must be ${wanted}.` } : { value };
+  const parts = holdsList(field) ? partsBetweenCommas(word) : [word];
+  const unread = parts.find((part) => itemFromText(field, part, idOfEntryNamed) === undefined);
+  if (unread === undefined || !wanted) return { value: valueFromText(field, word, idOfEntryNamed) };
+  const which = parts.length > 1 ? `“${unread}” in ${field.name}` : field.name;
+  return { problem: `${which} must be ${wanted}.` };
 }

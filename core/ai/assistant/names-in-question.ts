@@ -1,0 +1,50 @@
+/**
+ * The entries that a question names in plain words. The fuzzy search compares the whole question with each name, and a
+ * name in small letters, or in a script whose capitals it does not know, is too short a part of it to be found.
+ */
+import { asciiFold } from "../lore/name-folding.ts";
+import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
+
+/** In other scripts the words stand together, or little words are joined to them. */
+const HAS_WORDS_APART = /^[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\P{L}]*$/u;
+const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** Of the name and each alias: its words, or the whole of it where they do not stand apart. */
+type FoldedNames = readonly (readonly string[] | string)[];
+const namesOfLists = new WeakMap<readonly RetrievalEntry[], FoldedNames[]>();
+
+function foldedNames({ name, aliases = [] }: RetrievalEntry): FoldedNames {
+  return [name, ...aliases]
+    .map((one) => asciiFold(one).trim())
+    .map((one) => (HAS_WORDS_APART.test(one) ? wordsIn(one) : one))
+    .filter(({ length }) => length > 0);
+}
+
+export function entriesNamedIn(question: string, entries: readonly RetrievalEntry[]): RetrievalEntry[] {
+  const names = namesOfLists.get(entries) ?? entries.map(foldedNames);
+  namesOfLists.set(entries, names);
+  const asked = asciiFold(question);
+  const isAsked = wordFinder(wordsIn(asked));
+  const isNamed = (name: readonly string[] | string) =>
+    typeof name === "string" ? asked.includes(name) : name.every(isAsked);
+  return entries.filter((_, place) => names[place]!.some(isNamed));
+}
+
+const STEM = 3;
+
+/** A Slavic or Greek name changes its last letters with its place in the sentence. */
+function wordFinder(words: readonly string[]): (name: string) => boolean {
+  const exact = new Set(words);
+  const byStart = new Map<string, string[]>();
+  for (const word of exact) {
+    const start = word.slice(0, STEM);
+    byStart.set(start, [...(byStart.get(start) ?? []), word]);
+  }
+  return (name) => {
+    if (exact.has(name)) return true;
+    if (name.length < STEM || /^[\p{Script=Latin}\p{N}]/u.test(name)) return false;
+    const stem = name.slice(0, Math.max(STEM, name.length - 2));
+    const alike = byStart.get(name.slice(0, STEM)) ?? [];
+    return alike.some((word) => word.startsWith(stem) && Math.abs(word.length - name.length) <= 2);
+  };
+}
