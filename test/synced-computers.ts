@@ -78,6 +78,23 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       );
       if (!answer.ok) assert.fail(answer.error);
     },
+    async rename(fromId: string, toId: string) {
+      const text = await home.read(placeFile(fromId));
+      const { data, content } = parseMarkdownUncached(text);
+      const member = {
+        family: "entry-rename",
+        type: "place",
+        fromId,
+        toId,
+        frontmatter: { ...data, id: toId },
+        body: content,
+        expected: entryByteHash(text),
+        derivation: "authored",
+      } as const;
+      const request = { intent: "Rename", subsystem: "entry-editor", members: [member] };
+      const answer = await core.bridge.crossFamilySaveIntent(request);
+      if (!answer.ok) assert.fail(answer.error);
+    },
     async moveToBin(id: string) {
       // An entry that outlived its removal elsewhere shares its identity with the Bin. The page asks, and the person agrees.
       for (const ask of (await core.bridge.identityResolveOnLoad(home.world)).asks) {

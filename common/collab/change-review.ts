@@ -171,12 +171,13 @@ export interface ReconciliationVerdict {
     | "partially-settled";
   /** It will not be written again. */
   withheld: boolean;
-  /** What of the offer may still be accepted. */
+  /** What may still be accepted or, of a conflict, taken over the owner's version. */
   offerable: string[];
   addedFields?: string[];
   notice?: string;
   /** In another copy of the world, by an owner before this one or on another computer. */
   ruledElsewhere?: "taken" | "partly-taken" | "refused";
+  takenElsewhere?: string[];
 }
 
 // ---- Answers -----------------------------------------------------------------------------------------------

@@ -1,3 +1,8 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
+
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { Fault } from "../../test/services/frame/faults.ts";
@@ -53,6 +58,7 @@ test.each<[string, Fault, Partial<HostedRequest>]>([
   ["network", { kind: "drop" }, {}],
   ["network", { kind: "drop-after", bytes: 5 }, {}],
   ["timeout", { kind: "stall" }, { deadlineMs: 50 }],
+  ["timeout", { kind: "stall" }, { silenceMs: 50 }],
   ["stalled", { kind: "stall-after", bytes: 5 }, { idleMs: 50 }],
   ["cancelled", { kind: "stall" }, { signal: AbortSignal.abort() }],
   ["too-large", { kind: "refuse", status: 200, json: { a: "long" } }, { maxBytes: 5 }],
@@ -74,4 +80,24 @@ test("a refusal stays a refusal, whether or not its body can be read", async () 
   server.fault({ kind: "refuse", status: 502, text: "<html>", times: 1 });
   expect(await call()).toMatchObject({ kind: "refused", status: 401, body: { code: "expired" } });
   expect(await call()).toMatchObject({ kind: "refused", status: 502, body: undefined });
+});
+
+test("a body that flows steadily is not cut off, however long it takes", async () => {
+  const read = async (incoming: IncomingMessage, response: ServerResponse) => {
+    let received = 0;
+    for await (const chunk of incoming) {
+      received += (chunk as Buffer).length;
+      await pause(2);
+    }
+    response.end(JSON.stringify({ received, length: incoming.headers["content-length"] }));
+  };
+  const http = createServer((incoming, response) => void read(incoming, response));
+  await once(http.listen(0, "127.0.0.1"), "listening");
+  const endpoint = resolveEndpoint(`http://127.0.0.1:${(http.address() as AddressInfo).port}`);
+  const body = new Uint8Array(24 * 1024 * 1024);
+  const began = performance.now();
+  const answer = await call({ endpoint, json: undefined, body, silenceMs: 400 });
+  expect(performance.now() - began).toBeGreaterThan(400);
+  expect(answer).toMatchObject({ value: { received: body.length, length: String(body.length) } });
+  http.close();
 });

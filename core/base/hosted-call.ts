@@ -44,6 +44,8 @@ export interface HostedRequest {
   body?: Uint8Array<ArrayBuffer>;
   /** From the first byte sent to the last byte read. */
   deadlineMs: number;
+  /** The longest silence before the answer begins. What still leaves this computer is none, however slowly it does. */
+  silenceMs?: number;
   /** The longest silence once the answer has begun. */
   idleMs?: number;
   maxBytes?: number;
@@ -125,7 +127,8 @@ export async function hostedStream<Value>(
   });
   try {
     const send = request.fetch ?? fetch;
-    response = await send(endpoint.url + (request.path ?? ""), fetchOptions(request, token, line.signal));
+    response = await send(endpoint.url + (request.path ?? ""), fetchOptions(request, token, line));
+    line.answers();
     const head = { status: response.status, headers: response.headers };
     if (head.status >= 400) {
       const chunks = boundedChunks(response, line, idleMs, MAX_REFUSAL_BYTES);
@@ -147,30 +150,45 @@ export async function hostedStream<Value>(
   }
 }
 
-function fetchOptions(
-  request: HostedRequest,
-  token: string | null | undefined,
-  signal: AbortSignal,
-): RequestInit {
+function fetchOptions(request: HostedRequest, token: string | null | undefined, line: Line): RequestInit {
   const isJson = request.json !== undefined;
   const body = isJson ? JSON.stringify(request.json) : (request.body ?? null);
+  const watched = body !== null && request.silenceMs !== undefined ? Buffer.from(body) : null;
   return {
     method: request.method ?? (body === null ? "GET" : "POST"),
     headers: {
       ...(isJson && { "content-type": "application/json" }),
       ...request.headers,
       ...(token && { authorization: `Bearer ${token}` }),
+      ...(watched && { "content-length": String(watched.length) }),
     },
-    body,
+    ...(watched ? { body: inPieces(watched, line.moves), duplex: "half" } : { body }),
     redirect: request.followRedirects && !token ? "follow" : "manual",
-    signal,
+    signal: line.signal,
   };
+}
+
+const PIECE_BYTES = 64 * 1024;
+
+/** Each piece is asked for once the line has taken the one before it. */
+function inPieces(bytes: Uint8Array<ArrayBuffer>, onAsked: () => void): ReadableStream {
+  let sent = 0;
+  return new ReadableStream(
+    {
+      pull(controller) {
+        onAsked();
+        if (sent < bytes.length) controller.enqueue(bytes.subarray(sent, (sent += PIECE_BYTES)));
+        else controller.close();
+      },
+    },
+    { highWaterMark: 0 },
+  );
 }
 
 type Line = ReturnType<typeof openLine>;
 
 /** The connection of one call. It remembers the first reason for which it was cut. */
-function openLine({ deadlineMs, signal }: HostedRequest) {
+function openLine({ deadlineMs, silenceMs, signal }: HostedRequest) {
   const connection = new AbortController();
   let reason: UnreachableReason | undefined;
   const cut = (why: UnreachableReason) => {
@@ -179,14 +197,18 @@ function openLine({ deadlineMs, signal }: HostedRequest) {
   };
   const cancel = () => cut("cancelled");
   const deadline = setTimeout(cut, deadlineMs, "timeout");
+  const silence = silenceMs === undefined ? undefined : setTimeout(cut, silenceMs, "timeout");
   if (signal?.aborted) cancel();
   signal?.addEventListener("abort", cancel);
   return {
     signal: connection.signal,
     cut,
     cutFor: () => reason,
+    moves: () => silence?.refresh(),
+    answers: () => clearTimeout(silence),
     close() {
       clearTimeout(deadline);
+      clearTimeout(silence);
       signal?.removeEventListener("abort", cancel);
       // Lets go of a body that nobody read to its end.
       connection.abort();

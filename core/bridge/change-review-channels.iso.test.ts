@@ -18,6 +18,7 @@ import {
 } from "../../test/made-proposals.ts";
 import { startWindowlessCore } from "../../test/windowless-core.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
+import { reviewCacheDirIn } from "../collab/review/review-file-cache.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "../history/journal/change-journal.ts";
 
 const FILES = {
@@ -281,10 +282,10 @@ describe.each([
       reconciliationNotices: [],
     });
 
-    // With the memory of the decision gone, the service remembers it. Without both, the entry is still not created twice.
-    await rm(join(records, "collab-dispositions.json"));
-    expect(await load()).toMatchObject({ reconciliation: [{ verdict: { state: "settled" } }] });
-    service.server.fault({ kind: "drop", on: /^GET .*verdict/ });
+    // With the memory of the decision gone and the service away, the entry is still not created twice.
+    const forget = () => rm(join(records, "collab-dispositions.json"), { force: true });
+    await forget();
+    const lift = service.server.fault({ kind: "drop", on: /^GET .*verdict/ });
     await load();
     expect(await accept(set, tower, fields)).toMatchObject(
       history
@@ -292,7 +293,31 @@ describe.each([
         : { status: "target-exists" },
     );
     expect(told(set)).toHaveLength(1);
+    // The service remembers it.
+    lift();
+    await forget();
+    expect(await load()).toMatchObject({ reconciliation: [{ verdict: { state: "settled" } }] });
   });
+});
+
+test("a picture that does not come holds up no other save, and once it is taken the rest still can be", async () => {
+  const { owner, entry, load, deliver, accept, ownerEdits, service } = await inbox();
+  const map = proposedFile("map.png", "map");
+  const edit = editOf(await entry("mill"), { body: `See ![](${map.reference}).\n`, summary: "New." });
+  const set = deliver([edit], [map]);
+  await load();
+  await rm(reviewCacheDirIn(owner.home.dataFolder), { recursive: true });
+  const lift = service.server.fault({ kind: "stall", on: "GET /vodeziz-eviz/proposals/binary" });
+  service.server.received.length = 0;
+  const accepting = accept(set, edit, ["body"]);
+  await expect.poll(() => service.server.received.some(({ path }) => path.endsWith("/binary"))).toBe(true);
+  await ownerEdits("pond", { name: "Saved meanwhile" });
+  lift();
+  expect(await accepting).toMatchObject({ ok: true });
+
+  expect((await load()).sets[0]?.objects[0]).toMatchObject({ offeredFields: ["summary"] });
+  expect(await accept(set, edit)).toMatchObject({ ok: true });
+  expect((await entry("mill")).frontmatter).toMatchObject({ summary: "New." });
 });
 
 test("with history, what was moved or deleted behind Tavro's back is not written; what was rewritten is reviewed as it is now", async () => {

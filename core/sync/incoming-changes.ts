@@ -7,6 +7,8 @@ import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import { loadWithTexts } from "../../common/yaml.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { isValidObjectUid } from "../disk/object-uid.ts";
+import { entryRenameProblem } from "../entries/cross-family/cross-family-validation.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { oneFileObjectFamily } from "../formats/one-file-families.ts";
@@ -15,16 +17,29 @@ import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
 import { PICTURE_FILE } from "./world-listing.ts";
 
-export type IncomingChange =
-  /** Without `localHash`, this computer does not have the file. */
-  | { kind: "upsert"; path: string; content: Buffer; localHash?: string | undefined }
-  | { kind: "remove"; path: string; localHash: string };
+export interface Upsert {
+  kind: "upsert";
+  path: string;
+  content: Buffer;
+  /** Without it, this computer does not have the file. */
+  localHash?: string | undefined;
+}
+
+interface Removal {
+  kind: "remove";
+  path: string;
+  localHash: string;
+}
+
+export type IncomingChange = Upsert | Removal;
 
 export interface RecordedArrival {
   path: string;
   /** The member brings back what the Bin kept, and not what arrived. */
   restore: boolean;
   member: CrossFamilyMember;
+  /** The file that a renamed entry leaves. */
+  from?: string;
 }
 
 export type IncomingVerdict = RecordedArrival | { path: string; skip: string };
@@ -61,7 +76,25 @@ function decideEntry(change: IncomingChange, type: string, bin: Bin): Decision {
   const trashed =
     change.localHash === undefined && trashedEntry(bin, change.path, page.frontmatter.object_uid);
   if (trashed) return { family: "entry-lifecycle", ...restoring(trashed) };
-  return { family: "entry", type, id, ...page, expected, ...BY_HAND };
+  const { object_uid: uid } = page.frontmatter;
+  const newUid = change.localHash === undefined && isValidObjectUid(uid) ? { newUid: uid } : {};
+  return { family: "entry", type, id, ...page, ...newUid, expected, ...BY_HAND };
+}
+
+/** One entry that leaves a file and arrives as another. Null for a new name that Tavro itself would not give. */
+export function renamedEntry(
+  left: Removal,
+  arriving: Pick<Upsert, "path" | "content">,
+  folderToType: FolderMap,
+): RecordedArrival | null {
+  const [family, newFamily] = [left, arriving].map(({ path }) => identityFamilyOf(path, folderToType));
+  const page = readPage(arriving.content);
+  if (family?.kind !== "entry" || family.type !== newFamily?.type || isText(page)) return null;
+  const [fromId, toId] = [left, arriving].map(({ path }) => posix.parse(path).name) as [string, string];
+  const names = { type: family.type, fromId, toId };
+  const member = { family: "entry-rename", ...names, ...page, expected: left.localHash, ...BY_HAND } as const;
+  if (entryRenameProblem(member) !== null) return null;
+  return { path: arriving.path, from: left.path, restore: false, member };
 }
 
 export function trashedEntry(bin: Bin, path: string, objectUid: unknown): StoredTombstone | undefined {

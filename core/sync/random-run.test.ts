@@ -46,8 +46,11 @@ test.for([{ history: false }, { history: true }])(
       } else if (dice < 40) {
         await computer.save(place, `Text ${step}.`);
         owed.add(`Text ${step}.`).delete(before ?? "");
-      } else if (dice < 52) {
+      } else if (dice < 48) {
         if (before !== null) await computer.moveToBin(place);
+      } else if (dice < 52) {
+        const name = oneOf(PLACES);
+        if (before !== null && (await computer.bodyOf(name)) === null) await computer.rename(place, name);
       } else if (dice < 80) {
         await computer.sync();
       } else {
@@ -76,7 +79,7 @@ test.for([{ history: false }, { history: true }])(
   },
 );
 
-/** With history, each computer has a Bin and a journal of its own, and gives what arrives an identity of its own. */
+/** With history, each computer has a Bin and a journal of its own, and may give what arrives an identity of its own. */
 async function sharedFiles({ world }: Computer, { history }: { history: boolean }) {
   const files = Object.entries(await textsBelow(world));
   if (!history) return Object.fromEntries(files);

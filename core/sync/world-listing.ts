@@ -1,4 +1,5 @@
 /** The files of a world that take part in a sync, and how one of them is read for the account. */
+import { identityIn } from "../world/occupancy/identity-scan.ts";
 import { isUtf8 } from "node:buffer";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
@@ -74,4 +75,11 @@ export async function fileForAccount(root: string, path: string): Promise<Accoun
   // The database's text holds neither stray bytes nor a NUL.
   const encoding = TEXT_FILE.test(path) && isUtf8(bytes) && !bytes.includes(0) ? "utf8" : "base64";
   return { path, hash: sha256OfBytes(bytes), content: bytes.toString(encoding), encoding, deleted: false };
+}
+
+/** Null for what is no page, or has no valid identity. */
+export function identityOf(path: string, content: Buffer | null): string | null {
+  return content && path.endsWith(".md")
+    ? identityIn({ format: "markdown" }, content.toString("utf8"))
+    : null;
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import type { ServiceRequest, StandInServer } from "../../test/services/frame/server.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
@@ -221,6 +222,33 @@ test("with history, what cannot be saved here holds up nothing else, and a relat
   expect(await laptop.sync()).toMatchObject({ ...NOTHING, pulled: 1, skipped });
   expect(await laptop.read("relationships/tie.yaml")).toContain("valid_from: '1204-03-15'");
   expect(await readdir(laptop.dataFolder)).not.toContain("personal-sync-kept");
+});
+
+test("with history, an entry is the same one on both computers, under a new name too", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  const identityOf = async (computer: Computer, id: string) =>
+    parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
+  const mill = await identityOf(laptop, "mill");
+  await laptop.put("_world/halvek-pinned-context.yaml", "entries:\n  - entry_id: mill\n");
+
+  await desk.save("tower", "New.");
+  await desk.rename("mill", "water-mill");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ pulled: 2, deleted: 0 });
+  expect(await identityOf(laptop, "tower")).toBe(await identityOf(desk, "tower"));
+  expect(await identityOf(laptop, "water-mill")).toBe(mill);
+  expect([await laptop.bodyOf("mill"), await laptop.binText()]).toEqual([null, ""]);
+  expect(await laptop.read("_world/halvek-pinned-context.yaml")).toContain("entry_id: water-mill");
+  await laptop.sync();
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, a copied file arrives as an entry of its own", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  await desk.put(placeFile("copy"), (await desk.read(placeFile("mill"))).replace("id: mill", "id: copy"));
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ pulled: 1 });
+  await laptop.save("copy", "Can be saved.");
 });
 
 test("with history, a calendar in use here outlives its removal elsewhere, and leaves once another one is chosen", async () => {

@@ -128,7 +128,7 @@ export function authorizeTakeTheirs(
   // A conflict offers nothing to a plain accept. What this would write is its offer.
   const open = stillOpen(desk, proposal, change, namesOf(fieldsToTakeTheirs(change)));
   if (!open.ok) return open;
-  return mint(proposal, { kind: "take-theirs", rootObjectUid: change.objectUid, selection: undefined });
+  return mint(proposal, { kind: "take-theirs", rootObjectUid: change.objectUid, selection: open.fields });
 }
 
 /** Mints nothing, so it need not ask what a write must. */
@@ -253,7 +253,8 @@ function planOf(
   }
   const change = changeOf(proposal, rootObjectUid)!;
   const input = planInput(proposal, change);
-  const member = kind === "single" ? planAcceptance(input, change, selection) : planTakeTheirs(input, change);
+  const member =
+    kind === "single" ? planAcceptance(input, change, selection) : planTakeTheirs(input, change, selection);
   return member.kind === "plan" ? { kind: "plan", causeObjectUid: rootObjectUid, members: [member] } : member;
 }
 

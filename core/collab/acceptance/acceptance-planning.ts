@@ -81,7 +81,11 @@ function planMember(
   return after ? placed(input, change, after, fields) : refuse("this change projects no write", change);
 }
 
-export function planTakeTheirs(input: ComparisonInput, change: ObjectChange): PlannedMember {
+export function planTakeTheirs(
+  input: ComparisonInput,
+  change: ObjectChange,
+  selection?: readonly string[],
+): PlannedMember {
   if (change.disposition !== "conflicted") {
     return refuse("only an entry you both changed can be resolved this way", change);
   }
@@ -92,7 +96,7 @@ export function planTakeTheirs(input: ComparisonInput, change: ObjectChange): Pl
   if (input.local === null || change.changeKind === "new") {
     return refuse("there is no copy of yours to resolve against", change);
   }
-  const fields = fieldsToTakeTheirs(change);
+  const fields = fieldsToTakeTheirs(change).filter(({ field }) => selection?.includes(field) ?? true);
   if (fields.length === 0) return refuse("there is nothing of theirs to take", change);
   return placed(input, change, projectFields(input.local, fields), fields);
 }

@@ -16,6 +16,7 @@ test.each<[string, "new" | "edit", Fields, string?]>([
     { a: "images/map.png", b: "https://a.example/b", c: "either / or" },
   ],
   ["a path that the entry held before", "edit", { moved: "/home/ada/old.png" }],
+  ["a pronunciation", "edit", { spoken: "/mɪl/" }],
   ["a picture that the world lacks", "edit", { a: [{ path: "images/none.png" }] }, "binary-deferred"],
   ["a tag", "edit", { body: "<A class=x HREF='attachments/none.txt'>" }, "binary-deferred"],
   ["a data address", "edit", { body: '<img src="data:image/svg+xml,<svg>">' }, "binary-deferred"],

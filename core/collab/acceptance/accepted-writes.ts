@@ -128,14 +128,29 @@ function withTakenDays({ frontmatter, body, appliedFields }: AcceptancePlanMembe
 }
 
 /** A file to which only a field refers that the owner did not take is neither fetched nor brought in. */
+function filesOf({ plan, served }: VerifiedAcceptance) {
+  const referenced = proposalReferencesIn(plan.members);
+  return { referenced, needed: served.binaries.filter(({ binaryId }) => referenced.has(binaryId)) };
+}
+
+/** Fetched before any lock is taken, since every save of the world would wait for the service too. */
+export async function withFilesAtHand(
+  verified: VerifiedAcceptance,
+  source: ProposalBinarySource,
+): Promise<ProposalBinarySource> {
+  const copies = new Map<string, ReviewCopy>();
+  for (const file of filesOf(verified).needed)
+    copies.set(file.binaryId, await source(verified.changesetUid, file));
+  return async (_changesetUid, { binaryId }) => copies.get(binaryId)!;
+}
+
 async function planFiles({
   worldRoot,
   verified,
   binaries,
 }: AcceptanceInHand): Promise<ProposalFilePlan | Refusal> {
-  const { changesetUid, plan, served } = verified;
-  const referenced = proposalReferencesIn(plan.members);
-  const needed = served.binaries.filter(({ binaryId }) => referenced.has(binaryId));
+  const { changesetUid, plan } = verified;
+  const { referenced, needed } = filesOf(verified);
   if (needed.length < referenced.size) {
     return nothingWritten("binary-undeclared", "a change refers to a file the proposal did not declare");
   }

@@ -1,8 +1,7 @@
 // The owner keeps their own version. No entry is written: what lasts is the decision. The page names one change, and what
 // follows from it is refused with it, in one write.
 
-import type { RejectionAnswer } from "../../../common/collab/change-review.ts";
-import { ANOTHER_OWNER } from "../../../common/collab/roles.ts";
+import { pairKey, type RejectionAnswer } from "../../../common/collab/change-review.ts";
 import { isFilledText, isMapping, isTextList } from "../../../common/unknown-values.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 import { recordClusterRejection, type RefusedMember } from "../review/disposition-store.ts";
@@ -16,14 +15,16 @@ import {
   servedDecisionStillCurrent,
   servedFacts,
   type ServedProposal,
+  servedReconciliation,
 } from "../review/served-proposals.ts";
+import { fieldsInPlace, fieldsMissing, namesOf } from "../review/three-way-comparison.ts";
 import {
   bindingsMatch,
   currentWorldBinding,
   isSameWorld,
   type WorldBinding,
 } from "../review/world-binding.ts";
-import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
+import { ACCEPTING_ROLE, whyNotOwner } from "../session/owner-checks.ts";
 import { type Refusal, refusal } from "./acceptance-types.ts";
 import { newDecisionNote } from "./decision-notes.ts";
 import { reportRefusal } from "./decision-settling.ts";
@@ -43,7 +44,8 @@ export async function rejectObjectForCurrentWorld(
   const cluster = servedClusterFor(desk, changesetUid, objectUid, binding);
   if (!cluster.ok) return cluster;
   const [root, ...dependants] = cluster.members;
-  const named = fields === undefined ? root : narrowed(root, fields);
+  const { offeredFields } = changeOf(cluster.proposal, objectUid)!;
+  const named = fields === undefined ? root : narrowed({ ...root, offeredFields }, fields);
   return "status" in named ? named : recordAndReport(desk, binding, cluster.proposal, [named, ...dependants]);
 }
 
@@ -72,11 +74,21 @@ function servedClusterFor(
   if (proposal.dependants.has(rootObjectUid)) {
     return refusal("dependant-root", "this change follows from another one and cannot be decided on its own");
   }
+  const verdicts = servedReconciliation(desk, world)?.verdicts;
   const whole = (objectUid: string): RefusedMember => {
-    const { offeredFields } = changeOf(proposal, objectUid)!;
+    const change = changeOf(proposal, objectUid)!;
+    // Also what is held or in conflict now: it was on the screen.
+    const missing = namesOf(fieldsMissing(change));
+    const { takenElsewhere = [] } = verdicts?.get(pairKey(changesetUid, objectUid)) ?? {};
     const snapshot = proposal.snapshotOf.get(objectUid);
-    const reviewed = snapshot && { reviewedByteHash: snapshot.byteHash };
-    return { objectUid, offeredFields, rejectedFields: offeredFields, wholeEntry: true, ...reviewed };
+    return {
+      objectUid,
+      offeredFields: missing,
+      rejectedFields: missing,
+      takenFields: [...namesOf(fieldsInPlace(change)), ...takenElsewhere],
+      wholeEntry: true,
+      ...(snapshot && { reviewedByteHash: snapshot.byteHash }),
+    };
   };
   return {
     ok: true,
@@ -113,9 +125,10 @@ async function recordAndReport(
   const { root } = binding;
   const isExample = proposal.source === "local-demonstration";
   // Told once the world is back, it would contradict what its owner has decided meanwhile. Without a network it counts.
+  const heldRole = desk.session.currentActivation()?.role;
   const now = isExample ? null : await desk.session.readMembershipNow();
   if (now?.outcome === "member" && now.role !== ACCEPTING_ROLE)
-    return refusal("not-owner", `${ANOTHER_OWNER} Nothing was recorded.`);
+    return refusal("not-owner", `${whyNotOwner(heldRole)} Nothing was recorded.`);
   const load = await loadManifest(root);
   const standing = stillStands(desk, binding, proposal);
   if (!standing.ok) return refusal(standing.kind, standing.reason);

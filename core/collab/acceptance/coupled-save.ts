@@ -30,7 +30,7 @@ import {
   type Refusal,
   refusal,
 } from "./acceptance-types.ts";
-import { ownerAcceptanceOf, type ProposalBinarySource } from "./accepted-writes.ts";
+import { ownerAcceptanceOf, type ProposalBinarySource, withFilesAtHand } from "./accepted-writes.ts";
 import { newDecisionNote } from "./decision-notes.ts";
 import { settleAcceptance } from "./decision-settling.ts";
 import { landCoupledAcceptanceLocked } from "./ordinary-acceptance.ts";
@@ -143,9 +143,10 @@ async function carryOut(
   session: LiveSessionAuthority,
   authorized: AuthorizedAcceptance,
   typeToFolder: FolderMap,
-  binaries: ProposalBinarySource | null,
+  source: ProposalBinarySource | null,
 ): Promise<CoupledSaveResult> {
-  const { worldRoot, worldUid } = authorized;
+  const { worldRoot, worldUid, verified } = authorized;
+  const binaries = source && (await withFilesAtHand(verified, source));
   const note = newDecisionNote(worldRoot, worldUid);
   const acceptance = { ...authorized, binaries, note };
   try {

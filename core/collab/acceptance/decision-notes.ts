@@ -130,6 +130,7 @@ function isRefusedMember(member: unknown): boolean {
     hasTexts(member, "objectUid") &&
     isTextList(member["offeredFields"]) &&
     isTextList(member["rejectedFields"]) &&
+    (member["takenFields"] === undefined || isTextList(member["takenFields"])) &&
     typeof member["wholeEntry"] === "boolean"
   );
 }

@@ -105,17 +105,19 @@ export function reportRefusal(
     proposalAttestation: provenance.proposalAttestation,
     decidedAt: new Date().toISOString(),
     dispositionRecorded: true,
-    members: members.map(({ objectUid, offeredFields, wholeEntry, reviewedByteHash }, index) => {
+    members: members.map((member, index) => {
+      const { objectUid, offeredFields, takenFields = [], wholeEntry, reviewedByteHash } = member;
       const record = records[index]!;
       // Keeping one's own version of the rest does not take back what was accepted before.
+      const appliedFields = [...new Set([...record.acceptedFields, ...takenFields])];
       const ruling =
-        record.acceptedFields.length > 0
+        appliedFields.length > 0
           ? {
-              appliedFields: record.acceptedFields,
-              offeredFields: [...ruledFields(record)],
+              appliedFields,
+              offeredFields: [...new Set([...appliedFields, ...ruledFields(record)])],
               wholeRejected: false,
             }
-          : { appliedFields: [], offeredFields, wholeRejected: wholeEntry };
+          : { appliedFields, offeredFields, wholeRejected: wholeEntry };
       return { objectUid, reviewedByteHash, ...ruling };
     }),
   });

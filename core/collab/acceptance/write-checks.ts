@@ -61,6 +61,8 @@ function isLocal(value: string): boolean {
   if (/^(?:file:\/\/|data:[a-z]+\/[a-z0-9.+-]+[;,])/i.test(value)) return true;
   // Prose may hold a slash. Only what looks like a path is judged as one.
   if (/\s/.test(value) || !/[/\\]/.test(value)) return false;
+  // A pronunciation stands between slashes, and no file's path ends with one.
+  if (value.endsWith("/")) return false;
   return /^(?:[a-z]:)?[/\\]/i.test(value) || value.split(/[/\\]/).includes("..");
 }
 

@@ -10,6 +10,7 @@ import {
   callVodezizEviz,
   JSON_REQUEST_LIMIT_MS,
   type ServiceAnswer,
+  WHILE_IT_FLOWS,
   worldQuery,
 } from "../session/service-call.ts";
 
@@ -48,7 +49,13 @@ export async function submitHostedProposal(
   // The service would refuse a request without a world, and that would read as a decision about the work.
   if (worldUid === "") return unreachable("no collaboration world to submit to");
   const json = { worldUid, changeSet };
-  const answer = await callVodezizEviz({ endpoint, path: PROPOSALS_ROUTE, bearer: accessToken, json });
+  const answer = await callVodezizEviz({
+    endpoint,
+    path: PROPOSALS_ROUTE,
+    bearer: accessToken,
+    json,
+    ...WHILE_IT_FLOWS,
+  });
   if (answer.kind !== "answer") return unanswered(answer, JSON_REQUEST_LIMIT_MS);
   if (answer.status !== 201 || answer.body === undefined) return unsuccessful(answer.status, answer.body);
   const changesetUid = isMapping(answer.body) && answer.body["delivered"];

@@ -10,6 +10,7 @@ import type {
 } from "../../../common/collab/proposals.ts";
 import { isWorldRole } from "../../../common/collab/roles.ts";
 import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { checkProposalBases, fingerprintOfBase } from "./base-fingerprints.ts";
 import { malformed, OTHER_AUTHOR, receiveDeliveredChangeSet, refusal } from "./delivery-boundary.ts";
@@ -61,23 +62,20 @@ export function hostedProposalSource(services: ProposalSourceServices): () => Pr
       throw new HostedProposalsUnavailableError(code, listing.reason);
     }
 
-    const accepted: ProposedChangeSet[] = [];
-    const refusals: DeliveryRefusal[] = [];
     // Two rows with one uid both pass. Keeping the first would let the order of arrival choose what the owner sees.
-    for (const payload of listing.payloads) {
-      const row = readRow(payload, read.context);
-      if (row.outcome === "refused") {
-        refusals.push(row);
-        continue;
-      }
-      const set = await reviewableSet(read.context.worldUid, row.changeSet, services);
-      const authorName = listing.authors?.get(row.changeSet.author)?.displayName;
-      if (isText(set)) refusals.push(malformed(set));
-      else accepted.push({ ...set, ...(authorName && { authorName }) });
+    // Some at once: each whose files do not come costs a wait.
+    const rows = await inPortions(listing.payloads, async (payload) => {
       await giveWay();
-    }
+      const row = readRow(payload, read.context);
+      if (row.outcome === "refused") return { refusal: row };
+      const set = await reviewableSet(read.context.worldUid, row.changeSet, services);
+      if (isText(set)) return { refusal: malformed(set) };
+      const authorName = listing.authors?.get(set.author)?.displayName;
+      return { set: { ...set, ...(authorName && { authorName }) } };
+    });
+    const refusals = rows.flatMap(({ refusal: refused }) => refused ?? []);
     if (refusals.length > 0) services.onRefused(refusals);
-    return accepted;
+    return rows.flatMap(({ set }) => set ?? []);
   };
 }
 

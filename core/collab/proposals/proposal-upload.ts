@@ -2,7 +2,7 @@
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { HostedSubmitOutcome } from "../../../common/collab/submission.ts";
 import { isMapping, textsOf } from "../../../common/unknown-values.ts";
-import { callVodezizEviz } from "../session/service-call.ts";
+import { callVodezizEviz, WHILE_IT_FLOWS } from "../session/service-call.ts";
 import {
   errorCodeOf,
   type HostedClientConfig,
@@ -15,8 +15,6 @@ import {
   unreachable,
 } from "./proposal-routes.ts";
 import { readStagedBinaryBytes } from "./staged-files.ts";
-
-const UPLOAD_LIMIT_MS = 10 * 60_000;
 
 export interface ProposalSendConfig extends HostedClientConfig {
   stagingDir: string;
@@ -73,9 +71,9 @@ export async function uploadDeclaredBinaries(
       bearer: accessToken,
       headers: { "content-type": "application/octet-stream" },
       body: copy.bytes,
-      deadlineMs: UPLOAD_LIMIT_MS,
+      ...WHILE_IT_FLOWS,
     });
-    if (answer.kind !== "answer") return unanswered(answer, UPLOAD_LIMIT_MS);
+    if (answer.kind !== "answer") return unanswered(answer, WHILE_IT_FLOWS.silenceMs);
     const { status, body } = answer;
     if (body === undefined) return unreachable(`unreadable answer to a file upload (${status})`);
     if (status === 200 || status === 201) continue;

@@ -2,7 +2,14 @@ import { expect, test } from "vitest";
 
 import { structurallySafeSets } from "../../../common/collab/change-review.ts";
 import type { ObjectState, ProposedObject } from "../../../common/collab/proposals.ts";
-import { editOf, type Fields, newEntry, proposalOf, withFields } from "../../../test/made-proposals.ts";
+import {
+  editOf,
+  type Fields,
+  newEntry,
+  proposalOf,
+  proposedFile,
+  withFields,
+} from "../../../test/made-proposals.ts";
 import { canonicalJson } from "./canonical-json.ts";
 import { buildInbox, buildReviewableChangeSet, presentOrAbsent } from "./change-inbox.ts";
 import { disjointAutoMergePolicy } from "./merge-policy.ts";
@@ -71,6 +78,26 @@ test.each<[string, Fields, Fields, string, string[], string?]>([
     offeredFields,
     reason,
   ]);
+});
+
+test("a picture that the owner's world took in is no difference, and the rest can still be taken", () => {
+  const { declared, reference, bytes: _bytes } = proposedFile("keel.png", "keel");
+  const text = (address: string) => `Her keel: ![](${address})`;
+  const images = (path: string, more = {}) => [{ path, caption: "Keel", ...more }];
+  const set = {
+    ...proposalOf([editOf(MILL, { body: text(reference), images: images(reference), size: 1 })]),
+    binaries: [declared],
+  };
+  const path = "images/collaboration/keel.png";
+  const uid = "5f0c7a52-3f0e-4c39-9d0b-0d5a3f3c1a11";
+  const mine = withFields(MILL, { body: text(path), images: images(path, { asset_uid: uid }) });
+  const offered = (sha256: string) => {
+    const assets = [{ asset_uid: uid, sha256, path, kind: "image", imported_at: "" } as const];
+    return buildReviewableChangeSet(set, () => presentOrAbsent(mine, "token"), { assets }).objects[0]
+      ?.offeredFields;
+  };
+  expect(offered(declared.sha256)).toEqual(["size"]);
+  expect(offered("another picture")).toEqual([]);
 });
 
 test("the policy decides only about edits of different fields", () => {

@@ -1,12 +1,14 @@
 // Builds the inbox from delivered proposals. A proposal supplies the collaborator's side only; the owner's side is
 // asked of the caller. Nothing here throws: what cannot be understood is blocked with a reason, and the rest is built.
 
+import type { AssetRecord } from "../../../common/assets.ts";
 import type { ObjectChange, ReviewableChangeSet, SetCounts } from "../../../common/collab/change-review.ts";
 import { UNRESOLVED_COLLABORATOR_NAME } from "../../../common/collab/membership.ts";
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
 import { deriveCoupling, UNRESOLVED_COUPLING } from "./proposal-coupling.ts";
+import { sameWithFiles } from "./sent-files.ts";
 import {
   blockedObject,
   compareObject,
@@ -27,6 +29,11 @@ export type LocalRead =
 
 export type ResolveLocal = (objectUid: string) => LocalRead;
 
+interface InboxOptions extends ComparisonOptions {
+  /** The files that the owner's world holds. */
+  assets?: readonly AssetRecord[];
+}
+
 type Reviewed = Omit<ObjectChange, "offeredFields">;
 
 export function presentOrAbsent(entry: ObjectState | null | undefined, byteHash?: ByteToken): LocalRead {
@@ -39,7 +46,7 @@ export function presentOrAbsent(entry: ObjectState | null | undefined, byteHash?
 export function buildInbox(
   proposed: readonly ProposedChangeSet[],
   resolveLocal: ResolveLocal,
-  options: ComparisonOptions = {},
+  options: InboxOptions = {},
 ): ReviewableChangeSet[] {
   const firsts = new Map<string, ProposedChangeSet>();
   for (const set of proposed) if (!firsts.has(set.changesetUid)) firsts.set(set.changesetUid, set);
@@ -51,9 +58,14 @@ export function buildInbox(
 export function buildReviewableChangeSet(
   proposed: ProposedChangeSet,
   resolveLocal: ResolveLocal,
-  options: ComparisonOptions = {},
+  options: InboxOptions = {},
 ): ReviewableChangeSet {
-  const rules = { blocked: defaultBlockedCheck, ...options };
+  const { binaries: files = [] } = proposed;
+  const rules = {
+    blocked: defaultBlockedCheck,
+    ...(files.length > 0 && { meansTheSame: sameWithFiles(files, options.assets ?? []) }),
+    ...options,
+  };
   const compared = proposed.objects.map((object) => reviewObject(object, resolveLocal, rules));
   const reviewed = withCauses(heldWithTheirCauses(heldWithoutFiles(compared, proposed)));
   const objects = reviewed.map((object) => ({

@@ -20,6 +20,8 @@ export interface ServedEntryFacts {
   changesetUid: string;
   objectUid: string;
   offeredFields: readonly string[];
+  /** A conflict offers nothing, and the owner may still take these. */
+  takeableFields: readonly string[];
   proposalAttestation: string;
   /** A proposed new entry is never found under its handle: once accepted it has an identity of its own. */
   canonical: "present" | "absent" | "new";
@@ -92,6 +94,7 @@ function ruledElsewhere(
     ...verdict,
     offerable,
     ...(isSettled && { state: "settled", withheld: true }),
+    takenElsewhere: [...taken],
     ...(taken.length > 0
       ? { ruledElsewhere: offerable.every((field) => taken.includes(field)) ? "taken" : "partly-taken" }
       : isSettled && { ruledElsewhere: "refused" }),
@@ -103,7 +106,7 @@ export function reconcileObject(
   record: DispositionRecord | undefined,
   { otherGenerations }: { otherGenerations: boolean },
 ): ReconciliationVerdict {
-  const { changesetUid, objectUid, proposalAttestation, offeredFields } = now;
+  const { changesetUid, objectUid, proposalAttestation, offeredFields, takeableFields } = now;
   const verdict = (state: ReconciliationVerdict["state"], offerable: readonly string[] | "withheld") => ({
     changesetUid,
     objectUid,
@@ -113,19 +116,24 @@ export function reconcileObject(
     offerable: offerable === "withheld" ? [] : [...offerable],
     ...(NOTICES[state] !== undefined && { notice: NOTICES[state] }),
   });
-  if (!record) return verdict(otherGenerations ? "identity-mismatch" : "unruled", offeredFields);
+  if (!record) {
+    const all = [...offeredFields, ...takeableFields];
+    return verdict(otherGenerations ? "identity-mismatch" : "unruled", all);
+  }
   if (record.provenance.proposalAttestation === undefined) return verdict("unattested", "withheld");
   // It exists now, and what was left out of it cannot be added by creating it again.
   if (now.canonical === "new" && record.acceptedFields.length > 0) return verdict("settled", "withheld");
   if (!appliedStateLooksIntact(record, now)) return verdict("divergent-canonical", "withheld");
+  // Refused while it was held and offered nothing. The hold may end, but its author has had their answer.
+  if (record.wholeRejected && record.originalOffer.length === 0) return verdict("settled", "withheld");
 
   const ruled = ruledFields(record);
   const open = offeredFields.filter((field) => !ruled.has(field));
   const addedFields = open.filter((field) => !record.originalOffer.includes(field));
   if (addedFields.length > 0) return { ...verdict("offer-grown", addedFields), addedFields };
-  return record.wholeRejected || open.length === 0
-    ? verdict("settled", "withheld")
-    : verdict("partially-settled", open);
+  // What the owner has written since in a field that was decided is theirs.
+  open.push(...takeableFields.filter((field) => record.originalOffer.includes(field) && !ruled.has(field)));
+  return open.length === 0 ? verdict("settled", "withheld") : verdict("partially-settled", open);
 }
 
 /** A field that was written is no difference any more. If it is on offer again, the owner has taken it back. */

@@ -53,11 +53,11 @@ async function store() {
         proposalAttestation: "v1",
         canonical: "present",
         offeredFields,
+        takeableFields: [],
         ...now,
       } as const;
-      const { state, offerable } = reconcileServedListing([served], await read(), {
-        state: "ready",
-      }).verdicts.get("set mill")!;
+      const { verdicts } = reconcileServedListing([served], await read(), { state: "ready" });
+      const { state, offerable } = verdicts.get(`set ${served.objectUid}`)!;
       return [state, ...offerable];
     },
   };
@@ -77,6 +77,8 @@ test("what a refusal settled stays settled while the offer grows, and accepting 
   expect(await verdict(["a", "b"])).toEqual(["offer-grown", "b"]);
   await keep(["a", "b"]);
   expect(await verdict(["a", "b"])).toEqual(["settled"]);
+  await keep([], "held");
+  expect(await verdict(["a"], { objectUid: "held" })).toEqual(["settled"]);
   await accept(["c"], ["a", "b", "c"]);
   expect((await read())?.objects["set mill v1"]).toMatchObject({
     acceptedFields: ["c"],
@@ -87,7 +89,8 @@ test("what a refusal settled stays settled while the offer grows, and accepting 
 
 test("of what another owner decided, a part that was still open is not told as accepted", () => {
   const served = { changesetUid: "set", objectUid: "mill", proposalAttestation: "v1" };
-  const offer = { ...served, canonical: "present", offeredFields: ["a", "b"] } as const;
+  const fields = { offeredFields: ["a", "b"], takeableFields: [] };
+  const offer = { ...served, ...fields, canonical: "present" } as const;
   const told = (taken: string[], closed: "all" | string[] = []) =>
     reconcileServedListing(
       [offer],

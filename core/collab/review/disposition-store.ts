@@ -47,6 +47,8 @@ export interface RefusedMember {
   objectUid: string;
   offeredFields: string[];
   rejectedFields: string[];
+  /** What a world has of it all the same: this one, or another copy that took it. The refusal is not about these. */
+  takenFields?: string[];
   wholeEntry: boolean;
   reviewedByteHash?: ByteToken;
 }

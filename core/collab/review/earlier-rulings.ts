@@ -23,22 +23,39 @@ export interface EarlierRuling {
 /** By pair key. */
 export type EarlierRulings = ReadonlyMap<string, EarlierRuling>;
 
-export type VerdictSource = (changesetUid: string) => Promise<VerdictReadOutcome>;
+export interface VerdictSource {
+  read(changesetUid: string): Promise<VerdictReadOutcome>;
+  /** The owner has decided since. */
+  forget(changesetUid: string): void;
+}
 
 /** The inbox does not wait longer. What nobody could tell by then is listed as undecided. */
 const PATIENCE_MS = 4000;
 const REQUESTS_AT_ONCE = 6;
+/** Each decision loads the inbox again, and every change set costs a request. */
+const STAYS_TRUE_MS = 60_000;
 
 /** Undefined where no service is configured. Only the owner is told what others decided. */
 export function currentVerdictSource(session: LiveSessionAuthority): VerdictSource | undefined {
   const endpoint = resolveVodezizEvizEndpoint();
   if (!endpoint.ok) return undefined;
   const accessToken = async () => (await readAuthActivation())?.accessToken ?? null;
-  return async (changesetUid) => {
-    const activation = session.currentActivation();
-    return activation?.role === ACCEPTING_ROLE
-      ? readHostedGranularVerdicts(activation.worldUid, changesetUid, { endpoint, accessToken })
-      : { outcome: "unreachable", reason: "this account is not known to own the world now" };
+  const answers = new Map<string, { answer: VerdictReadOutcome; worldUid: string; readAt: number }>();
+  return {
+    async read(changesetUid) {
+      const activation = session.currentActivation();
+      if (activation?.role !== ACCEPTING_ROLE)
+        return { outcome: "unreachable", reason: "this account is not known to own the world now" };
+      const { worldUid } = activation;
+      const known = answers.get(changesetUid);
+      if (known?.worldUid === worldUid && performance.now() - known.readAt < STAYS_TRUE_MS)
+        return known.answer;
+      const answer = await readHostedGranularVerdicts(worldUid, changesetUid, { endpoint, accessToken });
+      if (answer.outcome === "decided" || answer.outcome === "undecided")
+        answers.set(changesetUid, { answer, worldUid, readAt: performance.now() });
+      return answer;
+    },
+    forget: (changesetUid) => void answers.delete(changesetUid),
   };
 }
 
@@ -56,6 +73,8 @@ export async function readEarlierRulings(
   const unknown = deliveries.filter(({ set }) =>
     set.objects.some(({ objectUid }) => !decidedHere.has(pairKey(set.changesetUid, objectUid))),
   );
+  for (const delivery of deliveries)
+    if (!unknown.includes(delivery)) source.forget(delivery.set.changesetUid);
   const verdicts = await verdictsOn(unknown, source);
   const inWorld = new Set(entries.map(identityOfEntry));
   return new Map(
@@ -78,7 +97,7 @@ async function verdictsOn(
   const askOneByOne = async () => {
     for (let next = waiting.shift(); next && !isOver; next = waiting.shift()) {
       const { set, identityAttestation } = next;
-      const read = await source(set.changesetUid);
+      const read = await source.read(set.changesetUid);
       if (isOver) return;
       if (read.outcome === "unreachable") isOver = true;
       if (read.outcome !== "decided") continue;

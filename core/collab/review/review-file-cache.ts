@@ -19,9 +19,9 @@ import { stagedImageContentProblem } from "../proposals/picture-signatures.ts";
 export const REVIEW_CACHE_DIR_NAME = "halvek-collab-review-blobs";
 export const REVIEW_CACHE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
-// An acceptance downloads while it holds the world's lock, so a connection that stalls must end by itself.
 const DOWNLOAD_DEADLINE_MS = 10 * 60_000;
-const DOWNLOAD_IDLE_MS = 30_000;
+// The inbox waits for this, so a service that says nothing must not be given minutes.
+const DOWNLOAD_SILENCE_MS = 10_000;
 
 export interface ReviewCacheConfig {
   endpoint: Endpoint;
@@ -151,7 +151,8 @@ async function download(
     path: `/vodeziz-eviz/proposals/binary?${new URLSearchParams({ world, changeset, binary }).toString()}`,
     bearer: accessToken,
     deadlineMs: DOWNLOAD_DEADLINE_MS,
-    idleMs: DOWNLOAD_IDLE_MS,
+    silenceMs: DOWNLOAD_SILENCE_MS,
+    idleMs: DOWNLOAD_SILENCE_MS,
     maxBytes: byteSize,
   });
   if (outcome.kind === "answered" && outcome.status === 200) return outcome.value;

@@ -7,9 +7,11 @@ import type {
   ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
+import { readRegister } from "../../entries/assets/asset-import.ts";
 import { loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { answerWhatIsInPlace } from "../acceptance/answers-in-place.ts";
 import { isHostedProposalsUnavailable } from "../proposals/proposal-source.ts";
 import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
 import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
@@ -79,6 +81,7 @@ export async function loadChangeReviewForCurrentWorld(
   const served = listing && isSameWorld(opened) ? servedReconciliation(desk, opened) : null;
   if (!listing || !served) return refuse("world-changed", WORLD_MOVED);
 
+  if (source) void answerWhatIsInPlace(desk, opened);
   const { gate, verdicts, notices } = served;
   return {
     ...review,
@@ -129,17 +132,17 @@ async function listOpenWorld(
 
   const reading = await readDurableHistory(desk.session, root);
   const { file } = reading.history;
+  const register = await readRegister(root);
   const elsewhere =
     desk.verdicts && (await readEarlierRulings(deliveries, { entries, file, source: desk.verdicts }));
   if (!isCurrent() || !bindingsMatch(binding, currentWorldBinding())) return null;
   const proposals = { deliveries, source: nameOf(source) };
-  return {
-    ...reading,
-    sets: retainServedProposals(desk, proposals, snapshotsOf(entries, delivered, schemas), binding, {
-      ...reading.history,
-      ...(elsewhere && { elsewhere }),
-    }),
+  const mine = {
+    snapshots: snapshotsOf(entries, delivered, schemas),
+    assets: "rows" in register ? register.rows : [],
   };
+  const history = { ...reading.history, ...(elsewhere && { elsewhere }) };
+  return { ...reading, sets: retainServedProposals(desk, proposals, mine, binding, history) };
 }
 
 function nameOf(source: ProposalSource): ProposalSourceName {

@@ -1,6 +1,7 @@
 // The core's memory of what the inbox was shown. Every decision is taken against this, never against what the page
 // sends. All of it is synchronous, so that nothing can come between a check and what rests on it.
 
+import type { AssetRecord } from "../../../common/assets.ts";
 import type {
   DispositionFile,
   ObjectChange,
@@ -22,6 +23,7 @@ import type { EarlierRulings, VerdictSource } from "./earlier-rulings.ts";
 import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 import { type Coupling, deriveCoupling } from "./proposal-coupling.ts";
+import { fieldsToTakeTheirs, namesOf } from "./three-way-comparison.ts";
 import { bindingsMatch, currentWorldBinding, type WorldBinding } from "./world-binding.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
@@ -94,7 +96,7 @@ export interface ReviewDesk {
 export function retainServedProposals(
   desk: ReviewDesk,
   { deliveries, source }: { deliveries: readonly AttestedProposal[]; source: ProposalSourceName },
-  snapshots: ReadonlyMap<string, OwnerSnapshot>,
+  { snapshots, assets }: { snapshots: ReadonlyMap<string, OwnerSnapshot>; assets: readonly AssetRecord[] },
   observed: WorldBinding,
   history: DurableHistory,
 ): ReviewableChangeSet[] {
@@ -102,6 +104,7 @@ export function retainServedProposals(
   const sets = deliveries.map(({ set }) => set);
   const inbox = buildInbox(sets, (uid) => localRead(snapshots.get(uid)), {
     policy: DEFAULT_MERGE_POLICY,
+    assets,
     hasTypeField: (uid) => snapshots.get(uid)?.hasTypeField === true,
   });
   const reviewables = new Map(inbox.map((set) => [set.changeset_uid, set]));
@@ -149,12 +152,14 @@ function entryFactsOf(proposal: ServedProposal): ServedEntryFacts[] {
   const { changesetUid, identityAttestation, reviewable, snapshotOf } = proposal;
   return reviewable.objects
     .toSorted((a, b) => byCodeUnits(a.objectUid, b.objectUid))
-    .map(({ objectUid, offeredFields, changeKind }) => ({
+    .map((change) => ({
       changesetUid,
-      objectUid,
-      offeredFields,
+      objectUid: change.objectUid,
+      offeredFields: change.offeredFields,
+      takeableFields: namesOf(fieldsToTakeTheirs(change)),
       proposalAttestation: identityAttestation,
-      canonical: changeKind === "new" ? "new" : snapshotOf.has(objectUid) ? "present" : "absent",
+      canonical:
+        change.changeKind === "new" ? "new" : snapshotOf.has(change.objectUid) ? "present" : "absent",
     }));
 }
 

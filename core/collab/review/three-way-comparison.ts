@@ -36,6 +36,8 @@ export interface ComparisonOptions {
   blocked?: (input: ComparisonInput) => string | null;
   /** Whether the entry's own type has an ordinary field of that name. Otherwise `type` says in which folder it lies. */
   hasTypeField?: (objectUid: string) => boolean;
+  /** For two values that differ as they are written. */
+  meansTheSame?: (local: unknown, proposed: unknown) => boolean;
 }
 
 const STRUCTURALLY_COUPLED_FIELDS = [
@@ -80,7 +82,7 @@ function isSame(a: unknown, b: unknown): boolean {
 
 export function compareObjectFields(
   input: ComparisonInput,
-  { hasTypeField = () => false }: ComparisonOptions = {},
+  { hasTypeField = () => false, meansTheSame = () => false }: ComparisonOptions = {},
 ): FieldChange[] {
   const sides = [input.base, input.local, input.proposed];
   const keys = new Set(sides.flatMap((side) => Object.keys(side?.frontmatter ?? {})));
@@ -97,8 +99,9 @@ export function compareObjectFields(
   const locationFields = hasTypeField(input.objectUid) ? ["id"] : ["id", "type"];
   return [BODY_FIELD, ...[...keys].sort()].flatMap((field) => {
     const [base, local, proposed] = sides.map((side) => valueOf(side, field));
-    const overlap = classifyOverlap(base, local, proposed);
-    if (overlap === "untouched") return [];
+    const written = classifyOverlap(base, local, proposed);
+    if (written === "untouched") return [];
+    const overlap = written === "both-changed" && meansTheSame(local, proposed) ? "same-value" : written;
     const kind = fieldKindOf(field);
     const isRelocation = locationFields.includes(field) && (base !== undefined || local !== undefined);
     return {
@@ -234,6 +237,16 @@ export function fieldsToTakeTheirs(change: ComparedObject): FieldChange[] {
 
 function isTheirsAlone({ overlap, disposition }: FieldChange): boolean {
   return overlap === "only-theirs" && disposition === "pending";
+}
+
+/** All that the collaborator changed and the owner's copy does not have. */
+export function fieldsMissing({ fields }: ComparedObject): FieldChange[] {
+  return fields.filter(({ overlap }) => overlap === "only-theirs" || overlap === "both-changed");
+}
+
+/** What the collaborator changed and the owner's copy says as well. */
+export function fieldsInPlace({ fields }: ComparedObject): FieldChange[] {
+  return fields.filter(({ overlap }) => overlap === "same-value");
 }
 
 export function namesOf(fields: readonly FieldChange[]): string[] {

@@ -1,5 +1,5 @@
 /** The two checks that keep a world in its owner's hands. */
-import { ANOTHER_OWNER } from "../../../common/collab/roles.ts";
+import { ANOTHER_OWNER, type WorldRole } from "../../../common/collab/roles.ts";
 import {
   COLLABORATOR_MAY_NOT_ACTIVATE,
   collaboratorCopyRefusal,
@@ -36,6 +36,7 @@ export async function checkOwnerAcceptance(
       "this world has no identity file, so Tavro cannot confirm you own it.",
     );
   }
+  const heldRole = session.currentActivation()?.role;
   const now = await session.readMembershipNow();
   if (now.outcome === "signed-out" || now.outcome === "no-world") {
     return refuse(
@@ -65,9 +66,16 @@ export async function checkOwnerAcceptance(
     );
   }
   if (now.role !== ACCEPTING_ROLE) {
-    return refuse("not-owner", ANOTHER_OWNER);
+    return refuse("not-owner", whyNotOwner(heldRole));
   }
   return { ok: true, worldUid, accountId: now.accountId };
+}
+
+/** `heldRole` is what this account was known to be before the service was asked. */
+export function whyNotOwner(heldRole: WorldRole | undefined): string {
+  return heldRole === ACCEPTING_ROLE
+    ? ANOTHER_OWNER
+    : "only the world’s owner can accept a proposal into the world, and the Vodeziz’ Eviz says this account is not its owner.";
 }
 
 function refuse(code: OwnerRefusalCode, why: string): OwnerAcceptanceResult {

@@ -4,6 +4,9 @@ import { resolveVodezizEvizEndpoint } from "./service-address.ts";
 
 export const JSON_REQUEST_LIMIT_MS = 60_000;
 
+/** For somebody's work, which may be large and their line slow: only a silence ends it. */
+export const WHILE_IT_FLOWS = { deadlineMs: 24 * 60 * 60_000, silenceMs: JSON_REQUEST_LIMIT_MS };
+
 export type ServiceCall = Omit<HostedRequest, "endpoint" | "deadlineMs"> &
   Partial<Pick<HostedRequest, "endpoint" | "deadlineMs">>;
 

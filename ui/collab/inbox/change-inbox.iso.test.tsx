@@ -99,7 +99,11 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
   await press("Take their version");
   await screen.findByText("Written into your world: Summary.");
   expect(await tavro.read("places/pond.md")).toContain("Dry.");
-  await expect.poll(() => tavro.delivered.verdicts.length).toBe(3);
+  // Nobody decided about the echo, and Bram is told all the same that the world has it.
+  await expect.poll(() => tavro.delivered.verdicts.length).toBe(4);
+  expect(tavro.delivered.verdicts[0]?.objects).toMatchObject([
+    { acceptedFields: ["summary"], rejectedFields: [], wholeRejected: false },
+  ]);
 });
 
 test("a decision that the core turned away can be made again, and an outage never looks empty", async () => {
@@ -220,27 +224,36 @@ test("what follows from a change is in place after the first part of it, and the
   expect(screen.getByTestId("change-decision-line").textContent).toMatch(/^Your world is up to date/);
 });
 
-test("the rest of a partly taken change that has become a conflict can be turned down, and is not offered in vain", async () => {
-  await using tavro = await inboxWith(({ ford }) => ({
-    Flood: [editOf(ford, { summary: "Deep.", name: "Weir" })],
-  }));
-  await press("Field by field", "switch");
-  await press("Take Name", "checkbox");
-  await press("Accept");
-  await screen.findByText("Written into your world: Summary.");
-  const { frontmatter, byteHash } = (await tavro.bridge.loadEntry("places/ford.md"))!;
-  await tavro.bridge.saveEntry("place", "ford", frontmatter, "It is mine.\n", byteHash);
-  await press("Check again");
-  expect((await screen.findByRole("radio", { name: /^Take theirs/ })).matches(":disabled")).toBe(true);
-  await press(/^Keep mine/, "radio");
-  await press("Keep your version");
-  // At once: the decision is still being recorded.
-  await press("Check again");
-  await screen.findByText("You have decided everything that was sent to you.");
-  expect(tavro.delivered.verdicts.at(-1)?.objects).toMatchObject([
-    { acceptedFields: ["summary"], rejectedFields: ["name"] },
-  ]);
-});
+test.each([
+  ["Take theirs", "Take their version", "Weir", { acceptedFields: ["summary", "name"], rejectedFields: [] }],
+  ["Keep mine", "Keep your version", "The ford", { acceptedFields: ["summary"], rejectedFields: ["name"] }],
+])(
+  "after the owner took a part and wrote on, %s decides about the rest",
+  async (choice, confirm, name, told) => {
+    await using tavro = await inboxWith(({ ford }) => ({
+      Flood: [editOf(ford, { summary: "Deep.", name: "Weir" })],
+    }));
+    await press("Field by field", "switch");
+    await press("Take Name", "checkbox");
+    await press("Accept");
+    await screen.findByText("Written into your world: Summary.");
+    const { frontmatter, byteHash } = (await tavro.bridge.loadEntry("places/ford.md"))!;
+    const mine = { ...frontmatter, summary: "Deep and cold." };
+    await tavro.bridge.saveEntry("place", "ford", mine, "It is mine.\n", byteHash);
+    await press("Check again");
+    await press(new RegExp(`^${choice}`), "radio");
+    await press(confirm);
+    // At once: the decision is still being recorded.
+    await press("Check again");
+    await screen.findByText("You have decided everything that was sent to you.");
+    expect(tavro.delivered.verdicts.at(-1)?.objects).toMatchObject([told]);
+    const written = await tavro.bridge.loadEntry("places/ford.md");
+    expect(written).toMatchObject({
+      body: "It is mine.\n",
+      frontmatter: { summary: "Deep and cold.", name },
+    });
+  },
+);
 
 test("without a service the inbox says that its changes are made up", async () => {
   // What never got its answer in another world does not hold this one up.

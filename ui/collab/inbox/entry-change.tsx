@@ -25,8 +25,6 @@ import { asHeading } from "./long-text.ts";
 import type { ChangeReader, ShownChange } from "./shown-changes.ts";
 
 const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
-const PARTLY_TAKEN =
-  "You took part of this change, and your entry has changed since it was proposed, so Tavro will not write the rest. Copy what you want of it by hand, then keep yours.";
 
 /** Without them Tavro could not tell where to create the entry, so they are taken with whatever else is. */
 const PLACE_OF_NEW_ENTRY = ["id", "entry_type"];
@@ -46,6 +44,7 @@ export function EntryChange(props: EntryChangeProps) {
   const { row, entry, shown, labelOf, isLocked, isNext } = props;
   const { change, decision, isRuled, offerable, isParked } = entry;
   const isBusy = useInboxStore(({ busyKey }) => busyKey === entry.key);
+  const [isKeeping, setKeeping] = useState(false);
   /** Null unless the owner decides field by field. */
   const [chosen, setChosen] = useState<readonly string[] | null>(null);
   const [isTakenUp, setTakenUp] = useState(false);
@@ -84,14 +83,18 @@ export function EntryChange(props: EntryChangeProps) {
               )}
               <Button
                 look="quiet"
+                busy={isKeeping}
                 disabled={isRuled || isLocked}
-                onClick={() => void keepMine(row.set, change)}
+                onClick={() => {
+                  setKeeping(true);
+                  void keepMine(row.set, change).finally(() => setKeeping(false));
+                }}
               >
                 Keep mine
               </Button>
               <Button
                 look={isNext ? "primary" : "plain"}
-                busy={isBusy}
+                busy={isBusy && !isKeeping}
                 disabled={
                   !canAccept || ticked?.some((field) => choosable.includes(field)) === false || isLocked
                 }
@@ -196,10 +199,7 @@ function ConflictChooser({
 }: EntryChangeProps & { onClose: () => void }) {
   const [resolution, setResolution] = useState<Resolution | null>(null);
   const [isApplying, setApplying] = useState(false);
-  const obstacle =
-    takeTheirsObstacle(entry.change) ??
-    (entry.isWithheld ? PARTLY_TAKEN : null) ??
-    (shown.hidesSomething ? HIDDEN_PART : null);
+  const obstacle = takeTheirsObstacle(entry.change) ?? (shown.hidesSomething ? HIDDEN_PART : null);
 
   async function confirm(): Promise<void> {
     if (resolution === null || isApplying) return;

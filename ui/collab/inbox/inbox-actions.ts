@@ -151,28 +151,32 @@ async function afterAccepting(acceptances: readonly Acceptance[]): Promise<void>
   else await readUnreported();
 }
 
-/** Shown as done at once, and taken back if the core could not record it. A linked group is refused as one. */
+/** Shown as done once it is recorded. A linked group is refused as one. */
 export async function keepMine(set: ReviewableChangeSet, entry: ObjectChange): Promise<void> {
-  const { generation, session: before } = inbox();
+  const { generation, busyKey } = inbox();
+  if (busyKey !== null) return;
   const members = linkedGroupOf(entry.objectUid, set.objects) ?? [entry];
-  for (const member of members) {
-    const key = keyOf(set, member);
-    const message = before.get(key)?.acceptedFields.length
-      ? "Kept your version of the rest. Nothing further was written."
-      : "Kept your version. Nothing was written.";
-    decide(key, (decision) => withKeptMine(decision, member.offeredFields));
-    showResult(set, member, { status: "kept", message });
-  }
+  const key = keyOf(set, entry);
+  setInbox({ busyKey: key });
   const answer = await recordBeforeNextLoad(
     bridge().rejectReviewedObject(set.changeset_uid, (members[0] ?? entry).objectUid),
   ).catch((error: unknown) => ({ ok: false, status: "failed", error: messageOf(error) }) as const);
+  if (inbox().busyKey === key) setInbox({ busyKey: null });
   if (inbox().generation !== generation) return;
-  if (answer.ok) return readUnreported();
-  const status = answer.status === "not-owner" ? "not-owner" : "failed";
-  for (const member of members) {
-    decide(keyOf(set, member), () => before.get(keyOf(set, member)));
-    showResult(set, member, { status, message: answer.error });
+  if (answer.ok) {
+    for (const member of members) {
+      const taken = inbox().session.get(keyOf(set, member))?.acceptedFields ?? [];
+      const message =
+        taken.length > 0
+          ? "Kept your version of the rest. Nothing further was written."
+          : "Kept your version. Nothing was written.";
+      decide(keyOf(set, member), (before) => withKeptMine(before, member.offeredFields));
+      showResult(set, member, { status: "kept", message });
+    }
+    return readUnreported();
   }
+  const status = answer.status === "not-owner" ? "not-owner" : "failed";
+  for (const member of members) showResult(set, member, { status, message: answer.error });
   if (status === "not-owner") {
     setInbox({ notice: { text: asSentence(answer.error), isProblem: true } });
     void refreshCollaborationStatus();

@@ -7,7 +7,7 @@ import {
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
-import { type EntrySaveOutcome, fieldsOfTheirs } from "./entry-decisions.ts";
+import type { EntrySaveOutcome } from "./entry-decisions.ts";
 import type { InboxState } from "./inbox-store.ts";
 import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";
 import { type ChangeReader, inOneLine } from "./shown-changes.ts";
@@ -21,8 +21,6 @@ export interface EntryRow {
   readonly isRuled: boolean;
   /** What Accept would write. */
   readonly offerable: readonly string[];
-  /** An earlier decision stands in the way of any further write. */
-  readonly isWithheld: boolean;
   readonly isParked: boolean;
   /** As long as nothing is decided here. */
   readonly ruledElsewhere: ReconciliationVerdict["ruledElsewhere"];
@@ -78,26 +76,21 @@ function entryRowOf(
   const verdict = facts.verdicts.get(key);
   // Once a new entry exists, what was left out of it cannot be added by creating it again.
   const isCreated = change.changeKind === "new" && Boolean(decision?.acceptedFields.length);
-  // A conflict offers nothing, so to the core a partly taken one is settled. The owner can still turn down the rest.
-  const isOpenConflict =
-    change.disposition === "conflicted" &&
-    decision !== undefined &&
-    !isObjectRuled(decision) &&
-    undecidedFields(decision, fieldsOfTheirs(change)).length > 0;
   // Taken on another computer, or written by hand. A refusal would tell the collaborator that it was turned down.
   const isInWorld =
     isInPlace(change) &&
     set.objects.every((other) => other.causedByObjectUid !== change.objectUid || isInPlace(other));
-  const isRuled =
-    isObjectRuled(decision) || isCreated || isInWorld || (verdict?.withheld === true && !isOpenConflict);
+  const isRuled = isObjectRuled(decision) || isCreated || isInWorld || verdict?.withheld === true;
   return {
     key,
     change,
     decision,
     result: facts.results.get(key),
     isRuled,
-    offerable: isRuled ? [] : undecidedFields(decision, verdict?.offerable ?? change.offeredFields),
-    isWithheld: verdict?.withheld === true,
+    offerable:
+      isRuled || change.disposition === "conflicted"
+        ? []
+        : undecidedFields(decision, verdict?.offerable ?? change.offeredFields),
     isParked: !isRuled && parked.has(key),
     ruledElsewhere: decision ? undefined : verdict?.ruledElsewhere,
   };

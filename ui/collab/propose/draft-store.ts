@@ -1,5 +1,5 @@
 /**
- * The proposal that is being written, one for each world. It is kept at every key, so it outlives another screen,
+ * The proposal that is being written, one for each world and account. It is kept at every key, so it outlives another screen,
  * another world and a restart. Work that ends after the world has changed still lands in the draft that began it.
  */
 import { useEffect } from "react";
@@ -8,11 +8,19 @@ import { create } from "zustand";
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
+import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { type LoadedEntry, toLoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { answerToInterruptedSend } from "./interrupted-send.ts";
-import { keepProposal, loadKeptProposal, proposalKept } from "./kept-proposals.ts";
+import {
+  deskKeyOf,
+  keepProposal,
+  loadKeptProposal,
+  moveProposalsOfOthers,
+  proposalKept,
+  worldOfDesk,
+} from "./kept-proposals.ts";
 import { loadOutboxListing } from "./outbox-listing.ts";
 import {
   changedFieldsOf,
@@ -37,53 +45,60 @@ export interface Desk {
   answer: ProposalSubmissionOutcome | null;
 }
 
-/** By the world's folder. */
+/** See `deskKeyOf`. */
 const useDesks = create<Readonly<Record<string, Desk>>>(() => ({}));
 
 const LOOK_AGAIN_MS = 500;
 const UNOPENED: Desk = { draft: EMPTY_DRAFT, isKept: true, problem: null, isSending: false, answer: null };
 
 const worldEntries = () => useWorldStore.getState().entries;
-const deskOf = (world: string): Desk => useDesks.getState()[world] ?? UNOPENED;
+const deskOf = (key: string): Desk => useDesks.getState()[key] ?? UNOPENED;
 
 const opening = new Map<string, Promise<void>>();
 
 /** Nothing is changed on a desk before its kept draft lies there. */
-function openDesk(world: string): Promise<void> {
+function openDesk(key: string): Promise<void> {
   const opened =
-    opening.get(world) ??
-    loadKeptProposal(world).then((draft) => useDesks.setState({ [world]: { ...UNOPENED, draft } }));
-  opening.set(world, opened);
+    opening.get(key) ??
+    loadKeptProposal(key).then((draft) => useDesks.setState({ [key]: { ...UNOPENED, draft } }));
+  opening.set(key, opened);
   return opened;
 }
 
-function update(world: string, patch: Partial<Desk>): void {
-  const show = (changed: Partial<Desk>) => useDesks.setState({ [world]: { ...deskOf(world), ...changed } });
+function update(key: string, patch: Partial<Desk>): void {
+  const show = (changed: Partial<Desk>) => useDesks.setState({ [key]: { ...deskOf(key), ...changed } });
   show(patch);
   if (!patch.draft) return;
-  void keepProposal(world, patch.draft).then((isKept) => {
-    if (isKept !== undefined && isKept !== deskOf(world).isKept) show({ isKept });
+  void keepProposal(key, patch.draft).then((isKept) => {
+    if (isKept !== undefined && isKept !== deskOf(key).isKept) show({ isKept });
   });
 }
 
 export function useDesk(world: string): Desk {
-  useEffect(() => void openDesk(world), [world]);
-  return useDesks((desks) => desks[world]) ?? UNOPENED;
+  useAccountStore(({ identity }) => identity?.userId);
+  const key = deskKeyOf(world);
+  useEffect(() => void openDesk(key), [key]);
+  return useDesks((desks) => desks[key]) ?? UNOPENED;
 }
 
 export function changeDraft(world: string, change: (draft: ProposalDraft) => ProposalDraft): void {
-  const apply = () => update(world, { draft: change(deskOf(world).draft), problem: null, answer: null });
-  if (world in useDesks.getState()) apply();
-  else void openDesk(world).then(apply);
+  changeDesk(deskKeyOf(world), change);
+}
+
+function changeDesk(key: string, change: (draft: ProposalDraft) => ProposalDraft): void {
+  const apply = () => update(key, { draft: change(deskOf(key).draft), problem: null, answer: null });
+  if (key in useDesks.getState()) apply();
+  else void openDesk(key).then(apply);
 }
 
 /** Puts a proposal that came back on the desk. Answers whether the disk has it; null when another one lies there. */
 export async function takeUpProposal(world: string, returned: ProposalDraft): Promise<boolean | null> {
-  await openDesk(world);
-  const { draft, isSending } = deskOf(world);
+  const key = deskKeyOf(world);
+  await openDesk(key);
+  const { draft, isSending } = deskOf(key);
   if (isSending || isBegun(draft)) return null;
-  update(world, { draft: returned, problem: null, answer: null });
-  return (await keepProposal(world, returned)) === true;
+  update(key, { draft: returned, problem: null, answer: null });
+  return (await keepProposal(key, returned)) === true;
 }
 
 /** The world lies in another folder now. What is being written for it goes along, unless another draft lies there. */
@@ -92,23 +107,30 @@ export async function moveProposal(
   toWorld: string,
   { mayComeBack }: { mayComeBack: boolean },
 ): Promise<void> {
-  await openDesk(fromWorld);
-  const { draft, isSending } = deskOf(fromWorld);
+  await moveProposalsOfOthers(fromWorld, toWorld, { mayComeBack });
+  const key = deskKeyOf(fromWorld);
+  await openDesk(key);
+  const { draft, isSending } = deskOf(key);
   if (draft === EMPTY_DRAFT || isSending) return;
   const isThere = await takeUpProposal(toWorld, draft);
-  if (isThere && !mayComeBack) update(fromWorld, { draft: EMPTY_DRAFT });
+  if (isThere && !mayComeBack) update(key, { draft: EMPTY_DRAFT });
 }
 
-export async function attachFileToDraft(world: string, key: string, kind: ProposalBinaryKind): Promise<void> {
-  update(world, { problem: null });
+export async function attachFileToDraft(
+  world: string,
+  entryKey: string,
+  kind: ProposalBinaryKind,
+): Promise<void> {
+  const key = deskKeyOf(world);
+  update(key, { problem: null });
   const entries = worldEntries();
   const staged = await bridge()
     .stageProposalBinary(kind)
     .catch((error: unknown) => console.warn("[propose-change] stageProposalBinary failed:", error));
-  if (!staged) return update(world, { problem: "Tavro could not attach that file. Try attaching it again." });
+  if (!staged) return update(key, { problem: "Tavro could not attach that file. Try attaching it again." });
   if (!staged.ok) {
     if (staged.code !== "cancelled")
-      update(world, { problem: `That file was not attached: ${staged.reason}.` });
+      update(key, { problem: `That file was not attached: ${staged.reason}.` });
     return;
   }
   const file = {
@@ -117,25 +139,30 @@ export async function attachFileToDraft(world: string, key: string, kind: Propos
     filename: staged.filename,
     byteSize: staged.byteSize,
   };
-  changeDraft(world, (draft) =>
-    withEntryChanged(draft, key, (entry) => withFileAttached(entry, rowOnDisk(entry, entries), file)),
+  changeDesk(key, (draft) =>
+    withEntryChanged(draft, entryKey, (entry) => withFileAttached(entry, rowOnDisk(entry, entries), file)),
   );
 }
 
 export async function submitDraft(world: string): Promise<void> {
-  await openDesk(world);
-  const { draft, isSending } = deskOf(world);
+  const key = deskKeyOf(world);
+  await openDesk(key);
+  const { draft, isSending } = deskOf(key);
   if (isSending) return;
   const problem = proposalProblem(draft);
-  if (problem) return update(world, { problem });
+  if (problem) return update(key, { problem });
   const sendingSince = new Date().toISOString();
-  update(world, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
+  update(key, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
   // A crash from here on must find the mark.
-  await proposalKept(world);
+  await proposalKept(key);
   const request = requestOf(draft, await entriesAsOnDisk(draft));
   if (useWorldStore.getState().path !== world) {
     const reason = "another world was opened before it could leave";
-    return finishSend(world, { outcome: "not-submitted", code: "world-changed", reason });
+    return finishSend(key, { outcome: "not-submitted", code: "world-changed", reason });
+  }
+  if (deskKeyOf(world) !== key) {
+    const reason = "another account signed in before it could leave";
+    return finishSend(key, { outcome: "not-submitted", code: "account-changed", reason });
   }
   const answer = await bridge()
     .submitProposal(request)
@@ -143,7 +170,7 @@ export async function submitDraft(world: string): Promise<void> {
       console.warn("[propose-change] submitProposal failed:", error);
       return { outcome: "not-submitted", code: "failed", reason: messageOf(error) };
     });
-  finishSend(world, answer);
+  finishSend(key, answer);
 }
 
 /** Another program may have written them since the world was read, and an old row would propose to undo that. */
@@ -163,25 +190,26 @@ function entriesAsOnDisk({ entries }: ProposalDraft): Promise<LoadedEntry[]> {
 
 /** After a restart or a reload of the page: a draft whose send had reached the outbox must not be offered for sending a second time. */
 export async function settleInterruptedSend(world: string): Promise<void> {
-  await openDesk(world);
-  const { draft, isSending } = deskOf(world);
+  const key = deskKeyOf(world);
+  await openDesk(key);
+  const { draft, isSending } = deskOf(key);
   const { sendingSince, intent } = draft;
   if (sendingSince === undefined || isSending) return;
-  update(world, { isSending: true });
+  update(key, { isSending: true });
   for (;;) {
     const answer = answerToInterruptedSend({ intent, sendingSince }, await loadOutboxListing());
-    if (answer) return finishSend(world, answer);
+    if (answer) return finishSend(key, answer);
     await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
   }
 }
 
-function finishSend(world: string, answer: ProposalSubmissionOutcome): void {
-  const { sendingSince = "", ...draft } = deskOf(world).draft;
-  if (!("changesetUid" in answer)) return update(world, { draft, answer, isSending: false });
+function finishSend(key: string, answer: ProposalSubmissionOutcome): void {
+  const { sendingSince = "", ...draft } = deskOf(key).draft;
+  if (!("changesetUid" in answer)) return update(key, { draft, answer, isSending: false });
   rememberSentChange({
     changesetUid: answer.changesetUid,
     intent: draft.intent,
-    world,
+    world: worldOfDesk(key),
     sentAt: sendingSince,
     entryCount: draft.entries.length,
     changedFields: changedFieldsOf(draft, worldEntries()),
@@ -193,5 +221,5 @@ function finishSend(world: string, answer: ProposalSubmissionOutcome): void {
         name: isFilledText(name) ? name : entryId,
       })),
   });
-  update(world, { draft: EMPTY_DRAFT, answer, isSending: false });
+  update(key, { draft: EMPTY_DRAFT, answer, isSending: false });
 }

@@ -1,9 +1,10 @@
 /**
- * The proposal that is being written, one for each world, in a database of the page's. The window's storage reaches the
+ * The proposal that is being written, one for each world and account, in a database of the page's. The window's storage reaches the
  * disk many seconds later: after a crash it would lack the last sentences, or offer for sending what had left already.
  */
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { useAccountStore } from "../../account/account-store.ts";
 import { createMemoryDraftDatabase, openPageDatabase } from "../../store/draft-database.ts";
 import { tellUnreadable } from "../../store/kept-drafts.ts";
 import { readStored, store } from "../window-storage.ts";
@@ -18,17 +19,34 @@ const database =
 const writes = createKeyedQueue();
 const newest = new Map<string, ProposalDraft>();
 
+const WRITER_KEY = "halvek.collab.proposal-writer";
+const BETWEEN = "\0";
+
+/**
+ * Whoever signs in next neither sees nor sends what somebody else was writing. While nobody is signed in, as after a
+ * session has run out, it is still the last one's.
+ */
+export function deskKeyOf(world: string): string {
+  const last = readStored(WRITER_KEY);
+  const { userId: writer = isText(last) ? last : "" } = useAccountStore.getState().identity ?? {};
+  if (writer !== "" && writer !== last) store(WRITER_KEY, writer);
+  return writer === "" ? world : world + BETWEEN + writer;
+}
+
+export function worldOfDesk(desk: string): string {
+  return desk.split(BETWEEN)[0]!;
+}
+
 /** Where earlier versions kept it. */
 const olderKeyOf = (world: string) => `halvek.collab.proposal-draft:${world}`;
 
 /** Whether the disk holds it now; undefined when a newer draft has taken its turn. */
-export function keepProposal(world: string, draft: ProposalDraft): Promise<boolean | undefined> {
-  newest.set(world, draft);
-  return writes.run(world, async () => {
-    if (newest.get(world) !== draft) return undefined;
+export function keepProposal(desk: string, draft: ProposalDraft): Promise<boolean | undefined> {
+  newest.set(desk, draft);
+  return writes.run(desk, async () => {
+    if (newest.get(desk) !== draft) return undefined;
     try {
-      await (draft === EMPTY_DRAFT ? database.remove(world) : database.write(world, draft));
-      store(olderKeyOf(world), null);
+      await (draft === EMPTY_DRAFT ? database.remove(desk) : database.write(desk, draft));
       return true;
     } catch (error) {
       console.warn("[propose-change] the draft could not be kept:", error);
@@ -38,13 +56,40 @@ export function keepProposal(world: string, draft: ProposalDraft): Promise<boole
 }
 
 /** Resolves when everything that was handed over has had its turn. */
-export function proposalKept(world: string): Promise<void> {
-  return writes.settled(world);
+export function proposalKept(desk: string): Promise<void> {
+  return writes.settled(desk);
 }
 
-export async function loadKeptProposal(world: string): Promise<ProposalDraft> {
-  const kept = await database.read(world).catch(tellUnreadable);
-  return [kept, readStored(olderKeyOf(world))].find(isDraft) ?? EMPTY_DRAFT;
+export async function loadKeptProposal(desk: string): Promise<ProposalDraft> {
+  const kept = await database.read(desk).catch(tellUnreadable);
+  if (isDraft(kept)) return kept;
+  // Written before anybody had signed in, or by an earlier version: it is now this writer's alone.
+  const world = worldOfDesk(desk);
+  await writes.settled(world);
+  const ownerless = await database.read(world).catch(tellUnreadable);
+  const found = [ownerless, readStored(olderKeyOf(world))].find(isDraft);
+  if (!found) return EMPTY_DRAFT;
+  if (await keepProposal(desk, found)) {
+    store(olderKeyOf(world), null);
+    if (desk !== world) await database.remove(world).catch(tellUnreadable);
+  }
+  return found;
+}
+
+/** What other accounts were writing for the world goes along to its new folder, unless something lies there. */
+export async function moveProposalsOfOthers(
+  fromWorld: string,
+  toWorld: string,
+  { mayComeBack }: { mayComeBack: boolean },
+): Promise<void> {
+  const own = deskKeyOf(fromWorld);
+  for (const desk of await database.keys()) {
+    if (desk === own || worldOfDesk(desk) !== fromWorld) continue;
+    const [draft, target] = [await database.read(desk), toWorld + desk.slice(fromWorld.length)];
+    if (!draft || (await database.read(target))) continue;
+    await database.write(target, draft);
+    if (!mayComeBack) await database.remove(desk);
+  }
 }
 
 function isDraft(value: unknown): value is ProposalDraft {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { readFile, writeFile } from "node:fs/promises";
 
-import { fireEvent, screen, within } from "@testing-library/react";
+import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
@@ -10,6 +10,7 @@ import { collaborationStandIn } from "../../../test/services/collaboration.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { type StandIns, startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signInAs } from "../../../test/signed-in.ts";
+import { useAccountStore } from "../../account/account-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeDraft } from "./draft-store.ts";
 import { requestOf } from "./proposal-draft.ts";
@@ -181,4 +182,27 @@ test("a draft whose send arrived just before Tavro was killed is not offered a s
   await press("Sent changes", "tab");
   await textOf("sent-change").toContain("Mend Mira");
   expect(proposals).toHaveLength(1);
+});
+
+test("whoever signs in next finds an empty proposal, and the writer their own again", async () => {
+  await using standIns = await startStandIns();
+  await hostForBram(standIns);
+  await using _tavro = await pageOnCore({
+    files: FILES,
+    env: standIns.env,
+    prepare: signInAs(PEOPLE.bram),
+    route: "/vodeziz-eviz?tab=propose",
+  });
+  const intent = () => screen.findByLabelText<HTMLInputElement>("What is this change for?", {}, PATIENTLY);
+  const shown = () => expect.poll(async () => (await intent()).value, PATIENTLY);
+  await expect.poll(() => useAccountStore.getState().identity, PATIENTLY).not.toBeNull();
+  const bram = useAccountStore.getState().identity!;
+  const becomes = (identity: typeof bram | null) => act(() => useAccountStore.setState({ identity }));
+  type(await intent(), "Bram's secret");
+  becomes(null);
+  await shown().toBe("Bram's secret");
+  becomes({ ...bram, userId: "cleo" });
+  await shown().toBe("");
+  becomes(bram);
+  await shown().toBe("Bram's secret");
 });

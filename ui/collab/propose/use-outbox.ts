@@ -25,26 +25,32 @@ const LOOK_AGAIN_MS = 3000;
 /** Null until it is read. Looking sends nothing. */
 export function useOutboxListing() {
   const [listing, setListing] = useState<OutboxListing | null>(null);
+  /** Moves with every look but those that only wait for the core. */
+  const [look, setLook] = useState(0);
   const ask = useNewestQuestion();
-  const reload = useCallback(async () => {
+  const read = useCallback(async () => {
     const isWanted = ask();
     const loaded = await loadOutboxListing();
     if (isWanted()) setListing(loaded);
   }, [ask]);
+  const reload = useCallback(async () => {
+    await read();
+    setLook((count) => count + 1);
+  }, [read]);
   useEffect(() => {
-    const look = () => void reload();
-    look();
-    window.addEventListener("online", look);
-    return () => window.removeEventListener("online", look);
+    const lookNow = () => void reload();
+    lookNow();
+    window.addEventListener("online", lookNow);
+    return () => window.removeEventListener("online", lookNow);
   }, [reload]);
 
   // The core sends in the background and tells nobody. With a session, a look costs no more than reading one file.
   useEffect(() => {
     const isDue = listing?.outcome === "ok" && listing.items.some(({ standing }) => standing === "ready");
-    const timer = isDue ? setTimeout(() => void reload(), LOOK_AGAIN_MS) : undefined;
+    const timer = isDue ? setTimeout(() => void read(), LOOK_AGAIN_MS) : undefined;
     return () => clearTimeout(timer);
-  }, [listing, reload]);
-  return { listing, reload };
+  }, [listing, read]);
+  return { listing, reload, look };
 }
 
 export function useOutbox() {

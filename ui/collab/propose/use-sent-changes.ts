@@ -9,12 +9,20 @@ import { useOutboxListing } from "./use-outbox.ts";
 
 /** Null until the outbox has said what it still holds. Each look gives new records, so each is asked about again. */
 export function useSentChanges(world: string) {
-  const { listing, reload } = useOutboxListing();
-  const changes = useMemo(
+  const { listing, reload, look } = useOutboxListing();
+  const sent = useMemo(
     () => listing && sentChangesOf(world, rememberedChanges(), listing.outcome === "ok" ? listing.items : []),
     [world, listing],
   );
-  return { changes, reload, isOutboxUnread: listing !== null && listing.outcome !== "ok" };
+  // While something waits to be sent the outbox is read every few seconds, which is no reason to ask the service anew.
+  const [shown, setShown] = useState({ sent, look });
+  if (shown.sent !== sent && (shown.look !== look || uidsOf(shown.sent) !== uidsOf(sent)))
+    setShown({ sent, look });
+  return { changes: shown.sent, reload, isOutboxUnread: listing !== null && listing.outcome !== "ok" };
+}
+
+function uidsOf(changes: readonly SentChange[] | null): string {
+  return JSON.stringify(changes?.map(({ changesetUid }) => changesetUid));
 }
 
 /** Null until the first answer. */
