@@ -86,6 +86,17 @@ test("a name is linked, the format changes only on a yes, and the export takes w
   await expect.poll(() => tavro.read("documents/chalk.md")).not.toContain("format");
 });
 
+test("an export goes on when its desk is left, and says where the file is", async () => {
+  await using tavro = await pageOnCore({ files: FILES, route: "/documents/chalk" });
+  await press("Export…");
+  fireEvent.click(await screen.findByRole("radio", { name: "Plain text" }));
+  tavro.choose(join(tavro.folder, "chalk.md"));
+  await press("Export…");
+  await tavro.go("/browser");
+  await screen.findByText(/^“Chalk” was exported to .*chalk\.md$/);
+  expect(await readFile(join(tavro.folder, "chalk.md"), "utf8")).toContain("Odo Pell");
+});
+
 test("who chose not to see what is hidden finds none of it on the desk", async () => {
   const plan = entry("plan", "name: The Plan\nspoiler_level: hidden", "Marl did it.");
   await using tavro = await pageOnCore({ files: { ...FILES, "documents/plan.md": plan } });

@@ -8,7 +8,7 @@ import { registerLocalCaptureIpc, registerSessionCaptureIpc } from "../bridge/ca
 import { campaignFilePath } from "../campaign/campaign-files.ts";
 import { routedCaptureSource } from "../capture/engine/audio-source.ts";
 import { SessionCaptureService } from "../capture/engine/capture-engine.ts";
-import { contextTranscripts } from "../capture/engine/context-transcripts.ts";
+import { contextTranscripts, type TranscriptContext } from "../capture/engine/context-transcripts.ts";
 import { productionCaptureSeams } from "../capture/engine/product-seams.ts";
 import { RemoteTranscriptionWorker } from "../capture/engine/remote-transcription-worker.ts";
 import {
@@ -70,7 +70,7 @@ export function startCapture(core: FeatureServices): FeatureLife {
     engine,
     worker,
     meeting,
-    transcripts: contextTranscripts(engine, seams.resolveContext),
+    transcripts: contextTranscripts(engine, async () => (await seams.resolveContext()) ?? meetingsOnDisk()),
   });
 
   // A recording belongs to its world. A meeting's capture sees to that itself.
@@ -128,6 +128,12 @@ function startMeetingCapture(): VodezizEvizCapture {
   service.onStatus(() => transport.forgetIdentity());
   voice.onSnapshot(({ state }) => state === "joining-call" && transport.forgetIdentity());
   return meeting;
+}
+
+/** What was said in this world's meetings lies in its folder, also while nobody is signed in or the service is away. */
+async function meetingsOnDisk(): Promise<TranscriptContext | null> {
+  const world = await openWorld();
+  return world && { ...world, product: "vodeziz-eviz", contextId: world.worldUid };
 }
 
 async function openWorld(): Promise<OpenWorld | null> {

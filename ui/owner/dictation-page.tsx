@@ -17,7 +17,7 @@ import { OwnerFailureNotice } from "./owner-failure-notice.tsx";
 import { OWNER_ROUTES } from "./owner-routes.ts";
 
 export function OwnerDictation() {
-  const { status, loadFailure, publication, check, load, checkNow } = useOwnerDictationStore();
+  const { status, loadFailure, publication, check, load, checkNow, publish } = useOwnerDictationStore();
   useEffect(() => void load(), [load]);
   return (
     <>
@@ -76,7 +76,15 @@ export function OwnerDictation() {
         </SeverityNotice>
       )}
       {publication.phase === "failed" && (
-        <OwnerFailureNotice failure={publication.failure} onRetry={checkNow} />
+        <OwnerFailureNotice
+          failure={publication.failure}
+          onRetry={() =>
+            // Only a new look shows what is staged by now.
+            publication.failure.code === "dictation-changed"
+              ? checkNow()
+              : publish(publication.revision, publication.reason)
+          }
+        />
       )}
     </>
   );

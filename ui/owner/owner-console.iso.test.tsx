@@ -7,6 +7,7 @@ import { communityStandIn } from "../../test/services/community.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns, type StandIns } from "../../test/services/frame/stand-ins.ts";
 import { ownerStandIn } from "../../test/services/owner.ts";
+import { speechModelStandIn } from "../../test/services/speech-model.ts";
 import { signInAs } from "../../test/signed-in.ts";
 import { signInOwner } from "../../test/signed-in-owner.ts";
 import { useAccountStore } from "../account/account-store.ts";
@@ -213,4 +214,19 @@ test("a week is written, started, played and ended, and the community reset", as
   await press("Reset the community");
   await screen.findByText("The community was reset.");
   expect(state.runs).toEqual([]);
+});
+
+test("a speech model whose publication failed is published by trying again", async () => {
+  await using standIns = await startStandIns();
+  const { server } = await standIns.use(ownerStandIn);
+  const model = await standIns.use(speechModelStandIn);
+  await using _tavro = await openConsole(standIns, "/owner/dictation");
+  await press("Check now");
+  type(await screen.findByLabelText("Reason"), "New version");
+  await press("Publish this version…");
+  server.fault({ kind: "drop", times: 1 });
+  await press("Publish");
+  await press("Try again");
+  await screen.findByText(/^Published\. People/);
+  expect(model.published).not.toBeNull();
 });

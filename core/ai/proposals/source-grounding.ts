@@ -1,5 +1,6 @@
 /** A model's quote is never taken on trust. The person is only ever shown words that stand in the source. */
 import type { FactSupport } from "../../../common/ai/proposals/extraction.ts";
+import { plainPunctuation } from "../../../common/plain-punctuation.ts";
 
 export interface QuoteEvidence {
   support: FactSupport;
@@ -18,13 +19,8 @@ const LOCATE_STOPWORDS = new Set(
 export const collapseWhiteSpace = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** Folds only what copying changes: the style of quotes and dashes, white space, and case. */
-export function normaliseForSourceMatch(text: string): string {
-  const plain = text
-    .replace(/[\u2018-\u201b\u2032]/g, "'")
-    .replace(/[\u201c-\u201f\u2033]/g, '"')
-    .replace(/[\u2010-\u2015\u2212]/g, "-");
-  return collapseWhiteSpace(plain).toLowerCase();
-}
+export const normaliseForSourceMatch = (text: string): string =>
+  collapseWhiteSpace(plainPunctuation(text)).toLowerCase();
 
 export function occursInSource(candidate: string, normalisedSource: string): boolean {
   const wanted = normaliseForSourceMatch(candidate);

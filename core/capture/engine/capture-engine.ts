@@ -336,9 +336,9 @@ export class SessionCaptureService {
     if (!run) return;
     if (state === "failed") this.fail(run, SOURCE_LOST, "source");
     else if (state === "stopped") {
-      if (run.sourceStopped) run.sourceStopped("confirmed");
-      // Nobody asked for it: the call is over.
-      else void this.stop();
+      // Unless a stop has asked for it, the call is over.
+      void this.stop();
+      run.sourceStopped?.("confirmed");
     } else if (this.state === "awaiting-consent") {
       this.machine.transition("active");
       run.consent.sync();

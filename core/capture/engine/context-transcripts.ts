@@ -1,4 +1,4 @@
-/** The transcripts of the context that is live in the core. Another campaign's, or another product's, cannot be reached. */
+/** The transcripts of one context. Another campaign's, or another product's, cannot be reached. */
 import {
   isCaptureId,
   isSpeakerKey,
@@ -18,22 +18,23 @@ import {
   transcriptPath,
 } from "../transcripts/transcript-store.ts";
 import type { SessionCaptureService } from "./capture-engine.ts";
-import type { CaptureContext, CaptureSeams } from "./product-seams.ts";
+import type { CaptureContext } from "./product-seams.ts";
 
 const INVALID = { ok: false, reason: "invalid" } as const;
 const UNREADABLE = { ok: false, reason: "unreadable" } as const;
 
+export type TranscriptContext = Pick<CaptureContext, "product" | "contextId" | "worldRoot" | "worldUid">;
 export type ContextTranscripts = ReturnType<typeof contextTranscripts>;
 
 export function contextTranscripts(
   engine: Pick<SessionCaptureService, "recording" | "whenClosed" | "discardUntranscribed">,
-  resolveContext: CaptureSeams["resolveContext"],
+  resolveContext: () => Promise<TranscriptContext | null>,
 ) {
   const activeCaptureId = () => engine.recording?.writer.captureId ?? null;
   const recordingOf = (captureId: string) => (activeCaptureId() === captureId ? engine.recording : null);
 
   /** What the status has counted is on the disk by then, and a capture that has just ended does not read as interrupted. */
-  async function settledContext(): Promise<CaptureContext | null> {
+  async function settledContext(): Promise<TranscriptContext | null> {
     const context = await resolveContext();
     await engine.recording?.writer.settled();
     await engine.whenClosed();
@@ -45,7 +46,7 @@ export function contextTranscripts(
     worldUid,
     product,
     contextId,
-  }: CaptureContext): Promise<TranscriptSummary[]> {
+  }: TranscriptContext): Promise<TranscriptSummary[]> {
     return (
       await listTranscripts(worldRoot, worldUid, { product, contextId, activeCaptureId: activeCaptureId() })
     ).summaries;

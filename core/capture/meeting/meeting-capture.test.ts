@@ -91,7 +91,7 @@ function busyCall(delay: () => number) {
     spoken.push({ who, from, to, chunk });
     void up().then(() => chunks.tell(chunk));
   }
-  return { source, cut, spoken };
+  return { source, cut, spoken, report };
 }
 
 async function meeting(delay: () => number = () => 0) {
@@ -289,6 +289,18 @@ test("a source that never says that it has stopped may have kept the last words,
   ]);
 });
 
+test("a capture that ends with its call has lost nothing", async () => {
+  const scene = await meeting();
+  scene.source.stop = async () => undefined;
+  await scene.engine.start();
+  await pass(500);
+  scene.cut(HOST);
+  await pass(4000);
+  scene.report("stopped");
+  const { segments, gaps, status } = await scene.finish();
+  expect([segments.length, gaps, status]).toEqual([1, [], "complete"]);
+});
+
 test("when two members change Discord users, each is heard only after their own agreement, and as themselves", async () => {
   const scene = await meeting();
   await scene.engine.start();
@@ -381,6 +393,24 @@ test("a start ends the capture that a crash of this host's computer has left on"
   await scene.capture.refresh();
   expect(await scene.engine.start()).toMatchObject({ ok: true });
   expect(scene.authority.captures.get("left-behind")?.state).toBe("ended");
+  await scene.finish();
+});
+
+test("members learn of an end that an outage held up, and a start whose answer was lost is no obstacle", async () => {
+  const scene = await meeting();
+  const open = scene.authority.open.bind(scene.authority);
+  vi.spyOn(scene.authority, "open").mockImplementationOnce((...asked) => {
+    open(...asked);
+    throw new Error("the answer is lost");
+  });
+  expect(await scene.engine.start()).toMatchObject({ reason: "notice-failed" });
+  expect(await scene.engine.start()).toMatchObject({ ok: true });
+  scene.line.isDown = true;
+  void scene.engine.stop();
+  await pass(60_000);
+  scene.line.isDown = false;
+  await pass(15_000);
+  expect(Array.from(scene.authority.captures.values(), ({ state }) => state)).toEqual(["ended", "ended"]);
   await scene.finish();
 });
 

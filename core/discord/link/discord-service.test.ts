@@ -45,7 +45,7 @@ function linked(hoursLeft: number | null) {
     },
   };
   const children: FakeChild[] = [];
-  const results: Record<string, object> = {
+  const results: Record<string, object | string> = {
     hello: SOUND_HELLO,
     "auth.authorize": { code: "c", codeVerifier: "v".repeat(43), redirectUri: "r" },
     "auth.restore": { user: { id: "1", username: "ada", displayName: "Ada" } },
@@ -72,7 +72,7 @@ function linked(hoursLeft: number | null) {
       },
     },
   });
-  return { service, world, living, children, child: () => children.at(-1) as FakeChild };
+  return { service, world, living, results, children, child: () => children.at(-1) as FakeChild };
 }
 
 test("a grant is renewed a day before it ends, hourly while that fails, and handed to the program", async () => {
@@ -156,6 +156,17 @@ test("opening the device picker while a restart is waited for still brings the l
   expect([service.status.state, await service.ensureDeviceBridge()]).toEqual(["reconnecting", true]);
   await pass(0);
   expect(service.status.state).toBe("connected");
+});
+
+test("a restart that cannot sign in again does not go on reconnecting as somebody", async () => {
+  const { service, results, child } = linked(100);
+  await service.initialise();
+  results["auth.restore"] = "offline";
+  child().kill();
+  await pass(500);
+  child().say({ type: "event", event: "connection", state: "disconnected" });
+  await pass(0);
+  expect(service.status).toEqual({ state: "disconnected", lastError: "offline" });
 });
 
 test("a restart without the keyring says so, and keeps the grant", async () => {

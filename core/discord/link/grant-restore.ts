@@ -60,7 +60,6 @@ export async function restoreFromDisk(link: LinkState, superseded: Superseded): 
   if (superseded() || link.unlinking) return;
   if (stored.kind === "ok") return restore(link, stored.tokens, superseded);
   if (stored.kind !== "storage-unavailable") return link.expire();
-  link.user = null;
   link.setDisconnected("secure-storage-unavailable");
 }
 

@@ -39,7 +39,6 @@ export async function connect(link: LinkState): Promise<void> {
   if (stored.kind === "corrupt") await link.forgetStoredLink();
   if (superseded()) return;
 
-  link.user = null;
   link.set({ state: "starting" });
   const bridge = await link.ensureBridge(superseded);
   if (!bridge || superseded()) return;
@@ -102,7 +101,6 @@ export async function disconnect(link: LinkState, steps: DisconnectSteps): Promi
     });
     await link.supervisor?.stop();
     await link.forgetStoredLink();
-    link.user = null;
   } catch (error) {
     // The program is stopped all the same, so the link is down, and can be removed at another try.
     if (link.status.state === "connected") link.setLinked("reconnecting", link.status.user);

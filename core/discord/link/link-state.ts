@@ -140,6 +140,7 @@ export class LinkState {
   /** A program that is still signed in could go on holding a call, and with it the microphone. */
   setDisconnected(lastError?: DiscordLinkError): void {
     if (isLinked(this.status)) void this.supervisor?.stop();
+    this.user = null;
     this.set({ state: "disconnected", ...(lastError && { lastError }) });
   }
 

@@ -89,6 +89,7 @@ export class VoiceEpisode {
   /** Whatever is in flight or waited for comes to nothing. */
   halt(): void {
     this.#generation += 1;
+    this.#isRestoringSwitches = true;
     clearTimeout(this.#timer);
   }
 
@@ -146,7 +147,6 @@ export class VoiceEpisode {
   async #run(): Promise<void> {
     const generation = this.#generation;
     const superseded = () => generation !== this.#generation;
-    this.#isRestoringSwitches = true;
     this.attempt = null;
     if (this.lobbyId === null) await this.#enterLobby(superseded);
     const { lobbyId } = this;
@@ -159,7 +159,13 @@ export class VoiceEpisode {
     if (typeof result === "string") return this.#stepFailed(result);
     if (this.#owner.state() !== "connected")
       this.#timer = setTimeout(() => this.#stepFailed("timeout"), CALL_CONNECT_TIMEOUT_MS).unref();
-    // Who had muted themselves must not be heard because a line dropped.
+    await this.#restoreSwitches(lobbyId);
+  }
+
+  /** Who had muted themselves must not be heard because a line dropped. */
+  async #restoreSwitches(lobbyId: string): Promise<void> {
+    const generation = this.#generation;
+    const superseded = () => generation !== this.#generation;
     if (this.#wanted.muted && !(await this.setSelf("muted", true, lobbyId)) && !superseded())
       return this.#owner.fail("bridge-error");
     const isDeafened =
@@ -232,7 +238,7 @@ export class VoiceEpisode {
       : { muted: muted || wanted.muted, deafened: deafened || wanted.deafened };
   }
 
-  #followCall({ state, error }: Extract<LobbyEvent, { event: "call" }>): void {
+  #followCall({ lobbyId, state, error }: Extract<LobbyEvent, { event: "call" }>): void {
     if (state === "joining") return;
     if (state === "reconnecting") return this.#owner.enter(state);
     if (state !== "connected")
@@ -242,6 +248,8 @@ export class VoiceEpisode {
     this.#retriesUsed = 0;
     this.attempt = null;
     this.#owner.enter(state);
+    // It may connect by itself during the wait for a retry, which would have muted again.
+    if (this.#isRestoringSwitches) void this.#restoreSwitches(lobbyId);
   }
 
   #stepFailed(code: StepCode): void {

@@ -150,6 +150,20 @@ test("who was muted is not heard, though the line drops again or the new call wi
   expect(voice.snapshot()).toMatchObject({ state: "failed", failure: "bridge-error" });
 });
 
+test.each([0, 1])("who was muted is not heard when the call is back before retry %i", async (retries) => {
+  const { voice, connect, types, emit, refusals } = calling();
+  await connect();
+  await Promise.all([voice.setSelfMute(true), pass(10)]);
+  refusals.set("call.start", "internal");
+  emit({ event: "call", lobbyId, state: "disconnected" });
+  await pass(retries * 1010);
+  types();
+  emit({ event: "call", lobbyId, state: "connected" });
+  await pass(60_000);
+  expect(types()).toEqual(["call.setSelfMute"]);
+  expect(voice.snapshot()).toMatchObject({ state: "connected", self: { muted: true } });
+});
+
 test("a program that may still hold the microphone after a leave is replaced", async () => {
   const { voice, connect, emit, types, refusals, replaceBridge } = calling();
   await connect();

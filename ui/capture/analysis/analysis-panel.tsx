@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback } from "react";
 
-import type { SessionTranscript } from "../../../common/capture/transcript.ts";
+import type { SessionTranscript, TranscriptSegment } from "../../../common/capture/transcript.ts";
 import { SignInLink } from "../../account/account-links.tsx";
 import { AiStatusNotice, useAiStatus } from "../../ai/ai-status.tsx";
 import type { Excerpt } from "../../ai/extraction/extraction-run.ts";
@@ -93,7 +93,7 @@ function Findings({
           {note}
         </SeverityNotice>
       ))}
-      <CaptureAnalysisSummary points={summary} noun={wordingOf(transcript.product).noun} />
+      <CaptureAnalysisSummary points={summary} transcript={transcript} />
       {entities.length > 0 ? (
         <ExtractionReview entities={entities} attribution={attribution} afterwards={again} />
       ) : (
@@ -136,18 +136,32 @@ function CaptureEvidence({
   );
 }
 
-function CaptureAnalysisSummary({ points, noun }: { points: readonly SummaryPoint[]; noun: string }) {
+function CaptureAnalysisSummary({
+  points,
+  transcript,
+}: {
+  points: readonly SummaryPoint[];
+  transcript: SessionTranscript;
+}) {
   if (points.length === 0) return null;
+  const saidBy = (segments: readonly TranscriptSegment[]) => {
+    const names = segments.map(
+      ({ speakerKey, startedAtMs }) => `${speakerName(transcript, speakerKey)} at ${timeOffset(startedAtMs)}`,
+    );
+    return [...new Set(names)].join("; ");
+  };
   return (
     <section className="capture-summary hvk-stack">
-      <h3 className="hvk-heading hvk-heading--small">What happened this {noun}</h3>
+      <h3 className="hvk-heading hvk-heading--small">
+        What happened this {wordingOf(transcript.product).noun}
+      </h3>
       <p className="hvk-note">For reading only. The summary is not saved to your world.</p>
       <ul>
-        {points.map(({ key, text, warning, saidBy }) => (
+        {points.map(({ key, text, warning, saidIn }) => (
           <li key={key}>
             {text}
             {warning && <p className="hvk-field__warning">{warning}</p>}
-            {saidBy.length > 0 && <p className="hvk-note">Said by {saidBy.join("; ")}</p>}
+            {saidIn.length > 0 && <p className="hvk-note">Said by {saidBy(saidIn)}</p>}
           </li>
         ))}
       </ul>

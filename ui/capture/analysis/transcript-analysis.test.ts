@@ -46,16 +46,17 @@ test.for([
 
 test("a quote is traced to who said it, and never to a gap or a name", () => {
   const rendering = renderTranscriptForAnalysis(
-    transcriptOf("The bell (ninth)\nrings. Yes, yes.", "Who rings it? Yes."),
+    transcriptOf("The bell (ninth)\nrings. Yes, yes.", "Who rings it? Yes. It’s late."),
   );
   expect(rendering.text).toBe(
-    "Ada: The bell (ninth) rings. Yes, yes.\n\n[Not transcribed from 1:00 to 1:01:01 (everyone): transcription fell too far behind.]\n\nBram: Who rings it? Yes.",
+    "Ada: The bell (ninth) rings. Yes, yes.\n\n[Not transcribed from 1:00 to 1:01:01 (everyone): transcription fell too far behind.]\n\nBram: Who rings it? Yes. It’s late.",
   );
   const found = (quote: string) => {
     const { kind, readings } = locateQuote(rendering, { chunks: [] }, { quote, chunkIndex: 0 });
     return [kind, ...readings.flat().map(({ segment }) => segment.speakerKey)];
   };
   expect(found("the BELL  (ninth) rings")).toEqual(["exact", "s0"]);
+  expect(found("It's late")).toEqual(["exact", "s1"]);
   expect(found("yes")).toEqual(["ambiguous", "s0", "s1"]);
   for (const quote of ["too far behind", "Bram:", " ", ".*"]) expect(found(quote)).toEqual(["none"]);
 });
@@ -83,7 +84,7 @@ test("what could be read is shown with what could not, and nothing at all is one
       expect.stringMatching(/^1 of 3 passages couldn’t be read/),
       expect.stringMatching(/couldn’t combine the summary/),
     ],
-    summary: [{ saidBy: ["Ada at 0:00"], warning: null }, { saidBy: ["Ada at 2:00"] }],
+    summary: [{ saidIn: [{ segmentId: "c:0" }], warning: null }, { saidIn: [{ segmentId: "c:2" }] }],
   });
   expect(await analyseTranscript(transcript, [], async () => failing, options)).toMatchObject({
     failure: { kind: "timeout" },

@@ -11,7 +11,7 @@ import type {
   SessionAnalysisResult,
   SessionSummaryPoint,
 } from "../../../common/ai/proposals/session-analysis.ts";
-import type { SessionTranscript } from "../../../common/capture/transcript.ts";
+import type { SessionTranscript, TranscriptSegment } from "../../../common/capture/transcript.ts";
 import { type ConsolidatedEntity, consolidateDiscoveries } from "../../ai/extraction/consolidation.ts";
 import {
   type Excerpt,
@@ -19,7 +19,6 @@ import {
   type RunOptions,
   unlessLeft,
 } from "../../ai/extraction/extraction-run.ts";
-import { speakerName, timeOffset } from "../transcripts/transcript-rows.ts";
 import { locateQuote, type QuoteMatch, renderTranscriptForAnalysis } from "./transcript-rendering.ts";
 
 const FAILURE_SENTENCES = {
@@ -53,7 +52,8 @@ export interface SummaryPoint {
   key: string;
   text: string;
   warning: string | null;
-  saidBy: string[];
+  /** Who said it is looked up when it is shown: a speaker may be renamed meanwhile. */
+  saidIn: TranscriptSegment[];
 }
 
 export type AnalysisOutcome =
@@ -116,16 +116,12 @@ export async function analyseTranscript(
       );
       // Words that were said more than once are nobody's in particular.
       const cited = matches.flatMap(({ kind, readings }) => (kind === "exact" ? readings.flat() : []));
-      const saidBy = cited.map(
-        ({ segment }) =>
-          `${speakerName(transcript, segment.speakerKey)} at ${timeOffset(segment.startedAtMs)}`,
-      );
       const isBacked = sources.some(({ support }) => support !== "unverified");
       return {
         key: pointId,
         text,
         warning: isBacked ? null : "Tavro found no words in the transcript that back this up.",
-        saidBy: [...new Set(saidBy)],
+        saidIn: cited.map(({ segment }) => segment),
       };
     },
   );

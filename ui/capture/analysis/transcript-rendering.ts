@@ -1,5 +1,6 @@
 /** The model answers about a text, not about records. This makes the text, and finds the way back from a quote to who said it. */
 import type { SessionTranscript, TranscriptSegment } from "../../../common/capture/transcript.ts";
+import { plainPunctuation } from "../../../common/plain-punctuation.ts";
 import type { Excerpt } from "../../ai/extraction/extraction-run.ts";
 import type { ChunkPlan } from "../../ai/extraction/passage-planner.ts";
 import { gapText, inSpokenOrder, speakerName } from "../transcripts/transcript-rows.ts";
@@ -83,13 +84,13 @@ function excerptsInRange(
   return excerpts;
 }
 
-/** Without regard to letter case or white space, and only in the passage that the quote came from. */
+/** Without regard to letter case, white space or the style of punctuation, and only in the passage that the quote came from. */
 export function locateQuote(
   rendering: TranscriptRendering,
   plan: Pick<ChunkPlan, "chunks">,
   { quote, chunkIndex }: Excerpt,
 ): QuoteMatch {
-  const words = collapse(quote)
+  const words = collapse(plainPunctuation(quote))
     .split(" ")
     .map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
   if (words[0] === "") return { kind: "none", readings: [] };
@@ -99,7 +100,7 @@ export function locateQuote(
   };
   const bySegments = new Map<string, TranscriptExcerpt[]>();
   // Looking ahead finds occurrences that overlap, too.
-  for (const { index, 1: found = "" } of passage.text.matchAll(
+  for (const { index, 1: found = "" } of plainPunctuation(passage.text).matchAll(
     new RegExp(`(?=(${words.join("\\s+")}))`, "giu"),
   )) {
     const excerpts = excerptsInRange(

@@ -10,7 +10,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { stopCapture } from "../capture-stores.ts";
 import { VOICE_TO_TEXT_ROUTE } from "../capture-wording.ts";
 import { captureNotices, captureRefusalView } from "./capture-texts.ts";
-import { joinVoice } from "./voice-store.ts";
+import { joinVoice, useVoiceStore } from "./voice-store.ts";
 
 export function StopButton({ label }: { label: string }) {
   return (
@@ -32,6 +32,8 @@ export function CaptureNotices({ status }: { status: SessionCaptureStatus }) {
 
 export function RefusedStart({ reason, product }: { reason: CaptureRefusalReason; product: CaptureProduct }) {
   const { headline, detail, offer } = captureRefusalView(reason, product);
+  const hasJoined = useVoiceStore(({ voice }) => voice.state === "connected" && voice.product === product);
+  if (offer === "join-voice" && hasJoined) return null;
   return (
     <SeverityNotice severity="warn" live data-testid="capture-refusal">
       <div className="hvk-stack">

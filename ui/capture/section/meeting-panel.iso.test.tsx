@@ -1,18 +1,59 @@
 // @vitest-environment happy-dom
-import { fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { brokerStandIn } from "../../../test/services/broker.ts";
 import { captureConsentStandIn } from "../../../test/services/capture-consent.ts";
 import { collaborationStandIn } from "../../../test/services/collaboration.ts";
+import { discordStandIn } from "../../../test/services/discord.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
-import { signIn } from "../../../test/signed-in.ts";
+import { signIn, signInAs } from "../../../test/signed-in.ts";
+import { useVoiceStore } from "./voice-store.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
 
 const WORLD = { "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n` };
+const started = "2026-03-01T19:00:00Z";
+const RECORDS = [
+  {
+    t: "header",
+    formatVersion: 1,
+    captureId: "c1",
+    product: "vodeziz-eviz",
+    contextId: WORLD_UID,
+    startedAt: started,
+  },
+  {
+    t: "speaker",
+    speaker: {
+      speakerKey: "s1",
+      displayName: "Ada",
+      discordUserId: null,
+      halvekAccountUid: null,
+      participantRef: null,
+    },
+  },
+  {
+    t: "segment",
+    segment: {
+      segmentId: "c1:1",
+      seq: 1,
+      speakerKey: "s1",
+      startedAtMs: 0,
+      endedAtMs: 500,
+      text: "The bell rings.",
+      source: "discord-remote",
+    },
+  },
+  { t: "end", status: "complete", endedAt: started },
+];
+const TRANSCRIPT = {
+  [`.halvek/${WORLD_UID}/session-captures/c1.jsonl`]: RECORDS.map((row) => `${JSON.stringify(row)}\n`).join(
+    "",
+  ),
+};
 
 test("a host whose capture a crash has left on is told so, and can end it", async () => {
   await using standIns = await startStandIns();
@@ -29,9 +70,34 @@ test("a host whose capture a crash has left on is told so, and can end it", asyn
   await screen.findByText("Your earlier capture is still on");
   await press("Start capturing");
   await screen.findByText(/^Meeting capture needs an active voice call/);
+  const { voice } = useVoiceStore.getState();
+  act(() => useVoiceStore.setState({ voice: { ...voice, state: "connected", product: "vodeziz-eviz" } }));
+  expect(screen.queryByText(/^Meeting capture needs/)).toBeNull();
   await press("Stop capturing");
   await screen.findByText("Meeting capture is off");
   expect(authority.captures.get("left-behind")?.state).toBe("ended");
+});
+
+test("an agreement whose answer was lost is not said to have failed once it is seen to hold", async () => {
+  await using standIns = await startStandIns();
+  const authority = await standIns.use(captureConsentStandIn);
+  const { server } = await standIns.use(discordStandIn);
+  const ada = standIns.accounts.byEmail(PEOPLE.ada.email)!;
+  const collaboration = await standIns.use(collaborationStandIn);
+  const world = collaboration.host(WORLD_UID, ada);
+  collaboration.grant(world, standIns.accounts.byEmail(PEOPLE.bram.email)!, "editor");
+  authority.open(ada.id, WORLD_UID, "running");
+  await using _tavro = await pageOnCore({
+    files: WORLD,
+    env: standIns.env,
+    prepare: signInAs(PEOPLE.bram),
+    route: "/vodeziz-eviz?tab=voice",
+  });
+  server.fault({ kind: "lose-answer", on: "capture/consent", times: 1 });
+  await press("Allow");
+  await screen.findByText(/Nothing changed/);
+  await screen.findByText(/^You agreed/, {}, { timeout: 5000 });
+  expect(screen.queryByText(/Nothing changed/)).toBeNull();
 });
 
 test("an analysis for somebody whose address is not confirmed leads to the account, and not to a sign-in", async () => {
@@ -40,25 +106,8 @@ test("an analysis for somebody whose address is not confirmed leads to the accou
   await standIns.use(captureConsentStandIn);
   const ada = standIns.accounts.byEmail(PEOPLE.ada.email)!;
   (await standIns.use(collaborationStandIn)).host(WORLD_UID, ada);
-  const speaker = { speakerKey: "s1", discordUserId: null, halvekAccountUid: null, participantRef: null };
-  const segment = { segmentId: "c1:1", seq: 1, speakerKey: "s1", startedAtMs: 0, endedAtMs: 500 };
-  const started = "2026-03-01T19:00:00Z";
-  const records = [
-    {
-      t: "header",
-      formatVersion: 1,
-      captureId: "c1",
-      product: "vodeziz-eviz",
-      contextId: WORLD_UID,
-      startedAt: started,
-    },
-    { t: "speaker", speaker: { ...speaker, displayName: "Ada" } },
-    { t: "segment", segment: { ...segment, text: "The bell rings.", source: "discord-remote" } },
-    { t: "end", status: "complete", endedAt: started },
-  ];
-  const transcript = records.map((record) => `${JSON.stringify(record)}\n`).join("");
   await using _tavro = await pageOnCore({
-    files: { ...WORLD, [`.halvek/${WORLD_UID}/session-captures/c1.jsonl`]: transcript },
+    files: { ...WORLD, ...TRANSCRIPT },
     env: standIns.env,
     prepare: signIn,
     route: "/vodeziz-eviz?tab=voice",
@@ -68,4 +117,13 @@ test("an analysis for somebody whose address is not confirmed leads to the accou
   await press("Analyse");
   await screen.findByText(/^Confirm your email address/);
   expect(screen.queryByText(/^Sign in to your Tavro account/)).toBeNull();
+});
+
+test("what was said in a meeting can be read without an account or a network", async () => {
+  await using _tavro = await pageOnCore({
+    files: { ...WORLD, ...TRANSCRIPT },
+    route: "/vodeziz-eviz?tab=voice",
+  });
+  fireEvent.click(await screen.findByTestId("transcript-row"));
+  expect((await screen.findByRole("list", { name: "Transcript" })).textContent).toContain("The bell rings.");
 });

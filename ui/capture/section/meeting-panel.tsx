@@ -118,23 +118,25 @@ function HostControls() {
 
 function OwnConsent({ view, captureId }: { view: MeetingCaptureView; captureId: string }) {
   const [sending, setSending] = useState<boolean | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, setFailure] = useState<{ message: string; consent: typeof view.myConsent } | null>(null);
   const panel = myMeetingConsentPanel(view);
   if (!panel) return null;
 
   async function answer(granted: boolean): Promise<void> {
     setSending(granted);
     const result = await answerMeetingCapture(captureId, granted);
-    setFailure(result.ok ? null : result.message);
+    const { myConsent: consent } = useMeetingView.getState().view;
+    setFailure(result.ok ? null : { message: result.message, consent });
     setSending(null);
   }
   return (
     <div className="capture-consent" data-tone={panel.tone} data-testid="own-consent">
       <b role="status">{panel.standing}</b>
       <p className="hvk-note">{CONSENT_DETAIL}</p>
-      {failure && (
+      {/* Perhaps only the answer to it was lost, and the next look at the meeting shows that it holds. */}
+      {failure?.consent === view.myConsent && (
         <SeverityNotice severity="danger" live>
-          {failure}
+          {failure.message}
         </SeverityNotice>
       )}
       <div className="hvk-actions">

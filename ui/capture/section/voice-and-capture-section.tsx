@@ -5,7 +5,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { campaignSaved } from "../../campaign/held-campaign.ts";
 import type { VoiceSectionProps } from "../../services/voice-section.tsx";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
-import { useCaptureStatus, useMeetingView } from "../capture-stores.ts";
+import { useCaptureStatus } from "../capture-stores.ts";
 import { wordingOf } from "../capture-wording.ts";
 import { useLocalRecording } from "../recorder/local-recording.ts";
 import { TranscriptsPanel } from "../transcripts/transcripts-panel.tsx";
@@ -21,12 +21,11 @@ export function VoiceAndCaptureSection(props: VoiceSectionProps) {
   const contextId = useCaptureContext(campaignUid);
   const isCampaign = campaignUid !== null;
   const { name, transcripts } = wordingOf(product);
-  // The core gives the transcripts of the product whose call is live, and a meeting's only to a member.
+  // The core gives the transcripts of the product whose call is live.
   const callIn = useVoiceStore(({ voice }) => (isInCall(voice) ? voice.product : null));
   const recordsIn = useCaptureStatus(({ status }) =>
     IDLE_CAPTURE_STATES.has(status.state) ? null : status.product,
   );
-  const role = useMeetingView(({ view }) => view.role);
   const heldBy = recordsIn ?? callIn ?? product;
   return (
     <div className="capture-section" data-testid="voice-and-capture">
@@ -46,9 +45,7 @@ export function VoiceAndCaptureSection(props: VoiceSectionProps) {
             They show again when the call or capture in {wordingOf(heldBy).place} has ended.
           </p>
         ) : (
-          contextId !== null && (
-            <TranscriptsPanel key={isCampaign ? campaignUid : role} product={product} contextId={contextId} />
-          )
+          contextId !== null && <TranscriptsPanel key={contextId} product={product} contextId={contextId} />
         )}
       </SectionCard>
     </div>

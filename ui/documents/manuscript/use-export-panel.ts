@@ -3,12 +3,15 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import type { ManuscriptFormat, ManuscriptSaveOutcome } from "../../../common/documents/manuscripts.ts";
 import { isOneOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { deskRoute } from "../../store/entry-route.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { isScreenplay } from "../books.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import { isScreenplay, nameOfDocument } from "../books.ts";
 import { pageSizeOf } from "../page-sizes.ts";
 import { recall, remember } from "../remembered.ts";
 import { exportDocument, type ExportLook, type ExportStep } from "./export-document.ts";
-import { exportableBook, planExport, type ExportSource } from "./export-plan.ts";
+import { exportableBook, planExport, type ExportPlan, type ExportSource } from "./export-plan.ts";
 
 const PROSE_FORMATS = ["docx", "pdf", "md"] as const;
 const SCREENPLAY_FORMATS = ["pdf", "fdx", "fountain"] as const;
@@ -26,6 +29,11 @@ type ExportState =
   | { kind: "working"; step: ExportStep }
   | { kind: "stopped" }
   | { kind: "ended"; outcome: ManuscriptSaveOutcome };
+
+/** They go on when their desk is left. */
+const underWay = new Set<AbortController>();
+// The pictures would come from whichever world is open by then.
+resetWithWorld(() => underWay.forEach((run) => run.abort()));
 
 export function useExportPanel(source: ExportSource) {
   const isScript = isScreenplay(source.document);
@@ -47,7 +55,11 @@ export function useExportPanel(source: ExportSource) {
   });
   const [state, setState] = useState<ExportState>({ kind: "choosing" });
   const running = useRef<AbortController | null>(null);
-  useEffect(() => () => running.current?.abort(), []);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
   const { scope, threshold } = choices;
   const plan = useMemo(() => planExport(source, scope, threshold), [source, scope, threshold]);
 
@@ -66,13 +78,29 @@ export function useExportPanel(source: ExportSource) {
     async run() {
       const { format, titlePage, byline, pageSize } = choices;
       remember(localStorage, key, { format, titlePage, byline, pageSize });
-      running.current = new AbortController();
-      const { signal } = running.current;
+      const run = (running.current = new AbortController());
+      const { signal } = run;
       const onStep = (step: ExportStep) => setState({ kind: "working", step });
       const look = { titlePage, byline, pageSize };
+      underWay.add(run);
       const outcome = await asLongRun(EXPORT, () => exportDocument(format, plan, look, { onStep, signal }));
+      underWay.delete(run);
+      if (!isShown.current) tellOutcome(plan, outcome);
       // A Stop that came too late must not deny a file that is there.
       setState(signal.aborted && !outcome.ok ? { kind: "stopped" } : { kind: "ended", outcome });
     },
   };
+}
+
+/** For whoever has left the desk. Nobody needs to hear that they chose no place. */
+function tellOutcome({ document }: ExportPlan, outcome: ManuscriptSaveOutcome): void {
+  if (!outcome.ok && outcome.reason === "cancelled") return;
+  const name = `“${nameOfDocument(document)}”`;
+  useNotificationStore.getState().push({
+    kind: outcome.ok ? "product" : "problem",
+    message: outcome.ok
+      ? `${name} was exported to ${outcome.path}`
+      : `${name} was not exported. ${outcome.message}`,
+    to: deskRoute(document.entry.id),
+  });
 }

@@ -10,7 +10,9 @@ type Failed = { phase: "failed"; failure: OwnerFailure };
 interface OwnerDictationState {
   status: DictationPublication | null;
   loadFailure: OwnerFailure | null;
-  publication: { phase: "idle" | "publishing" | "published" | "already-published" } | Failed;
+  publication:
+    | { phase: "idle" | "publishing" | "published" | "already-published" }
+    | (Failed & { revision: string; reason: string });
   check: { phase: "idle" | "checking" } | { phase: "done"; result: DictationCheck } | Failed;
   load: () => Promise<void>;
   publish: (revision: string, reason: string) => Promise<void>;
@@ -38,7 +40,7 @@ export const useOwnerDictationStore = create<OwnerDictationState>()((set, get, s
       set({ publication: { phase: "publishing" } });
       const answer = await run({ op: "publish-dictation", revision, reason });
       if (!answer) return;
-      if (!answer.ok) return set({ publication: { phase: "failed", failure: answer } });
+      if (!answer.ok) return set({ publication: { phase: "failed", failure: answer, revision, reason } });
       const { outcome, dictation } = answer.value.result;
       set({
         status: dictation,
