@@ -8,7 +8,7 @@ import type { AnyLinkField, SchemaFieldDef, SchemaFieldType } from "../../common
 import { isFiniteNumber, isText, isTextList } from "../../common/unknown-values.ts";
 import type { AnswerSpec } from "../../common/world-builder/question.ts";
 import { slugify } from "../store/entry-paths.ts";
-import { resolveDateValue } from "../store/rules/calendar.ts";
+import { ownCalendarOf, resolveDateValue } from "../store/rules/calendar.ts";
 import { isYes, linkedId, tableRowsOf, textOf } from "../store/rules/stored-shapes.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLink } from "../store/rules/wiki-links.ts";
@@ -133,8 +133,8 @@ export const FIELD_KINDS: {
     column: { words: "date", width: 168 },
     // A day written by hand without quotes comes as a point in time.
     canShow: (value) => value instanceof Date || textOf(value) !== null,
-    place(value, _field, { calendar }) {
-      const date = resolveDateValue(value, calendar);
+    place(value, field, { calendar }) {
+      const date = resolveDateValue(value, ownCalendarOf(field) ?? calendar);
       return date.state === "resolved" ? date.minDays : asText(value);
     },
     question: "date",

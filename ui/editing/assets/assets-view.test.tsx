@@ -23,3 +23,13 @@ test("of thousands of pictures only those in view are drawn", async () => {
   await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
+
+test("the first file that is no picture can be added by a button too", async () => {
+  const core = installFakeBridge({});
+  await useWorldStore.getState().loadInto(FAKE_WORLD);
+  render(<AssetsView />);
+  expect(screen.getByText("No assets yet")).toBeTruthy();
+  expect(screen.getByRole("button", { name: "Add a file" })).toBeTruthy();
+  await useWorldStore.getState().closeWorld();
+  core.uninstall();
+});

@@ -37,8 +37,6 @@ import { PageFileDrop } from "./page-file-drop.tsx";
 const kindOf = ({ entry }: LoadedEntry) =>
   assetKindOf(entry["kind"], slashedPath(entry["file_path"] ?? entry["filename"]));
 
-const HEAD = { title: "Assets", subtitle: "The pictures and files of this world." };
-
 /** The pictures and other files of the world. */
 export function AssetsView() {
   const all = useEntriesOfType("asset");
@@ -60,19 +58,33 @@ export function AssetsView() {
     );
   }, [assets, kind, search, threshold]);
 
-  const dropPlace = (
-    <PageFileDrop onFiles={(paths) => void bringInFiles(paths)}>Drop to add to this world</PageFileDrop>
+  const waysIn = (
+    <>
+      <RouteHero
+        title="Assets"
+        subtitle="The pictures and files of this world."
+        actions={
+          <>
+            <Button icon="file-plus" onClick={() => void addFile(importAttachmentAsset)}>
+              Add a file
+            </Button>
+            <Button look="primary" icon="image-plus" onClick={() => void addFile(importImageAsset)}>
+              Add a picture
+            </Button>
+          </>
+        }
+      />
+      <PageFileDrop onFiles={(paths) => void bringInFiles(paths)}>Drop to add to this world</PageFileDrop>
+    </>
   );
   if (assets.length === 0) {
     return (
       <Page data-testid="assets-view">
-        <RouteHero {...HEAD} />
-        {dropPlace}
+        {waysIn}
         <EmptyState
           icon="images"
           title={all.length > 0 ? "The spoiler filter hides every asset" : "No assets yet"}
-          body="Pictures and files that your entries use are listed here. Drop some on this page, or choose one."
-          action={{ label: "Add a picture", onClick: () => void addFile(importImageAsset) }}
+          body="Pictures and files that your entries use are listed here. Drop some on this page, or add one above."
         />
       </Page>
     );
@@ -86,20 +98,7 @@ export function AssetsView() {
   const rows = assets.filter(({ entry }) => chosen?.has(entry.id));
   return (
     <Page data-testid="assets-view">
-      <RouteHero
-        {...HEAD}
-        actions={
-          <>
-            <Button icon="file-plus" onClick={() => void addFile(importAttachmentAsset)}>
-              Add a file
-            </Button>
-            <Button look="primary" icon="image-plus" onClick={() => void addFile(importImageAsset)}>
-              Add a picture
-            </Button>
-          </>
-        }
-      />
-      {dropPlace}
+      {waysIn}
       <Toolbar
         label="Assets"
         rows={[

@@ -87,6 +87,14 @@ test("a date is taken in the order in which people type it, unless it could be t
   expect(tidyTypedDate("3 fevrier 1204", french)).toBe("1204 AD, Février 3");
 });
 
+test("the example is a day that the calendar has, also where festivals are months of one day", () => {
+  const months = [30, 1, 1, 30].map((days, place) => ({ name: `Month ${place}`, days, season: "" }));
+  const festive = { ...HARVEST, months };
+  useCalendarsStore.setState({ calendars: [festive], activeCalendarId: HARVEST.id });
+  render(<Born start={undefined} />);
+  expect(parseCalendarDate(input().placeholder.replace("e.g. ", ""), festive)).not.toBeNull();
+});
+
 test("a day is picked in the month of the date that is there", () => {
   render(<Born start="1204 AD, March 15" />);
   fireEvent.click(screen.getByRole("button", { name: "Pick a date" }));

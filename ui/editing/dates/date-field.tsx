@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
 
+import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { normaliseDateValue, type CalendarDate } from "../../store/rules/calendar.ts";
 import { useSelectedDayStore } from "../../store/selected-day-store.ts";
@@ -17,8 +18,10 @@ import { useCalendarMath, type CalendarMath } from "./use-calendar-math.ts";
 export interface DateFieldProps extends FieldWords {
   /** The value as the entry holds it: a text, the whole number of a year, or nothing. */
   value: unknown;
-  /** Gets a date text in the world's calendar, whatever else the person typed, or nothing for an emptied field. */
+  /** Gets a date text in the calendar, whatever else the person typed, or nothing for an emptied field. */
   onChange: (text: string | undefined) => void;
+  /** Absent: the world's own. */
+  calendar?: CalendarDefinition | undefined;
   disabled?: boolean | undefined;
   readOnly?: boolean | undefined;
   /** Offers under the field to change the calendar in which the whole world counts. */
@@ -26,12 +29,12 @@ export interface DateFieldProps extends FieldWords {
   "data-testid"?: string | undefined;
 }
 
-/** A date in the world's own calendar, typed or picked. A text that is no date is kept as it was written. */
+/** A date, typed or picked. A text that is no date is kept as it was written. */
 export function DateField(props: DateFieldProps) {
   const { label, optional, error, help, fieldKey, wide, ...control } = props;
   const { value, onChange, disabled, readOnly, switcher, "data-testid": testId } = control;
   const id = useId();
-  const math = useCalendarMath();
+  const math = useCalendarMath(props.calendar);
   const [isTyping, setTyping] = useState(false);
   const [isPicking, setPicking] = useState(false);
 
@@ -159,7 +162,10 @@ function CalendarOfTheWorld() {
 }
 
 function exampleDate({ calendar }: CalendarMath): string {
-  return dateText({ year: 1204, monthIndex: Math.min(2, calendar.months.length - 1), day: 15 }, calendar);
+  // A festival may be a month of a single day.
+  const longest = Math.max(...calendar.months.map(({ days }) => days));
+  const monthIndex = calendar.months.findIndex(({ days }) => days === longest);
+  return dateText({ year: 1204, monthIndex, day: Math.min(15, longest) }, calendar);
 }
 
 function unreadableNote(math: CalendarMath): string {

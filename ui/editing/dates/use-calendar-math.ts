@@ -44,8 +44,11 @@ function calendarMath(calendar: CalendarDefinition) {
   };
 }
 
-/** Dates as the open world counts them. While its own calendar is not there, the Gregorian one stands in. */
-export function useCalendarMath(): CalendarMath {
+/**
+ * Dates in the given calendar, or else as the open world counts them. While its own calendar is not there, the Gregorian
+ * one stands in.
+ */
+export function useCalendarMath(given?: CalendarDefinition): CalendarMath {
   const status = useLoaded(useCalendarsStore);
   const calendars = useCalendarsStore((state) => state.calendars);
   const activeId = useCalendarsStore((state) => state.activeCalendarId);
@@ -62,5 +65,5 @@ export function useCalendarMath(): CalendarMath {
     );
   }, [isMissing, activeId]);
 
-  return useMemo(() => calendarMath(active ?? GREGORIAN_DEFINITION), [active]);
+  return useMemo(() => calendarMath(given ?? active ?? GREGORIAN_DEFINITION), [given, active]);
 }

@@ -4,7 +4,9 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import { HARVEST } from "../../store/rules/testing/calendars.ts";
 import { SchemaFieldWidget } from "./schema-field-widget.tsx";
 
 const metals = {
@@ -136,6 +138,15 @@ test("a slip after a save falls back on what was saved, not on what was there be
   fireEvent.keyDown(input, { key: "s", ctrlKey: true });
   type(input, "7x");
   expect(field.stored()).toBe(7);
+});
+
+test("a date that does not follow the world's calendar is one of this earth", () => {
+  useCalendarsStore.setState({ status: "ready", calendars: [HARVEST], activeCalendarId: HARVEST.id });
+  const field = show({ id: "played", name: "Played", type: "date", calendar_aware: false }, undefined);
+  type(screen.getByRole("textbox"), "3 March 2026");
+  fireEvent.blur(screen.getByRole("textbox"));
+  expect(field.stored()).toBe("2026 AD, March 3");
+  useCalendarsStore.getState().resetForWorld();
 });
 
 test("a yes that is only the field's default is not drawn as if the entry said it", () => {

@@ -3,6 +3,7 @@ import { memo, useId } from "react";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { canShowValue } from "../../entries/field-values.ts";
+import { ownCalendarOf } from "../../store/rules/calendar.ts";
 import { DateField } from "../dates/date-field.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -110,7 +111,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
         />
       );
     case "date":
-      return <DateField {...words} value={value} onChange={onChange} />;
+      return <DateField {...words} calendar={ownCalendarOf(field)} value={value} onChange={onChange} />;
     case "boolean":
       return <YesField {...words} checked={isYes(value)} onChange={onChange} />;
     case "choice":

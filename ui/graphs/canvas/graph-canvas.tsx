@@ -62,7 +62,7 @@ export interface GraphCanvasProps {
   ref?: Ref<GraphCanvasHandle>;
 }
 
-const EDGE_TYPES = { "labeled-pill": LabeledPillEdge };
+const EDGE_TYPES = { default: LabeledPillEdge, "labeled-pill": LabeledPillEdge };
 /** How high the bars are that float at the top and the bottom of a canvas with tools. */
 const TOOLS_HEIGHT = 56;
 const WITHOUT_BADGE = { hideAttribution: true };

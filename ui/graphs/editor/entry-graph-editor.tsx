@@ -12,7 +12,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { GraphCanvas, type GraphCanvasHandle, type GraphSelection } from "../canvas/graph-canvas.tsx";
 import { connectedNodeIds, type Point } from "../canvas/layered-layout.ts";
 import { WorkspaceHead } from "../canvas/workspace-head.tsx";
-import { traversedEdgeIds } from "../simulator/sim-run.ts";
+import { shownPlace, traversedEdgeIds } from "../simulator/sim-run.ts";
 import { SimulatorPane } from "../simulator/simulator-pane.tsx";
 import { useSimulator } from "../simulator/use-simulator.ts";
 import { addNode, deleteEdge, deleteNode, layoutEntryGraph, moveNodes } from "./graph-edits.ts";
@@ -32,6 +32,7 @@ export function EntryGraphEditor() {
   const inspected = useRef<HTMLDivElement>(null);
   const simulator = useSimulator(entryId, graphs, (id) => canvas.current?.show(id));
   const { run } = simulator;
+  const here = run && shownPlace(run, simulator.world);
   const [selection, setSelection] = useState<GraphSelection | null>(null);
   const [menu, setMenu] = useState<{ nodeId: string; at: Point } | null>(null);
 
@@ -85,7 +86,7 @@ export function EntryGraphEditor() {
   const problems = <GraphFindings findings={findings} onSelect={reveal} />;
 
   return (
-    <CurrentNodeContext value={run?.graphId === entryId ? run.state.currentNodeId : null}>
+    <CurrentNodeContext value={here?.graphId === entryId ? here.nodeId : null}>
       <WorkspaceHead>
         <Button icon="play" pressed={run !== null} onClick={() => (run ? simulator.close() : simulate())}>
           Simulate

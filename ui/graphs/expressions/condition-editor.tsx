@@ -1,10 +1,12 @@
 import { useState } from "react";
 
 import type { ConditionExpression } from "../../store/rules/graphs/expressions.ts";
+import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { blankCondition } from "./expression-words.ts";
+import { withItemsLike } from "./list-items.ts";
 import { OperandPicker, WordSelect, type Editing, type SubjectContext } from "./operand-picker.tsx";
 import { BINARY_OPERATORS, expressionFault, parseExpression } from "./parse-expression.ts";
 
@@ -70,6 +72,7 @@ function ConditionTreeNode(
   props: Editing<ConditionExpression> & SubjectContext & { depth: number; onRemove: () => void },
 ) {
   const { value, onChange, onRemove, depth, hasSubjects } = props;
+  const variables = useVariablesStore((state) => state.variables);
   const below = { depth: depth + 1, hasSubjects };
   function body() {
     if (value.op === "!") {
@@ -103,11 +106,19 @@ function ConditionTreeNode(
       );
     }
     if (!("left" in value)) return null;
+    const change = (part: Partial<Pick<typeof value, "left" | "right">>) => {
+      const { left, right } = { ...value, ...part };
+      onChange({
+        ...value,
+        left: withItemsLike(left, right, variables),
+        right: withItemsLike(right, left, variables),
+      });
+    };
     const side = (key: "left" | "right", label: string) => (
       <OperandPicker
         label={label}
         value={value[key]}
-        onChange={(operand) => onChange({ ...value, [key]: operand })}
+        onChange={(operand) => change({ [key]: operand })}
         hasSubjects={hasSubjects}
       />
     );

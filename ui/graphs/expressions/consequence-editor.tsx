@@ -6,9 +6,10 @@ import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
-import type { Consequence, ConsequenceOf } from "../../store/rules/graphs/expressions.ts";
+import type { Consequence, ConsequenceOf, ValueExpression } from "../../store/rules/graphs/expressions.ts";
 import { ADJUST_OPERATORS, QUEST_STATES } from "../../store/rules/graphs/graph-words.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
+import { useVariablesStore } from "../../store/variables-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
@@ -23,6 +24,7 @@ import {
   isConsequenceDraft,
   QUEST_STATE_LABELS,
 } from "./expression-words.ts";
+import { withItemsLike } from "./list-items.ts";
 import {
   EntryIdPicker,
   OperandPicker,
@@ -81,25 +83,29 @@ interface BodyProps<Value> {
 
 function ConsequenceBody({ value, patch, hasSubjects }: BodyProps<Consequence> & SubjectContext) {
   const set = (key: string) => (part: unknown) => patch({ [key]: part });
+  const variables = useVariablesStore((state) => state.variables);
   switch (value.kind) {
-    case "set-variable":
+    case "set-variable": {
+      const change = (variable: string, operand: ValueExpression) =>
+        patch({ variable, value: withItemsLike(operand, { var: variable }, variables) });
       return (
         <>
           <VariableSelect
             label="Target variable"
             value={value.variable}
-            onChange={set("variable")}
+            onChange={(variable) => change(variable, value.value)}
             hasSubjects={hasSubjects}
           />
           <span className="hvk-field__label">Value</span>
           <OperandPicker
             label="Value"
             value={value.value}
-            onChange={set("value")}
+            onChange={(operand) => change(value.variable, operand)}
             hasSubjects={hasSubjects}
           />
         </>
       );
+    }
     case "adjust-variable":
       return (
         <>

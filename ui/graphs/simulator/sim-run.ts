@@ -57,6 +57,16 @@ export function variableToAsk(run: SimRun, world: RunWorld): Variable | undefine
     );
 }
 
+/** Where the person is: on the line that they read, though the run waits on the one after it. */
+export function shownPlace(run: SimRun, world: RunWorld): { graphId: string; nodeId: string | null } {
+  const { state, graphId, replay, said } = run;
+  const line = replay.findLast(({ source_node_id: id }) => id === said?.id);
+  const isRead = line === replay.at(-1) || currentNode(run, world)?.type === "dialogue-line";
+  return line && isRead && !variableToAsk(run, world)
+    ? { graphId: line.source_graph_id, nodeId: line.source_node_id }
+    : { graphId, nodeId: state.currentNodeId };
+}
+
 export function stepRun(run: SimRun, world: RunWorld, choice?: string): SimRun {
   const { state, graphId, replay } = run;
   const graph = world.graphs.get(graphId) ?? { nodes: [], edges: [] };

@@ -8,6 +8,7 @@ import {
 } from "../../store/rules/graphs/expressions.ts";
 import type { MembershipOperator } from "../../store/rules/graphs/graph-words.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { itemsOfType } from "../expressions/list-items.ts";
 
 export interface SimState extends Pick<SimPreset, "values" | "relationships"> {
   currentNodeId: string | null;
@@ -165,7 +166,7 @@ export type TypedInput =
   | { kind: "invalid"; message: string };
 
 export function parseTypedInput(
-  { type, values }: Pick<Variable, "type" | "values">,
+  { type, values, element_type }: Pick<Variable, "type" | "values" | "element_type">,
   typed: string,
 ): TypedInput {
   const text = typed.trim();
@@ -182,14 +183,10 @@ export function parseTypedInput(
     case "enum":
       return valueIf(!values?.length || values.includes(text), text, "Pick one of the listed values.");
     case "list":
-    case "set":
-      return {
-        kind: "value",
-        value: text
-          .split(",")
-          .map((part) => part.trim())
-          .filter(Boolean),
-      };
+    case "set": {
+      const parts = text.split(",").map((part) => part.trim());
+      return { kind: "value", value: itemsOfType(parts.filter(Boolean), element_type) };
+    }
     case "string":
     case "entry-reference":
       return { kind: "value", value: text };

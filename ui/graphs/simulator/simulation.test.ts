@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 
 import type { Variable } from "../../../common/world-settings.ts";
 import { salvageEntryGraph } from "../../store/rules/graphs/entry-graph.ts";
-import { computeCoverage, playRun, startRun, variableToAsk, type RunWorld } from "./sim-run.ts";
+import { computeCoverage, playRun, shownPlace, startRun, variableToAsk, type RunWorld } from "./sim-run.ts";
 import { applyConsequence, initialSimState, parseTypedInput, readVariable } from "./sim-state.ts";
 import { gateHolds } from "./step-simulation.ts";
 
@@ -126,6 +126,16 @@ test("a graph that goes round for ever gives the screen back, and says so", () =
     "start>consequence1 consequence1>consequence2 consequence2>consequence1",
   );
   expect(play({ host }).run).toMatchObject({ last: { kind: "advance" }, isCircling: true });
+});
+
+test("the person is on the line that they read, not on the next one, and on a choice once they have it", () => {
+  const host = graphOf(
+    { start: {}, "dialogue-line1": {}, consequence: {}, "dialogue-line2": {}, choice: {} },
+    "start>dialogue-line1 dialogue-line1>consequence consequence>dialogue-line2 dialogue-line2>choice",
+  );
+  const { run, world } = play({ host });
+  expect(shownPlace(run, world)).toEqual({ graphId: "host", nodeId: "dialogue-line1" });
+  expect(shownPlace(playRun(run, world), world).nodeId).toBe("choice");
 });
 
 test("a line behind a closed gate is not said, and a variable without a value is asked for", () => {

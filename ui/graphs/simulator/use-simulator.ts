@@ -4,7 +4,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { useVariablesStore, type Variable } from "../../store/variables-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { playRun, startRun, stepRun, type RunWorld, type SimRun } from "./sim-run.ts";
+import { playRun, shownPlace, startRun, stepRun, type RunWorld, type SimRun } from "./sim-run.ts";
 import { initialSimState, withValue } from "./sim-state.ts";
 
 export type Simulator = ReturnType<typeof useSimulator>;
@@ -29,7 +29,8 @@ export function useSimulator(hostId: string, graphs: RunWorld["graphs"], onReach
 
   function show(next: SimRun): void {
     setRun(next);
-    if (next.graphId === hostId && next.state.currentNodeId !== null) onReach(next.state.currentNodeId);
+    const { graphId, nodeId } = shownPlace(next, world);
+    if (graphId === hostId && nodeId !== null) onReach(nodeId);
     // It only counts towards an achievement, which is no reason to disturb anybody.
     if (next.last?.kind === "terminal")
       bridge()

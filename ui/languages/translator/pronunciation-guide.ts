@@ -1,13 +1,10 @@
 /** The words of a translation, each with how it is said. */
-import { slugify } from "../../../common/languages/word-folding.ts";
-
 export interface GuideToken {
-  /**
-   * The word's id in the vocabulary, or the one that it would have there; for one without Latin letters, the word in
-   * small letters.
-   */
-  slug: string;
   text: string;
+  /** The same for a word wherever it stands, and another for one that differs by as little as an accent. */
+  key: string;
+  /** Undefined for what the vocabulary does not know. */
+  wordId: string | undefined;
   isPunctuation: boolean;
 }
 
@@ -24,8 +21,9 @@ export function guideTokens(
   findWord: (headword: string) => { id: string } | undefined,
 ): GuideToken[] {
   return [...translation.matchAll(WORD_OR_PUNCTUATION)].map(([text, word]) => ({
-    slug: findWord(text)?.id ?? (slugify(text) || text.toLowerCase()),
     text,
+    key: text.normalize("NFC").toLowerCase(),
+    wordId: findWord(text)?.id,
     isPunctuation: word === undefined,
   }));
 }
@@ -36,8 +34,8 @@ const WORDS_A_LINE = 5;
 export function guideAsText(tokens: readonly GuideToken[], said: ReadonlyMap<string, Pronounced>): string {
   const columns = tokens
     .filter(({ isPunctuation }) => !isPunctuation)
-    .map(({ slug, text }) => {
-      const found = said.get(slug);
+    .map(({ key, text }) => {
+      const found = said.get(key);
       const sound = found && found.source !== "error" ? found.pronunciation : "?";
       const width = Math.max(text.length, sound.length) + 2;
       return { word: text.padEnd(width), sound: sound.padEnd(width) };

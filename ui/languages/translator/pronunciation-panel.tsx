@@ -13,7 +13,7 @@ export function PronunciationPanel(props: { languageId: string; translation: str
   );
   const canAsk = props.canUseAi && progress === null;
   const problems = new Set(
-    missing.map(({ slug }) => said.get(slug)).flatMap((one) => (one?.source === "error" ? one.message : [])),
+    missing.map(({ key }) => said.get(key)).flatMap((one) => (one?.source === "error" ? one.message : [])),
   );
   return (
     <section className="translator-section" aria-label="Pronunciation">
@@ -30,7 +30,7 @@ export function PronunciationPanel(props: { languageId: string; translation: str
       {said.size > 0 && (
         <p className="pronunciation-guide" data-testid="pronunciation-guide">
           {tokens.map((token, position) => {
-            const found = token.isPunctuation ? undefined : said.get(token.slug);
+            const found = token.isPunctuation ? undefined : said.get(token.key);
             return (
               <span
                 key={position}

@@ -57,13 +57,15 @@ test("a part is redone only where it still stands, keeps its spaces, and propose
   expect(withRedoneSpan(resultOf("o vel karn tesh", "vel").result, span, answer)).toBeNull();
 });
 
-test("the guide is copied in columns, five words a line, and knows a word by its present headword", () => {
+test("the guide is copied in columns, five words a line, and an accent makes another word", () => {
+  const findWord = byHeadword([{ id: "velara", headword: "vel'ra" }]);
+  const tokens = guideTokens("“Vel'ra, a b — c d vel'ra vél'ra!”", findWord);
+  expect(tokens.flatMap(({ wordId = [] }) => wordId)).toEqual(["velara", "velara"]);
   const said = new Map([
-    ["velara", { source: "vocab-cached", pronunciation: "VEL-rə-ə" }],
+    ["vel'ra", { source: "vocab-cached", pronunciation: "VEL-rə-ə" }],
     ["a", { source: "error", message: "No." }],
   ] as const);
-  const findWord = byHeadword([{ id: "velara", headword: "vel'ra" }]);
-  expect(guideAsText(guideTokens("“Vel'ra, a b — c d vel'ra!”", findWord), said)).toBe(
-    "Vel'ra    a  b  c  d\nVEL-rə-ə  ?  ?  ?  ?\n\nvel'ra\nVEL-rə-ə",
+  expect(guideAsText(tokens, said)).toBe(
+    "Vel'ra    a  b  c  d\nVEL-rə-ə  ?  ?  ?  ?\n\nvel'ra    vél'ra\nVEL-rə-ə  ?",
   );
 });

@@ -1,7 +1,6 @@
 /** How the words of a translation are said: at once where the vocabulary knows, from Tavro AI when the person asks. */
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 
-import { VOCABULARY_ID_RE } from "../../../common/languages/vocabulary.ts";
 import type { StoredPronunciation } from "../../../common/languages/translator.ts";
 import { byHeadword } from "../../../common/languages/word-folding.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
@@ -18,7 +17,7 @@ export function usePronunciations(languageId: string, translation: string) {
   const tokens = useMemo(() => guideTokens(text, findWord), [text, findWord]);
   const words = useMemo(
     () => [
-      ...new Map(tokens.filter((token) => !token.isPunctuation).map((token) => [token.slug, token])).values(),
+      ...new Map(tokens.filter((token) => !token.isPunctuation).map((token) => [token.key, token])).values(),
     ],
     [tokens],
   );
@@ -31,7 +30,7 @@ export function usePronunciations(languageId: string, translation: string) {
 
   useEffect(() => {
     let isWanted = true;
-    const slugs = words.map(({ slug }) => slug).filter((slug) => VOCABULARY_ID_RE.test(slug));
+    const slugs = words.flatMap(({ wordId = [] }) => wordId);
     bridge()
       .translatorGetPronunciationBatch({ languageId, slugs })
       .then(
@@ -42,8 +41,9 @@ export function usePronunciations(languageId: string, translation: string) {
   }, [languageId, words, revision]);
 
   const said = new Map(asked);
-  for (const [slug, { pronunciation }] of stored) {
-    if (pronunciation) said.set(slug, { source: "vocab-cached", pronunciation });
+  for (const { key, wordId = "" } of words) {
+    const pronunciation = stored.get(wordId)?.pronunciation;
+    if (pronunciation) said.set(key, { source: "vocab-cached", pronunciation });
   }
 
   async function pronounce(chosen: readonly GuideToken[]): Promise<void> {
@@ -51,31 +51,28 @@ export function usePronunciations(languageId: string, translation: string) {
     const { signal } = (run.current = new AbortController());
     const world = currentDraftWorld();
     const saved: string[] = [];
-    for (const [done, token] of chosen.entries()) {
+    for (const [done, { key, text, wordId }] of chosen.entries()) {
       if (signal.aborted || currentDraftWorld() !== world) break;
       setProgress({ done, total: chosen.length });
-      const outcome = await askFor(languageId, token, stored.get(token.slug));
-      if (outcome.source === "vocab-generated") saved.push(token.slug);
-      setAsked((now) => new Map(now).set(token.slug, outcome));
+      const outcome = await askFor(languageId, text, wordId);
+      if (outcome.source === "vocab-generated" && wordId !== undefined) saved.push(wordId);
+      setAsked((now) => new Map(now).set(key, outcome));
     }
     run.current = null;
     setProgress(null);
     wordsWereSaved(languageId, saved, { world });
   }
 
-  const missing = words.filter(({ slug }) => (said.get(slug)?.source ?? "error") === "error");
+  const missing = words.filter(({ key }) => (said.get(key)?.source ?? "error") === "error");
   return { tokens, said, missing, progress, pronounce, stop: () => run.current?.abort() };
 }
 
-async function askFor(
-  languageId: string,
-  { slug, text }: GuideToken,
-  stored?: StoredPronunciation,
-): Promise<Pronounced> {
+async function askFor(languageId: string, word: string, wordId: string | undefined): Promise<Pronounced> {
   try {
-    const answer = stored?.inVocabulary
-      ? await bridge().translatorGeneratePronunciation({ languageId, wordId: slug })
-      : await bridge().translatorGenerateAdHocPronunciation({ languageId, word: text });
+    const answer =
+      wordId === undefined
+        ? await bridge().translatorGenerateAdHocPronunciation({ languageId, word })
+        : await bridge().translatorGeneratePronunciation({ languageId, wordId });
     if (!answer.ok) return { source: "error", message: answer.error.message };
     const { pronunciation } = answer;
     if (!("cached" in answer)) return { source: "ad-hoc", pronunciation };

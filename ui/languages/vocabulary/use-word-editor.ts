@@ -2,7 +2,7 @@
 import { dequal } from "dequal";
 import { useEffect, useState } from "react";
 
-import type { VocabularyEntry } from "../../../common/languages/vocabulary.ts";
+import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -32,6 +32,7 @@ export type WordEditorState =
 
 export interface WordEditorOptions {
   language: WorldLanguage;
+  words: readonly VocabularyIndexEntry[];
   /** Null for a word that is not saved yet. */
   wordId: string | null;
   onSaved: (wordId: string) => void;
@@ -66,7 +67,7 @@ async function readWord(languageId: string, wordId: string): Promise<WordEditorS
   }
 }
 
-export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEditorOptions) {
+export function useWordEditor({ language, words, wordId, onSaved, onRemoved }: WordEditorOptions) {
   const languageId = language.id;
   const [state, setState] = useState<WordEditorState>(() =>
     wordId === null ? blankWord(languageId) : { kind: "loading" },
@@ -110,7 +111,9 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
   async function save(): Promise<boolean> {
     if (state.kind !== "open" || isSaving) return false;
     const { origin, draft } = state;
-    const plan = planWordSave(draft, languageId, { map: language.writing_system.transliteration_map });
+    const runes = { map: language.writing_system.transliteration_map };
+    const others = words.filter(({ id }) => id !== origin.id);
+    const plan = planWordSave(draft, languageId, runes, others);
     if (!plan.ok) {
       await alertDialog(plan.message, { title: plan.title });
       return false;

@@ -70,6 +70,7 @@ test("a save replaces neither an existing word nor a change on the disk, and wha
   await press("New word");
   await type("Headword", "Kárn");
   await type("English", "flint");
+  await type("File name", "karn");
   await press("Save");
   await screen.findByText(/already exists/);
   await answer(/./);

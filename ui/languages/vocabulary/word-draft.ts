@@ -1,6 +1,7 @@
 /** A word while it is edited, and what of it is saved. Keys that the editor does not know stay as they are. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
+import { firstFree } from "../../../common/new-ids.ts";
 import { hasText, isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { slugify } from "../../store/entry-paths.ts";
@@ -59,14 +60,31 @@ export function headwordChange({ fields }: WordDraft, headword: string, runes: R
 const runesOf = (headword: string, runes: RuneOptions): string =>
   transliterateToRunes(headword.trim(), runes);
 
+type Words = readonly VocabularyIndexEntry[];
+
+/**
+ * The file name that a headword gives beside the other words: "kal" and "käl" would share one, and so would two words that
+ * are spelt alike. Empty for a headword without Latin letters and digits.
+ */
+export function freeWordId(headword: string, words: Words): string {
+  const wanted = slugify(headword);
+  return wanted && firstFree(wanted, (id) => words.some((word) => word.id === id));
+}
+
 export type WordSavePlan =
   | { ok: true; wordId: string; frontmatter: FrontMatter }
   | { ok: false; title: string; message: string };
 
-export function planWordSave({ fields }: WordDraft, languageId: string, runes: RuneOptions): WordSavePlan {
+/** `words` are the other ones of the language. */
+export function planWordSave(
+  { fields }: WordDraft,
+  languageId: string,
+  runes: RuneOptions,
+  words: Words,
+): WordSavePlan {
   const headword = textOrEmpty(fields["headword"]).trim();
   if (headword === "") return { ok: false, title: "Missing headword", message: "Headword is required." };
-  const id = textOrEmpty(fields["id"]).trim() || slugify(headword);
+  const id = textOrEmpty(fields["id"]).trim() || freeWordId(headword, words);
   if (id === "") {
     const message = "Tavro could not make a file name from the headword. Please type one.";
     return { ok: false, title: "No file name", message };
@@ -91,8 +109,6 @@ export function planWordSave({ fields }: WordDraft, languageId: string, runes: R
   return { ok: true, wordId: id, frontmatter: Object.fromEntries(filled) };
 }
 
-type Words = readonly VocabularyIndexEntry[];
-
 const rootsIn = (stored: unknown): unknown[] => (isBlank(stored) ? [] : [stored].flat());
 
 function rootName(link: unknown, words: Words): string {
@@ -110,7 +126,8 @@ export const rootNames = (stored: unknown, words: Words): string[] =>
 export function rootLinks(names: readonly string[], stored: unknown, words: Words): unknown[] {
   return names.map((name) => {
     const typed = name.toLowerCase();
-    const id = words.find(({ headword }) => headword.toLowerCase() === typed)?.id ?? (slugify(name) || name);
+    const id =
+      words.find(({ headword }) => headword.toLowerCase() === typed)?.id ?? (freeWordId(name, words) || name);
     return rootsIn(stored).find((link) => rootName(link, words) === name) ?? wikiLink(id);
   });
 }

@@ -1,6 +1,5 @@
 import { useId } from "react";
 
-import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
@@ -14,13 +13,12 @@ import { writtenText } from "./word-draft.ts";
 import { WordFields } from "./word-fields.tsx";
 
 export interface WordEditorProps extends WordEditorOptions {
-  words: readonly VocabularyIndexEntry[];
   onClose: () => void;
 }
 
 /** One word, beside the list of its language. */
-export function WordEditor({ words, onClose, ...options }: WordEditorProps) {
-  const { language, wordId } = options;
+export function WordEditor({ onClose, ...options }: WordEditorProps) {
+  const { language, words, wordId } = options;
   const editing = useWordEditor(options);
   const { state, isDirty, isSaving, edit, discard, save, remove } = editing;
   const form = useId();

@@ -1,7 +1,6 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import { VOCABULARY_ID_RE, type VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -14,6 +13,7 @@ import { transliterateToRunes } from "../runes.ts";
 import { choicesOf, type WorldLanguage } from "../world-languages.ts";
 import { RunicPreview } from "./runic-preview.tsx";
 import {
+  freeWordId,
   headwordChange,
   type MeaningRow,
   rootLinks,
@@ -47,7 +47,11 @@ export function WordFields({ language, words, fileId, draft, edit }: WordFieldsP
   });
   const headword = writtenText(fields["headword"]);
   const typedId = writtenText(fields["id"]).trim();
-  const isCopy = fileId !== null && (typedId || slugify(headword)) !== fileId;
+  const madeId = freeWordId(
+    headword,
+    words.filter(({ id }) => id !== fileId),
+  );
+  const isCopy = fileId !== null && (typedId || madeId) !== fileId;
   return (
     <>
       <div className="hvk-fields">
@@ -92,7 +96,7 @@ export function WordFields({ language, words, fileId, draft, edit }: WordFieldsP
           />
           <TextField
             label="File name"
-            placeholder={slugify(headword)}
+            placeholder={madeId}
             hint={fileId === null ? "Left empty, it is made from the headword." : undefined}
             warning={isCopy ? "This saves a second word. The first one stays." : undefined}
             error={

@@ -14,7 +14,15 @@ test.each([
   [{ headword: "Мира", meanings: STONE }, "No file name"],
   [{ headword: "karn", meanings: [{ english: " ", context: "x" }] }, "Missing meanings"],
 ])("%j is not saved: %s", (fields, title) => {
-  expect(planWordSave(draftOf(fields), "wall", {})).toMatchObject({ ok: false, title });
+  expect(planWordSave(draftOf(fields), "wall", {}, [])).toMatchObject({ ok: false, title });
+});
+
+test("a new word that differs from another by an accent, or only in meaning, gets a file of its own", () => {
+  const words = [row("käl", "moon", { id: "kal" }), row("tor")];
+  const idOf = (headword: string) =>
+    planWordSave(draftOf({ headword, meanings: STONE }), "wall", {}, words) as { wordId: string };
+  expect(["kal", "Tor", "karn"].map((headword) => idOf(headword).wordId)).toEqual(["kal-2", "tor-2", "karn"]);
+  expect(rootLinks(["kal", "käl"], [], words)).toEqual(["[[kal-2]]", "[[kal]]"]);
 });
 
 test("a word written by hand keeps all that it says, under its file's name, and gains its runes", () => {
@@ -27,7 +35,7 @@ test("a word written by hand keeps all that it says, under its file's name, and 
     compounds_of: [],
     future: { kept: null },
   };
-  expect(planWordSave(draftOf(stored, "thorn-2"), "wall", {})).toEqual({
+  expect(planWordSave(draftOf(stored, "thorn-2"), "wall", {}, [])).toEqual({
     ok: true,
     wordId: "thorn-2",
     frontmatter: {

@@ -5,9 +5,11 @@
  * year 1 follows year -1 directly, and the leap rule counts year -1 as 0.
  */
 
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { inWords } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import type { EntryWarning } from "./entry-warning.ts";
 import { asText, withDateAsText } from "./stored-values.ts";
 
@@ -33,6 +35,10 @@ export interface ResolvedDate {
   maxDays: number;
   date: CalendarDate;
 }
+
+/** Of a field whose dates are of this earth, whatever the world counts in; undefined for the world's calendar. */
+export const ownCalendarOf = (field: SchemaFieldDef | undefined): CalendarDefinition | undefined =>
+  field?.type === "date" && field.calendar_aware === false ? GREGORIAN_DEFINITION : undefined;
 
 // Far beyond any world's history, and near enough to keep day numbers exact.
 const MOST_YEARS = 1_000_000_000;

@@ -9,7 +9,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
-import { checkDateField } from "./calendar.ts";
+import { checkDateField, ownCalendarOf } from "./calendar.ts";
 import type { ClassContext } from "./classes/class-data.ts";
 import { evaluateClasses } from "./classes/class-evaluation.ts";
 import type { ClassProblemKind } from "./classes/class-evaluation.ts";
@@ -62,7 +62,8 @@ export function validateEntry(entry: FrontMatter, options: EntryValidationOption
     report("date_start", "event-date-required", "Events need a start date.");
   }
   for (const { field, value } of dateFieldsOf(entryType, entry)) {
-    checkDateField(entry, field, value, calendar, warnings);
+    const own = ownCalendarOf(schema?.fields.find(({ id }) => id === field));
+    checkDateField(entry, field, value, calendar && (own ?? calendar), warnings);
   }
   if (entryType === "event" && eventTypeIds) checkEventType(entry, eventTypeIds, report);
   if (entryType === "faction" && calendar) {

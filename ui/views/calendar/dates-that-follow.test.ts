@@ -8,7 +8,11 @@ import { datesAfterChange } from "./dates-that-follow.ts";
 const { months } = GREGORIAN_DEFINITION;
 const PLACE = {
   id: "place",
-  fields: [{ id: "founded", name: "Founded", type: "date" }],
+  fields: [
+    { id: "founded", name: "Founded", type: "date" },
+    // Counted as on this earth, whatever becomes of the world's calendar.
+    { id: "drawn", name: "Drawn", type: "date", calendar_aware: false },
+  ],
 } as unknown as Schema;
 const named = (name: string) => ({ name, days: 30, season: "" });
 
@@ -23,12 +27,13 @@ test.each([
   ["1204 AD, March 15", { months: months.toSpliced(2, 1) }, "lost"],
   ["the year 1204 AD", { months: months.with(2, named("Thaw")) }, null],
 ])("%j under a calendar with %o", (date, change, expected) => {
-  const row = { type: "place", entry: { id: "odo", name: date, founded: date } } as unknown as LoadedEntry;
+  const fields = { id: "odo", name: date, drawn: date };
+  const row = { type: "place", entry: { ...fields, founded: date } } as unknown as LoadedEntry;
   const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, {
     ...GREGORIAN_DEFINITION,
     ...change,
   });
   expect(lost > 0 ? "lost" : (followed[0]?.entry ?? null)).toEqual(
-    expected === null || expected === "lost" ? expected : { id: "odo", name: date, founded: expected },
+    expected === null || expected === "lost" ? expected : { ...fields, founded: expected },
   );
 });

@@ -6,7 +6,12 @@ import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { dateText, roundedDateText, sameDate } from "../../editing/dates/date-text.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
-import { datePrecision, isValidCalendarDate, parseCalendarDate } from "../../store/rules/calendar.ts";
+import {
+  datePrecision,
+  isValidCalendarDate,
+  ownCalendarOf,
+  parseCalendarDate,
+} from "../../store/rules/calendar.ts";
 
 export interface DatesAfterChange {
   /** The entries whose dates take the new names. */
@@ -51,7 +56,9 @@ export function datesAfterChange(
     let isChanged = false;
     const entry = Object.entries(row.entry).map(([key, value]) => {
       // A month that has no place for its name in a date goes by its number. Elsewhere such numbers may mean anything.
-      const isDate = fields.some((field) => field.id === key && field.type === "date");
+      const field = fields.find(({ id }) => id === key);
+      if (ownCalendarOf(field)) return [key, value];
+      const isDate = field?.type === "date";
       const next = mapStringsDeep(value, (text) => {
         const followedText = isDate || /^\s*-?\d+\s/.test(text) ? follow(text) : text;
         isChanged ||= followedText !== text;

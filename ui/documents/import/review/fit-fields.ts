@@ -15,8 +15,8 @@ import { propertyValues } from "./property-values.ts";
 export interface FittingWorld {
   /** The entry that a value means: a token, or a bare name. */
   entryOf(value: string): { id: string; type: string } | undefined;
-  /** The date that a text names, as fields keep it: a year with its era. */
-  dateIn(text: string): string | undefined;
+  /** The date that a text names, as the field keeps it: a year with its era. */
+  dateIn(text: string, field: SchemaFieldDef): string | undefined;
   /** The id of the world's event type of that name. */
   eventTypeIn(text: string): string | undefined;
 }
@@ -183,7 +183,7 @@ function fit(field: SchemaFieldDef, given: unknown, world: FittingWorld): Fit {
   }
   const read = (one: string) => {
     if (one.includes("[[")) return undefined;
-    if (field.type === "date") return world.dateIn(one);
+    if (field.type === "date") return world.dateIn(one, field);
     if (field.type === "text" && one.length > (field.max_length ?? Infinity)) return undefined;
     return field.type === "choice" ? optionIn(field.options, one) : itemFromText(field, one);
   };

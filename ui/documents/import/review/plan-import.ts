@@ -17,7 +17,7 @@ import { textsIn } from "../../../store/rules/stored-values.ts";
 import { wikiLink } from "../../../store/rules/wiki-links.ts";
 import type { ImportParse } from "../import-parse.ts";
 import { assetsIn } from "../sources/convert-export.ts";
-import { fitFields } from "./fit-fields.ts";
+import { fitFields, type FittingWorld } from "./fit-fields.ts";
 import { comparable } from "./guess-type.ts";
 import { actionOf, nameKey, type ImportSettings, type ReviewRow } from "./review-rows.ts";
 
@@ -41,7 +41,7 @@ export interface ImportPlan {
 export interface ImportWorld {
   entries: readonly LoadedEntry[];
   schemas: readonly Schema[];
-  dateIn: (text: string) => string | undefined;
+  dateIn: FittingWorld["dateIn"];
   eventTypes: readonly { id: string; name: string }[];
 }
 

@@ -1,7 +1,8 @@
 import { useDeferredValue, useMemo } from "react";
 
+import type { SchemaFieldDef } from "../../../../common/schemas.ts";
 import { useCalendarsStore } from "../../../store/calendars-store.ts";
-import { normaliseDateValue, parseCalendarDate } from "../../../store/rules/calendar.ts";
+import { normaliseDateValue, ownCalendarOf, parseCalendarDate } from "../../../store/rules/calendar.ts";
 import { useEventTypesStore } from "../../../store/event-types-store.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
@@ -20,9 +21,10 @@ export function useReview({ parse, guesses, choices, settings }: Review) {
     [parse, guesses, choices, settings, entries],
   );
   const planNow = useMemo(() => {
-    const dateIn = (text: string) => {
-      const date = calendar && normaliseDateValue(text, calendar);
-      return date && parseCalendarDate(date, calendar) ? date : undefined;
+    const dateIn = (text: string, field: SchemaFieldDef) => {
+      const countedIn = ownCalendarOf(field) ?? calendar;
+      const date = countedIn && normaliseDateValue(text, countedIn);
+      return date && parseCalendarDate(date, countedIn) ? date : undefined;
     };
     return () => planImport(parse, rows, settings, { entries, schemas, dateIn, eventTypes });
   }, [parse, rows, settings, entries, schemas, calendar, eventTypes]);

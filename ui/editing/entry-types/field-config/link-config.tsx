@@ -43,13 +43,16 @@ export function LinkConfig({
   patch: (patch: FieldPatch) => void;
 }) {
   const offer = offerOf(field.source_mode);
+  const types = field.target_types ?? (field.target_type ? [field.target_type] : []);
+  // What an earlier rule leaves in the field would still be held against the entries.
+  const offerOne = (target_type: string | undefined) =>
+    patch({ source_mode: undefined, target_type, target_types: undefined });
+  const offerSome = (target_types: string[]) =>
+    patch({ source_mode: "types", target_type: undefined, target_types });
   const choose = (next: Offer) => {
-    const { target_type, target_types } = field;
-    if (next === "one-type") {
-      return patch({ source_mode: undefined, target_type: target_type ?? target_types?.[0] });
-    }
-    if (next === "entries") return patch({ source_mode: "entries" });
-    patch({ source_mode: "types", target_types: target_types ?? (target_type ? [target_type] : []) });
+    if (next === "one-type") offerOne(types[0]);
+    else if (next === "some-types") offerSome(types);
+    else patch({ source_mode: "entries", target_type: undefined, target_types: undefined });
   };
   return (
     <>
@@ -69,12 +72,10 @@ export function LinkConfig({
       {offer === "one-type" && (
         <TargetTypeSelect
           value={field.source_mode === "any" ? undefined : field.target_type}
-          onChange={(target_type) => patch({ source_mode: undefined, target_type })}
+          onChange={offerOne}
         />
       )}
-      {offer === "some-types" && (
-        <TypeTicks chosen={field.target_types ?? []} onChange={(target_types) => patch({ target_types })} />
-      )}
+      {offer === "some-types" && <TypeTicks chosen={types} onChange={offerSome} />}
       {offer === "entries" && (
         <AllowedEntries
           ids={field.allowed_entries ?? []}
