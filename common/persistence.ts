@@ -48,6 +48,10 @@ export const ABSENT = "absent";
 /** The token of a file that is there but could not be read. No bytes have it, so no save replaces what nobody saw. */
 export const UNREAD: ByteToken = "0".repeat(64);
 
+/** So begins the refusal of a save that a world's history cannot take in. Of some saves the page gets the sentence alone. */
+export const NOT_RECORDABLE =
+  "This world keeps a revision history, and this change cannot be recorded in it:";
+
 /** The identity a saved object carries, with its value exactly as found, valid or not. */
 export type PersistedIdentity = { state: "absent" } | { state: "present"; value: unknown };
 

@@ -1,5 +1,7 @@
 // What both processes know of a world folder: who it is, where it lives, whether it may be loaded.
 
+import type { ByteToken } from "./persistence.ts";
+
 /** `_world/world.yaml`: the identity that stays with a world through new names and places. */
 export interface WorldManifest {
   world_uid: string;
@@ -122,7 +124,15 @@ export interface FolderMetadata {
   entries: number;
   /** Null when the folder holds no entry. */
   last_edited: string | null;
-  /** When an entry's file was last written or came here, whatever time it bears itself. */
-  last_written: string | null;
   accent: string;
+}
+
+/** What the disk tells of the open world, for a page that asks whether it still shows what is there. */
+export interface WrittenLately {
+  /** How many files of entries there are. */
+  entries: number;
+  /** The tokens of those that were written or came here lately, by world-relative path; null where one cannot be read. */
+  tokens: Record<string, ByteToken | null>;
+  /** When an entry type, a calendar, a settings file or the like last changed. */
+  othersMs: number;
 }

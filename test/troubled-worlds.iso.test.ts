@@ -1,9 +1,14 @@
 /** Worlds from a stranger, and worlds that something happened to, as the page meets them through the bridge. */
-import { mkdir, readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
+import { GREGORIAN_DEFINITION } from "../common/built-in-calendars.ts";
+import type { CalendarDefinition } from "../common/calendars.ts";
+import { serialiseCalendarYaml } from "../core/formats/calendar-format.ts";
+import { prepareRelationshipEdgeBytes } from "../core/formats/relationship-edge-format.ts";
 import { turnHistoryOn } from "./history-on.ts";
 import { startWindowlessCore } from "./windowless-core.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
@@ -115,4 +120,53 @@ test("a damaged list of the world's pictures is named, and begun anew it takes t
   expect(await bridge.importImageFromPath(picture, "maps")).toMatchObject({
     relativePath: "images/maps/map.png",
   });
+});
+
+const BY_HAND = {
+  "calendars/Harptos calendar.yaml": serialiseCalendarYaml({ ...GREGORIAN_DEFINITION, id: "harptos" }),
+  "relationships/Ann and Bo.yaml": prepareRelationshipEdgeBytes(
+    { id: "feud", from_entry_id: "ann", to_entry_id: "bo", type: "allied", score: 60 },
+    null,
+  ),
+  "places/Mill.MD": "---\nname: Mill\n---\n",
+};
+
+test("what another program has in a file of any name is saved and removed like the rest", async () => {
+  await using home = await worldOnDisk(BY_HAND);
+  await using core = await startWindowlessCore(home);
+  const { bridge } = core;
+  await turnHistoryOn(bridge);
+  const { items, tokens } = await bridge.oneFileListWithTokens("calendar");
+  const harptos = (items as CalendarDefinition[]).find(({ id }) => id === "harptos")!;
+  await bridge.calendarsSave({ ...harptos, name: "Harptos" }, tokens["harptos"]);
+  expect(await readFile(join(home.world, "calendars/harptos.yaml"), "utf8")).toContain("name: Harptos");
+
+  const removal = {
+    family: "one-file-lifecycle",
+    action: "trash",
+    address: { kind: "edge", id: "feud" },
+    expected: (await bridge.oneFileListWithTokens("edge")).tokens["feud"]!,
+    derivation: "authored",
+  } as const;
+  expect(
+    await bridge.crossFamilySaveIntent({ intent: "Remove", subsystem: "test", members: [removal] }),
+  ).toMatchObject({ ok: true });
+  expect(await bridge.relationshipsList()).toEqual([]);
+});
+
+test("while a save is unfinished, no repair renames a file or puts one aside", async () => {
+  await using home = await worldOnDisk({
+    ...BY_HAND,
+    "_world/variables.yaml": "[",
+    "_schemas/song.yaml": "[",
+  });
+  await writeFile(join(home.world, `.halvek-recovery-${randomUUID()}.json`), "{}");
+  await using core = await startWindowlessCore(home);
+  const { bridge } = core;
+  expect(await bridge.settingsFilesSetDamagedAside(home.world)).toMatchObject({ ok: false });
+  expect(await bridge.schemasSetUnreadableAside(home.world)).toMatchObject({ ok: false });
+  await rm(join(home.world, "_schemas/song.yaml"));
+  await bridge.loadAllEntries();
+  await bridge.oneFileListWithTokens("calendar");
+  for (const file of Object.keys(BY_HAND)) await readFile(join(home.world, file));
 });

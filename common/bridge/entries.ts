@@ -35,7 +35,12 @@ export type SaveEntryAnswer =
   | { ok: false; status?: PersistenceStatus; error: string };
 
 export type WorldSnapshot =
-  | { ok: true; entries: ParsedEntry[] }
+  | {
+      ok: true;
+      entries: ParsedEntry[];
+      /** Folders of entries that the disk does not give out. What lies in them is missing above. */
+      closedFolders?: string[];
+    }
   | { ok: false; reason: "world-changed"; detail: string };
 
 type ImportAnswer = ImportedFile | { error: string };

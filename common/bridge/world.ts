@@ -42,6 +42,7 @@ import type {
   WorldIdentityResolution,
   WorldManifestLoad,
   WorldRecoveryOutcome,
+  WrittenLately,
 } from "../world.ts";
 import { ask, listener, narrowedListener, request, worldSave } from "./kinds.ts";
 
@@ -66,6 +67,7 @@ export const worldCalls = {
   worldsReveal: request<[folderPath: string], RevealResult>("worlds:reveal"),
 
   recoverInterruptedSaves: request<[expectedPath: string], WorldRecoveryOutcome>("world:recoverInterrupted"),
+  worldWrittenSince: request<[sinceMs: number], WrittenLately>("world:writtenSince"),
   setInterruptedSavesAside: request<[expectedPath: string], SetAside>("world:setInterruptedAside"),
 
   listTrash: ask<TrashItem[]>("trash:list"),

@@ -1,3 +1,5 @@
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -142,6 +144,29 @@ test("a whole world is read only under the lease of the world that is open", asy
   const refusal = { ok: false, reason: "world-changed" };
   expect(await ask("entries:loadWorldSnapshot", lease)).toMatchObject(refusal);
   expect(await ask("entries:loadFirst", lease)).toMatchObject(refusal);
+});
+
+test("a folder that the disk does not give out is named, and the rest of the world is shown", async () => {
+  setActiveWorld(world);
+  await mkdir(path.join(world, "characters"));
+  for (const file of ["places/inn.md", "characters/ann.md"]) await writeFile(path.join(world, file), "");
+  const { readdir: list } = fs.promises;
+  const lists = vi.spyOn(fs.promises, "readdir").mockImplementation((async (folder: string, how: never) => {
+    if (folder.endsWith("characters")) throw Object.assign(new Error("denied"), { code: "EACCES" });
+    return list(folder, how);
+  }) as never);
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  syncBuiltinESMExports();
+  try {
+    expect(await ask("entries:loadWorldSnapshot", issueWorldLease())).toMatchObject({
+      ok: true,
+      entries: [{ id: "inn" }],
+      closedFolders: ["characters"],
+    });
+  } finally {
+    lists.mockRestore();
+    syncBuiltinESMExports();
+  }
 });
 
 test("a path out of the world reads nothing, and no world means no answer", async () => {

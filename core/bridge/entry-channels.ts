@@ -31,11 +31,14 @@ const BULK_IMPORT = "bulkCreateEntries";
 export function registerEntryChannels(registry: BridgeRegistry, services: EntryChannelServices): void {
   const calls = entryCalls;
 
-  registry.handleFrom(calls.loadAllEntries, (sender) => sendWorld(sender, requireWorldRoot()));
+  registry.handleFrom(
+    calls.loadAllEntries,
+    async (sender) => (await sendWorld(sender, requireWorldRoot())).entries,
+  );
 
   registry.handleFrom(calls.loadWorldSnapshot, async (sender, lease) => {
     const read = await readLeasedWorld(lease, (root) => sendWorld(sender, root));
-    return read.ok ? { ok: true, entries: read.value } : read;
+    return read.ok ? { ok: true, ...read.value } : read;
   });
 
   registry.handle(calls.loadFirstEntries, async (lease) => {
@@ -129,10 +132,18 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
   });
 }
 
-async function sendWorld(sender: MessageSender, root: string): Promise<ParsedEntry[]> {
+/** One folder that cannot be listed must not keep the others from being shown. */
+async function sendWorld(
+  sender: MessageSender,
+  root: string,
+): Promise<{ entries: ParsedEntry[]; closedFolders: string[] }> {
   const { folderToType } = await buildSchemaFolderMaps(root);
-  await lowerEntryFileEndings(root, folderToType);
-  return sentInPortions(sender, entriesInPortions(root, folderToType, { showsClosedFiles: true }));
+  const closedFolders = await lowerEntryFileEndings(root, folderToType);
+  const open = Object.fromEntries(
+    Object.entries(folderToType).filter(([folder]) => !closedFolders.includes(folder)),
+  );
+  const portions = entriesInPortions(root, open, { showsClosedFiles: true });
+  return { entries: await sentInPortions(sender, portions), closedFolders };
 }
 
 async function firstEntries(root: string): Promise<ParsedEntry[]> {

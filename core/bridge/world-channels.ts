@@ -2,6 +2,7 @@ import { worldCalls } from "../../common/bridge/world.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { removeStagingLeftovers } from "../disk/staging-leftovers.ts";
+import { forgetSchemaSelfHeal } from "../schemas/schema-self-heal.ts";
 import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
 import {
   recoverWorldForLoad,
@@ -18,6 +19,7 @@ import {
 import { issueWorldLease, requireActiveWorldRoot } from "../world/world-lease.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import { loadManifest } from "../world/world-manifest.ts";
+import { writtenSince } from "../world/written-since.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface WorldChannelServices extends Pick<WorldLoadSteps, "trackedRecovery" | "activationResume"> {
@@ -61,9 +63,17 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
       currentRoot: requireActiveWorldRoot,
       issueLease: issueWorldLease,
     });
-    if ("lease" in outcome && outcome.lease) tidySoon(outcome.lease.root);
+    if ("lease" in outcome && outcome.lease) {
+      const { root } = outcome.lease;
+      // Another program may have taken entry types away, as git does for a branch that is older than they are.
+      forgetSchemaSelfHeal(root);
+      tidySoon(root);
+    }
     return outcome;
   });
+  registry.handle(worldCalls.worldWrittenSince, (sinceMs) =>
+    writtenSince(requireActiveWorldRoot(), Number(sinceMs)),
+  );
   registry.handle(worldCalls.setInterruptedSavesAside, (expectedPath) =>
     setInterruptedSavesAside(folderPath(expectedPath), requireActiveWorldRoot),
   );

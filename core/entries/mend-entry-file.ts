@@ -11,8 +11,7 @@ import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside, writeFileAtomically } from "../base/state-files.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
-import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
+import { repairProblemLocked } from "../disk/recovery-records.ts";
 import { readEntryFileBytes, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { type FolderMap, splitRelativePath } from "../formats/entry-file-format.ts";
@@ -26,10 +25,8 @@ export function mendEntryFile(
   return withWorldTransaction(root, async () => {
     const place = splitRelativePath(relativePath);
     if (!place || !Object.hasOwn(folderToType, place.folder)) return refuse(`${relativePath} is no entry.`);
-    const route = persistenceRouteOf(await readLineageActivation(root));
-    if (route.route === "refused") return refuse(route.message);
-    const unfinished = await unfinishedLandingProblem(root);
-    if (unfinished !== null) return refuse(unfinished);
+    const problem = await repairProblemLocked(root);
+    if (problem !== null) return refuse(problem);
 
     const bytes = await readEntryFileBytes(root, relativePath);
     if (bytes === null) return refuse(`${relativePath} is no longer there.`);

@@ -28,6 +28,16 @@ test.each<[name: string, kind: MigrationObjectKind, after: string]>([
   expect(shown(giveIdentity(bytes(before), kind, uid))).toBe(after.replace("+", `object_uid: ${uid}`));
 });
 
+test.each([
+  ["---\n  +\n  id: a\n  name: caf\xe9\n---\nBody\n"],
+  ["---\r\n+\r\nid: a\r\n...\r\n---\r\nBody"],
+  ["---\n{ id: a, + }\n---\nBody }\n"],
+  ["---\n{+}\n---\n"],
+])("fields that leave no room at their end take it elsewhere (%j)", (after) => {
+  const before = after.replace(/^ *\+\r?\n|, \+|\+/m, "");
+  expect(shown(giveIdentity(bytes(before), "entry", uid))).toBe(after.replace("+", `object_uid: ${uid}`));
+});
+
 test("a record without a final line break gets one, and a key without a value gets its value", () => {
   expect(shown(giveIdentity(bytes("id: a"), "schema", uid))).toBe(`id: a\nobject_uid: ${uid}\n`);
   expect(shown(giveIdentity(bytes("---\r\nobject_uid: ~\r\nid: a\r\n---\r\n"), "entry", uid))).toBe(

@@ -47,8 +47,11 @@ export function giveIdentity(bytes: Buffer, kind: MigrationObjectKind, uid: stri
   const characters = asCharacters(bytes);
   const region = regionOf(characters, kind);
   if (!region) return { ok: false, detail: "no frontmatter block to extend" };
-  const given = asBytes(fillEmptyLine(characters, region, uid) ?? addLine(characters, region, uid));
-  return proved(bytes, given, kind, uid);
+  const usual = fillEmptyLine(characters, region, uid) ?? addLine(characters, region, uid);
+  const edit = proved(bytes, asBytes(usual), kind, uid);
+  if (edit.ok || !isMarkdown(kind)) return edit;
+  const others = [addFirstLine(characters, region, uid), addInBraces(characters, region, uid)];
+  return others.map((given) => proved(bytes, asBytes(given), kind, uid)).find(({ ok }) => ok) ?? edit;
 }
 
 /** For a note without a front matter, which another program put among the entries: it gets one, before its text. */
@@ -70,6 +73,22 @@ function addLine(characters: string, { start, end }: Region, uid: string): strin
   const lineBreak = before.includes("\r\n") ? "\r\n" : "\n";
   const isOpen = end > start && !before.endsWith("\n");
   return `${before}${isOpen ? lineBreak : ""}${OBJECT_UID_FIELD}: ${uid}${lineBreak}${characters.slice(end)}`;
+}
+
+/** For fields that are all indented, or end in a line `...` of their own. */
+function addFirstLine(characters: string, { start, end }: Region, uid: string): string {
+  const region = characters.slice(start, end);
+  const lineBreak = region.includes("\r\n") ? "\r\n" : "\n";
+  const [indentation = ""] = /^[ \t]*(?=[^\s#])/m.exec(region) ?? [];
+  return `${characters.slice(0, start)}${indentation}${OBJECT_UID_FIELD}: ${uid}${lineBreak}${characters.slice(start)}`;
+}
+
+/** For fields that are all in braces, as in `{ id: mill }`. */
+function addInBraces(characters: string, { start, end }: Region, uid: string): string {
+  const closing = start + characters.slice(start, end).lastIndexOf("}");
+  const before = characters.slice(0, Math.max(closing, start)).trimEnd();
+  const comma = before.endsWith("{") ? "" : ", ";
+  return `${before}${comma}${OBJECT_UID_FIELD}: ${uid}${characters.slice(before.length)}`;
 }
 
 const EMPTY_LINE = new RegExp(`^${OBJECT_UID_FIELD}:[ \\t]*(?:~|null|Null|NULL)?[ \\t]*(?=\\r?$)`, "gm");

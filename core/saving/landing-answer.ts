@@ -8,6 +8,8 @@ import type { LandingOutcome } from "../disk/persistence-types.ts";
 type Landed = Extract<LandingOutcome, { outcome: "landed" }>;
 type NotLanded = Exclude<LandingOutcome, Landed>;
 
+export const NOTHING_REPLACED = "No file was replaced: every object still holds exactly what it held before.";
+
 export interface RefusalWords {
   /** Follows the reason why nothing could be begun. */
   notBegun: string;

@@ -34,6 +34,7 @@ import { readEntryFile } from "../disk/world-file-access.ts";
 import { ordinaryPersistenceAllowed } from "../disk/lineage-fence.ts";
 import { isSystemWriterId, systemWriteAllowed } from "../disk/system-writers.ts";
 import { existingRecordIdentity, OBJECT_UID_FIELD } from "../disk/object-uid.ts";
+import { giveUsualNames } from "./usual-file-names.ts";
 import { isOneFileObjectKind, oneFileObjectPath } from "../formats/one-file-address.ts";
 import {
   afterOneFileLanding,
@@ -43,7 +44,7 @@ import {
   prepareOneFileMember,
 } from "./one-file-writers.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
-import { refusalOfLanding, type RefusalWords, savedStatusOf } from "./landing-answer.ts";
+import { NOTHING_REPLACED, refusalOfLanding, type RefusalWords, savedStatusOf } from "./landing-answer.ts";
 import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
 
 export interface PreparedOneFileMember {
@@ -187,7 +188,7 @@ async function refusalBeforeReading(root: string, origin: IntentOrigin | undefin
 }
 
 const REFUSAL_WORDS: RefusalWords = {
-  notBegun: "No file was replaced: every object still holds exactly what it held before.",
+  notBegun: NOTHING_REPLACED,
   changed: (message) => `${message}. Nothing was written.`,
   taken: (relativePath) =>
     `${relativePath} was created by something else just before this save could publish it. Nothing was written.`,
@@ -474,7 +475,9 @@ export async function listWithTokens<Item extends { id: string }>(
   for (let attempt = 0; attempt < attempts; attempt++) {
     const first = await read();
     const second = await read();
-    if (first.items.length === second.items.length && sameTokens(first.tokens, second.tokens)) return second;
+    if (first.items.length !== second.items.length || !sameTokens(first.tokens, second.tokens)) continue;
+    const elsewhere = second.items.filter(({ id }) => !Object.hasOwn(second.tokens, id));
+    if (!(await giveUsualNames(root, elsewhere.map(addressOf)))) return second;
   }
   throw new Error("the folder kept changing while it was read; try again");
 }

@@ -12,7 +12,7 @@ import type {
   OneFileIntentRequest,
   SingletonSaveOutcome,
 } from "../../common/one-file.ts";
-import { ABSENT } from "../../common/persistence.ts";
+import { ABSENT, NOT_RECORDABLE } from "../../common/persistence.ts";
 import type { ByteToken, EntryIntentRequest, PersistenceStatus } from "../../common/persistence.ts";
 import {
   ordinaryPersistenceRefusalMessage,
@@ -96,7 +96,7 @@ async function openTrackedLocked(
     const isManifestLost = attestation.reason.startsWith("manifest-");
     return refused(
       "lineage-refused",
-      `This world keeps a revision history, and this change cannot be recorded in it: ${attestation.detail} Nothing was written.${isManifestLost ? ` ${OPEN_AGAIN}` : ""}`,
+      `${NOT_RECORDABLE} ${attestation.detail} Nothing was written.${isManifestLost ? ` ${OPEN_AGAIN}` : ""}`,
     );
   }
   if (attestation.worldUid !== route.historyUid) {

@@ -9,6 +9,7 @@ import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { repairProblemLocked } from "../disk/recovery-records.ts";
 import { isNoFileOfWorld, readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
@@ -32,8 +33,8 @@ export async function listUnreadableTypes(root: string): Promise<string[]> {
 
 export function setUnreadableTypesAside(root: string): Promise<SetAside> {
   return withWorldTransaction(root, async () => {
-    const route = persistenceRouteOf(await readLineageActivation(root));
-    if (route.route === "refused") return { ok: false, reason: route.message };
+    const problem = await repairProblemLocked(root);
+    if (problem !== null) return { ok: false, reason: problem };
     const keptFiles: string[] = [];
     for (const file of await listUnreadableTypes(root)) {
       const place = resolveInsideRoot(root, file, { lastName: "not-followed" });
@@ -43,7 +44,7 @@ export function setUnreadableTypesAside(root: string): Promise<SetAside> {
       keptFiles.push(`${SCHEMAS_FOLDER_NAME}/${path.basename(kept)}`);
     }
     // In a world with a history that pass brings back only what is in use, and here the person was promised them all.
-    if (route.route === "tracked") {
+    if (persistenceRouteOf(await readLineageActivation(root)).route === "tracked") {
       await writeMissingSchemas(
         resolveInsideRoot(root, SCHEMAS_FOLDER_NAME),
         await missingBundledSchemas(root),

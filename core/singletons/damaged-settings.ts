@@ -8,6 +8,7 @@ import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
 import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
+import { repairProblemLocked } from "../disk/recovery-records.ts";
 import { isNoFileOfWorld, readEntryFileStrictly, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { assetManifestRelativePath, parseAssetManifestText } from "../formats/asset-manifest.ts";
@@ -37,6 +38,8 @@ export async function listDamagedSettings(root: string): Promise<string[]> {
 
 export function setDamagedSettingsAside(root: string): Promise<SetAside> {
   const setAside = async (): Promise<SetAside> => {
+    const problem = await repairProblemLocked(root);
+    if (problem !== null) return { ok: false, reason: problem };
     const keptFiles: string[] = [];
     for (const file of await listDamagedSettings(root)) {
       const place = resolveInsideRoot(root, file, { lastName: "not-followed" });

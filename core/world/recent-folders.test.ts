@@ -90,10 +90,9 @@ test("a card counts entries as the library of the world does", async () => {
     exists: true,
     entries: 1,
     last_edited: edited.toISOString(),
-    last_written: expect.any(String),
     accent,
   });
-  const nothing = { exists: false, entries: 0, last_edited: null, last_written: null };
+  const nothing = { exists: false, entries: 0, last_edited: null };
   expect(await computeFolderMetadata(path.join(world, "README.md"))).toMatchObject(nothing);
   await rm(world, { recursive: true });
   expect(await computeFolderMetadata(`${world}/`)).toEqual({ ...nothing, accent });

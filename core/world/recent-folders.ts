@@ -1,7 +1,6 @@
 // The world folders this computer knows, newest first, and what their cards show without opening them.
 // Deleting a world looks for copies in this list, so a damaged one is kept aside before a new one takes its place.
 
-import type { Stats } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 
@@ -103,31 +102,29 @@ export async function computeFolderMetadata(folder: string): Promise<FolderMetad
     (facts) => facts.isDirectory(),
     () => false,
   );
-  if (!isFolder) return { exists: false, entries: 0, last_edited: null, last_written: null, accent };
+  if (!isFolder) return { exists: false, entries: 0, last_edited: null, accent };
 
   const entryFiles = (await listMarkdownFiles(folder)).filter((file) => {
     const place = splitRelativePath(file);
     return place !== null && !place.folder.startsWith("_") && FOLDER_TO_TYPE[place.folder] !== "asset";
   });
   // In portions: a large world would hold up everybody else.
-  const times = await inPortions(entryFiles, (file) => timesOf(path.join(folder, file)));
+  const times = await inPortions(entryFiles, (file) => editedMs(path.join(folder, file)));
+  const latest = times.reduce((newest, time) => Math.max(newest, time), Number.NEGATIVE_INFINITY);
   return {
     exists: true,
     entries: entryFiles.length,
-    last_edited: latestOf(times.map(({ mtimeMs }) => mtimeMs)),
-    last_written: latestOf(times.map(({ ctimeMs }) => ctimeMs)),
+    last_edited: Number.isFinite(latest) ? new Date(latest).toISOString() : null,
     accent,
   };
 }
 
-function latestOf(times: readonly number[]): string | null {
-  const latest = times.reduce((newest, time) => Math.max(newest, time), Number.NEGATIVE_INFINITY);
-  return Number.isFinite(latest) ? new Date(latest).toISOString() : null;
-}
-
 /** A file that is gone or unreadable by now has no time, and must not spoil the others'. */
-function timesOf(file: string): Promise<Pick<Stats, "mtimeMs" | "ctimeMs">> {
-  return stat(file).catch(() => ({ mtimeMs: Number.NEGATIVE_INFINITY, ctimeMs: Number.NEGATIVE_INFINITY }));
+function editedMs(file: string): Promise<number> {
+  return stat(file).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => Number.NEGATIVE_INFINITY,
+  );
 }
 
 /** FNV-1a over the path, so a folder keeps its colour from run to run, even when it is gone. */

@@ -6,14 +6,13 @@ import type {
 } from "../../common/identity.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import type { WorldManifest } from "../../common/world.ts";
-import { useLoaded } from "../store/world-data.ts";
+import { useKeepsHistory } from "../store/history-status-store.ts";
 import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { SettingRow } from "../widgets/setting-row.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Findings, SnapshotLine } from "./findings.tsx";
-import { useHistoryStatusStore } from "./history-status-store.ts";
 import { checkObjectIdentities, giveObjectIdentities } from "./identity-migration.ts";
 import { hasObjectIdentities, objectsInWords, refusalOf, runLabelOf, troubleOf } from "./identity-words.ts";
 import { MigrationProgressLine } from "./migration-progress-line.tsx";
@@ -48,27 +47,25 @@ export function ObjectIdentities({ manifest }: { manifest: WorldManifest }) {
   );
 }
 
-const TOO_LATE =
-  "World history is on, so Tavro cannot do this any more, and it cannot save while these files are here. Move them out of the world’s folder, and make them anew in Tavro.";
-
 function DryRun(props: {
   plan: EntryIdentityPreflight;
   collisions: readonly IdentityCollision[];
   isBusy: boolean;
 }) {
   const { plan, collisions, isBusy } = props;
-  useLoaded(useHistoryStatusStore);
-  const keepsHistory = useHistoryStatusStore(({ history }) => history?.state === "on");
-  const refusal = keepsHistory ? TOO_LATE : refusalOf(plan);
-  const runLabel = runLabelOf(plan);
+  const keepsHistory = useKeepsHistory();
+  const refusal = refusalOf(plan);
+  // In a world that keeps a history every save gives newcomers their identities, and the run would be refused.
+  const runLabel = keepsHistory ? null : runLabelOf(plan);
   const fileFinding = useFileFinding();
   return (
     <div className="history-stack" data-testid="object-identities-plan" aria-live="polite">
       {plan.toMigrate.length > 0 ? (
         <>
           <p className="hvk-text">
-            {objectsInWords(plan.toMigrate)} would get an identity: one new line in each file, and nothing
-            else. Tavro first copies these files to a backup folder inside the world.
+            {keepsHistory
+              ? `${objectsInWords(plan.toMigrate)} came in from outside. With your next save Tavro gives each an identity: one new line in its file, and nothing else.`
+              : `${objectsInWords(plan.toMigrate)} would get an identity: one new line in each file, and nothing else. Tavro first copies these files to a backup folder inside the world.`}
           </p>
           <Findings items={plan.toMigrate.map(({ relativePath }) => fileFinding(relativePath))} />
         </>

@@ -13,7 +13,7 @@ import { SettingRow } from "../widgets/setting-row.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { useAttempt } from "../widgets/use-attempt.ts";
 import { longDate } from "../widgets/written-dates.ts";
-import { useHistoryStatusStore } from "./history-status-store.ts";
+import { useHistoryStatusStore } from "../store/history-status-store.ts";
 import { hasObjectIdentities } from "./identity-words.ts";
 import { ACTIVITY_ROUTE } from "./screens.ts";
 import {
@@ -82,7 +82,7 @@ function TurnOn() {
   const turnOn = () =>
     attempt(async () => {
       const answer = await askToTurnHistoryOn({
-        why: "With history on, change this world in Tavro only: Tavro will not save over a file that another program has changed, nor at all while a file that was added by hand has no identity.",
+        why: "With history on, Tavro records who changed what and when. What another program changes or adds is recorded too, with the next save in Tavro.",
         okLabel: "Turn on history",
       });
       if (answer) setRefused(answer.status === "refused" ? { answer, at: resolution } : null);

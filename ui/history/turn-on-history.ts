@@ -6,7 +6,7 @@ import type {
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { markOpenWorld } from "../store/open-world.ts";
-import { useHistoryStatusStore } from "./history-status-store.ts";
+import { useHistoryStatusStore } from "../store/history-status-store.ts";
 
 /** Asks the person, and switches the open world's history on. Null when they decline, or open another world meanwhile. */
 export async function askToTurnHistoryOn(words: {

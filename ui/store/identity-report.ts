@@ -6,6 +6,7 @@ import { create } from "zustand";
 
 import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { IdentityAsk, IdentityResolutionReport, ReidentifyRequest } from "../../common/identity.ts";
+import { NOT_RECORDABLE } from "../../common/persistence.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { bridge, savingBridge } from "../bridge/devadidov.ts";
 import { markWorld } from "../services/newest-question.ts";
@@ -47,8 +48,12 @@ export function setWorldReload(reload: () => Promise<void>): void {
  */
 export async function savePastCopies<Answer>(save: (core: WorldSaves) => Promise<Answer>): Promise<Answer> {
   const core = savingBridge(currentDraftWorld());
-  const answer = await save(core);
-  if (!isMapping(answer) || answer["status"] !== "lineage-refused") return answer;
+  const answer = save(core);
+  const isHeldUp = await answer.then(
+    (given) => isMapping(given) && given["status"] === "lineage-refused",
+    (error: unknown) => messageOf(error).includes(NOT_RECORDABLE),
+  );
+  if (!isHeldUp) return answer;
   await reloadWorld();
   const { report } = useIdentityReportStore.getState();
   return report?.asks.length === 0 ? save(core) : answer;

@@ -1,39 +1,51 @@
+import { UNREAD } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useWorldStore } from "./world-store.ts";
 
+/** A disk elsewhere in the network has a clock of its own. */
+const CLOCKS_DIFFER_MS = 5 * 60_000;
+
 /**
- * While the person is in another program, that program may change the world's files: back in Tavro, they find them as they
- * are now. Answers how to end it.
+ * Another program may change the world's files at any time, and most do while the person is in that program: whoever comes
+ * back to Tavro finds the files as they are now. Answers how to end it.
  */
 export function followOutsideChanges(): () => void {
-  let whenLeft: Promise<string> | null = null;
-  function leave(): void {
-    whenLeft = stampOfWorld();
-    whenLeft.catch(() => {});
-  }
+  /** When the world was last read, or looked at. */
+  let seenMs = Date.now();
+  /** How many files of entries the page does not show, as in a folder that is closed. They are no change. */
+  let notShown = 0;
+  const unsubscribe = useWorldStore.subscribe(({ path, loadGeneration }, before) => {
+    if (loadGeneration === before.loadGeneration) return;
+    seenMs = Date.now();
+    if (path !== before.path) notShown = 0;
+  });
+
   async function lookAgain(): Promise<void> {
-    const before = whenLeft;
-    whenLeft = null;
-    try {
-      if (before && (await before) !== (await stampOfWorld())) await useWorldStore.getState().takeInChanges();
-    } catch (error) {
-      // Whoever saves over such a change is stopped, and told then.
-      console.warn("[devadidov] what other programs changed was not read:", error);
-    }
+    const { path, status, loadGeneration } = useWorldStore.getState();
+    if (path === null || status !== "ready") return;
+    const nowMs = Date.now();
+    const written = await bridge().worldWrittenSince(seenMs - CLOCKS_DIFFER_MS);
+    // What Tavro saves meanwhile is shown by now.
+    const { entries, ...world } = useWorldStore.getState();
+    if (world.loadGeneration !== loadGeneration) return;
+    const shown = new Map(entries.map(({ relativePath, byteHash }) => [relativePath, byteHash]));
+    const isAsShown =
+      written.othersMs < seenMs &&
+      written.entries - entries.length === notShown &&
+      Object.entries(written.tokens).every(([file, token]) => shown.get(file) === (token ?? UNREAD));
+    seenMs = nowMs;
+    if (isAsShown) return;
+    await world.takeInChanges();
+    notShown = written.entries - useWorldStore.getState().entries.length;
   }
-  const onFocus = () => void lookAgain();
-  window.addEventListener("blur", leave);
+  const onFocus = () =>
+    void lookAgain().catch((error: unknown) =>
+      // Whoever saves over such a change is stopped, and told then.
+      console.warn("[devadidov] what other programs changed was not read:", error),
+    );
   window.addEventListener("focus", onFocus);
   return () => {
-    window.removeEventListener("blur", leave);
+    unsubscribe();
     window.removeEventListener("focus", onFocus);
   };
-}
-
-/** Another one as soon as an entry's file came, went or was written. */
-async function stampOfWorld(): Promise<string> {
-  const { path } = useWorldStore.getState();
-  if (path === null) return "";
-  const { entries, last_written: lastWritten } = await bridge().recentFoldersMetadata(path);
-  return `${path} ${entries} ${lastWritten}`;
 }

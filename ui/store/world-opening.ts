@@ -3,6 +3,7 @@
  * counts: each takes a higher generation, and every other stops at its next step without touching the state.
  */
 import type { ParsedEntry } from "../../common/entries.ts";
+import { inWords } from "../../common/display-words.ts";
 import { UNREAD } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
@@ -43,6 +44,7 @@ async function readWorld(
   path: string,
   { activate = false }: { activate?: boolean } = {},
 ): Promise<void> {
+  const began = performance.now();
   const generation = get().loadGeneration + 1;
   const isSuperseded = (): boolean => get().loadGeneration !== generation;
   const isOtherWorld = get().path !== path;
@@ -81,8 +83,10 @@ async function readWorld(
     }
 
     const { lease } = recovery;
-    if (isOtherWorld && lease)
-      setTimeout(() => void showFirstEntries({ get, set }, generation, lease), PATIENCE_MS);
+    if (isOtherWorld && lease) {
+      const patience = PATIENCE_MS - (performance.now() - began);
+      setTimeout(() => void showFirstEntries({ get, set }, generation, lease), patience);
+    }
     void useWorldManifestStore.getState().showWorld({ generation, path });
     const isResolved = await resolveIdentities(path, isSuperseded, () => get().path === path);
     if (!isResolved || isSuperseded()) return;
@@ -104,6 +108,7 @@ async function readWorld(
     void useGitStore.getState().load();
     set({ ...opened, status: "ready", path, errorMessage: undefined, firstEntries: [] });
     tellOfUnreadable(rows);
+    tellOfClosedFolders(snapshot.closedFolders);
     void prepareFindings({ get, set });
     void lookForDamagedSettings({ get, set });
   } catch (error) {
@@ -146,10 +151,12 @@ async function readChanges({ get, set }: StoreAccess): Promise<void> {
     const snapshot = await bridge().loadWorldSnapshot(lease);
     if (!snapshot.ok || isSuperseded()) return;
     if (get().entries !== entries) continue;
-    const rows = rowsOf(snapshot.entries, entries);
+    const { closedFolders } = snapshot;
+    const rows = [...rowsOf(snapshot.entries, entries), ...rowsIn(closedFolders, entries)];
     if (rows.length !== entries.length || rows.some((row, index) => row !== entries[index]))
       set(deriveWorldState(rows));
     tellOfUnreadable(rows);
+    tellOfClosedFolders(closedFolders);
     break;
   }
   await referencesRead;
@@ -212,6 +219,11 @@ function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): 
   });
 }
 
+/** What was shown of a folder stays when the disk no longer gives it out: an open editor would lose its entry. */
+function rowsIn(folders: readonly string[] = [], shown: readonly LoadedEntry[]): LoadedEntry[] {
+  return shown.filter(({ relativePath }) => folders.includes(relativePath.split("/")[0]!));
+}
+
 /**
  * The cards do not wait for what the rules check entries against: the calendar, the pick lists and so on. Once that is
  * read, the findings are made with it, in idle moments, so that an entry's page tells the same before and after a save.
@@ -257,6 +269,17 @@ function tellOfUnreadable(rows: readonly LoadedEntry[]): void {
     message: `${what} of this world cannot be read. Nothing in the files is lost. ${where} what to do.`,
     to: `/entries/${encodeURIComponent(first.entry.id)}?type=${encodeURIComponent(first.type)}`,
     dedupeKey: `unreadable ${first.relativePath} ${others.length}`,
+  });
+}
+
+function tellOfClosedFolders(folders: readonly string[] = []): void {
+  if (folders.length === 0) return;
+  const [theFolder, them, their] =
+    folders.length === 1 ? ["the folder", "it", "its"] : ["the folders", "them", "their"];
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message: `Tavro cannot read ${theFolder} ${inWords(folders)} of this world, so ${their} entries are missing here. Nothing in ${them} is lost. Allow Tavro to read ${them}, then open the world again.`,
+    dedupeKey: `closed ${folders.join("/")}`,
   });
 }
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { useNotificationStore } from "../services/notifications.ts";
 import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { findEntryById } from "./entry-index.ts";
@@ -141,6 +142,19 @@ test("an entry whose file the core lists as Windows writes paths is saved to tha
   await world().loadInto(core.settings.doverodizPath!);
   await world().updateEntry({ ...entry("ann"), body: "Newer." });
   expect(core.file("character", "ann")!.body).toBe("Newer.");
+});
+
+test("a folder that the disk no longer gives out keeps what it showed, and is told", async () => {
+  await openWorld({ entries: [ann] });
+  const shown = entry("ann");
+  core.answer("loadWorldSnapshot", () => async () => ({
+    ok: true,
+    entries: [],
+    closedFolders: ["characters"],
+  }));
+  await world().takeInChanges();
+  expect(entry("ann")).toBe(shown);
+  expect(useNotificationStore.getState().current?.message).toContain("the folder characters");
 });
 
 test("an edit that began before a newer save does not write over it", async () => {

@@ -58,6 +58,13 @@ const pixel = Buffer.from(
   "base64",
 );
 
+test("the entry of a pasted picture tells the name that the person gave it", async () => {
+  const pasted = await fileOutside("tavro-f161.png");
+  await bringIn(pasted, { preferredFilename: "Sketch of the keep.png", entry: entry() });
+  const written = await readFile(path.join(world, "assets/map.md"), "utf8");
+  expect(written).toContain("filename: Sketch of the keep.png");
+});
+
 test("a picture, its row and its entry come in together; the same picture again is the same file", async () => {
   const map = await fileOutside("My Map (final).PNG", pixel);
   const first = await bringIn(map, { entry: entry({ dimensions: null }) });

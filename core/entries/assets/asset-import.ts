@@ -159,7 +159,7 @@ export async function decideAssetImportLocked(
   const isDescribed = request.entry?.describedFiles?.includes(placed.file.relativePath) === true;
   const described =
     request.entry && !isDescribed
-      ? await describeFile(root, request.entry, placed, sourcePath, typeToFolder)
+      ? await describeFile(root, request.entry, placed, request, typeToFolder)
       : undefined;
   if (described && "status" in described) return described;
 
@@ -314,7 +314,7 @@ async function describeFile(
   root: string,
   wanted: AssetEntryRequest,
   { file }: PlacedFile,
-  sourcePath: string,
+  { sourcePath, preferredFilename }: AssetImportRequest,
   typeToFolder: FolderMap,
 ): Promise<DescribedFile | BuiltIntentRefusal> {
   const { type, idBase, body } = wanted;
@@ -335,7 +335,8 @@ async function describeFile(
     ...wanted.frontmatter,
     id,
     file_path: file.relativePath,
-    filename: path.basename(sourcePath),
+    // What was pasted or unpacked lies in a file of ours, whose name means nothing.
+    filename: preferredFilename ?? path.basename(sourcePath),
   };
   if (frontmatter["dimensions"] !== null) return { member: { type, id, frontmatter, body } };
 

@@ -21,7 +21,12 @@ import type {
 } from "../../saving/cross-family-types.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { commitPreparedWrites } from "../../disk/landing.ts";
-import { refusalOfLanding, type RefusalWords, savedStatusOf } from "../../saving/landing-answer.ts";
+import {
+  NOTHING_REPLACED,
+  refusalOfLanding,
+  type RefusalWords,
+  savedStatusOf,
+} from "../../saving/landing-answer.ts";
 import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../../saving/persistence-dispatcher.ts";
 import { unfinishedLandingProblem } from "../../disk/recovery-records.ts";
 
@@ -115,7 +120,7 @@ async function unfinishedLandingRefusal(root: string): Promise<CrossFamilyRefusa
 }
 
 const REFUSAL_WORDS: RefusalWords = {
-  notBegun: "No file was replaced: every object still holds exactly what it held before.",
+  notBegun: NOTHING_REPLACED,
   changed: (message) => `${message}. Nothing was removed or written.`,
   taken: (relativePath) =>
     `${relativePath} was created by something else just before this change could publish it. Nothing was written.`,

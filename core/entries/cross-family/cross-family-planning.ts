@@ -141,7 +141,10 @@ async function planEntries({ root, intent, typeToFolder, planned }: Planning) {
   if (!preparation.ok) {
     const { result } = preparation;
     const status = ENTRY_STATUSES.find((known) => known === result.status) ?? "invalid-intent";
-    return refuse(status, describePersistenceFailure(result));
+    const [stale] = "stale" in result ? result.stale : [];
+    const changed =
+      stale && entries.find(({ member: { type, id } }) => type === stale.type && id === stale.id);
+    return refuse(status, describePersistenceFailure(result), changed?.index);
   }
   for (const [position, prepared] of preparation.transaction.prepared.entries()) {
     const { index } = entries[position]!;
@@ -390,7 +393,8 @@ function sharedTarget(members: readonly PlannedCrossFamilyMember[]): CrossFamily
     for (const { relativePath } of plannedWrites(member)) {
       const key = posix.normalize(relativePath).toLowerCase();
       const first = owners.get(key);
-      if (first !== undefined) {
+      // A rename may change nothing but the case; its planner has asked the disk.
+      if (first !== undefined && first !== member.index) {
         return refuse(
           "invalid-intent",
           `members ${first} and ${member.index} both target ${relativePath}; one intent has one final state per file`,

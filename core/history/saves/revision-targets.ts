@@ -14,15 +14,39 @@ import {
 import { type CanonicalInput, canonicalInputForKind } from "../../formats/canonical-input.ts";
 import { oneFileObjectFamily } from "../../formats/one-file-families.ts";
 import { BARE_LIST_KEYS, singletonPath } from "../../formats/singleton-keys.ts";
-import { type ObjectRef, SINGLETON_OBJECT_KIND, type SingletonTarget } from "../change-set-contract.ts";
+import {
+  MAX_REVISION_CONTENT_DEPTH,
+  type ObjectRef,
+  SINGLETON_OBJECT_KIND,
+  type SingletonTarget,
+} from "../change-set-contract.ts";
 
 /** What a file says, whatever its layout. */
 export interface RevisionContent extends CanonicalInput {
   canonicalHash: string;
 }
 
-function hashed({ frontmatter, body }: CanonicalInput, domain: CanonicalHashDomain): RevisionContent {
+function hashed({ frontmatter: fields, body }: CanonicalInput, domain: CanonicalHashDomain): RevisionContent {
+  const frontmatter = inWords(fields, 0) as CanonicalInput["frontmatter"];
   return { frontmatter, body, canonicalHash: canonicalContentHash(frontmatter, body, domain) };
+}
+
+/**
+ * YAML has values that no record of the history can hold, such as `.inf` or `!!binary`. It records how they are written:
+ * nobody could change a file that holds one otherwise, not even to take it out. What has none keeps its very value.
+ */
+function inWords(value: unknown, depth: number): unknown {
+  if (typeof value === "number" && !Number.isFinite(value)) return yamlCompat.dump(value).trim();
+  if (value instanceof Uint8Array) return Buffer.from(value).toString("base64");
+  // What is nested deeper is refused.
+  if (depth > MAX_REVISION_CONTENT_DEPTH) return value;
+  if (Array.isArray(value)) {
+    const list = value.map((item) => inWords(item, depth + 1));
+    return list.some((item, index) => item !== value[index]) ? list : value;
+  }
+  if (!isPlainObject(value)) return value;
+  const fields = Object.entries(value).map(([key, field]) => [key, inWords(field, depth + 1)] as const);
+  return fields.some(([key, field]) => field !== value[key]) ? Object.fromEntries(fields) : value;
 }
 
 // ---- Entries and one-file objects --------------------------------------------------------------------------

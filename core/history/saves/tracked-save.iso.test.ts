@@ -7,6 +7,7 @@ import { afterEach, expect, test, vi } from "vitest";
 
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { turnHistoryOnIn } from "../../../test/history-on.ts";
+import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import * as records from "../../disk/recovery-records.ts";
@@ -17,6 +18,7 @@ import { restoreFileToCommit } from "../../git/restore.ts";
 import { attestIdentityMigrationLocked } from "../../identity/identity-attestation.ts";
 import { reidentifyByUser } from "../../identity/reidentify.ts";
 import { resolveIdentitiesOnLoad } from "../../identity/resolve-on-load.ts";
+import { persistEntryIntent } from "../../entries/entry-intents.ts";
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { recoverTrackedWorldForLoad } from "../../saving/persistence-dispatcher.ts";
@@ -170,6 +172,50 @@ test("notes that another program added get an identity, and stop no save; nor do
     async () => world.maps,
   );
   expect(await world.read("places/later.md")).toContain("object_uid");
+});
+
+test("an entry with a value that no record can hold is changed, removed and brought back like any other", async () => {
+  const fields = "depth: .inf\nflow: [.nan]\nseal: !!binary aGk=\n";
+  const world = await trackedWorld({
+    "places/mill.md": place("mill").replace("---\n", `---\n${fields}`),
+    "places/pond.md": place("pond"),
+  });
+  const read = parseMarkdownUncached(await world.read("places/mill.md")).data;
+  const save = async (frontmatter: Record<string, unknown>, body: string) =>
+    world.save({ ...(await world.writing("mill", body)), frontmatter });
+  expect(await save(read, "New.")).toMatchObject({ status: "saved" });
+  expect(await world.read("places/mill.md")).toContain("depth: .inf");
+  expect(await world.save(await trashing(world, "mill"))).toMatchObject({ status: "saved" });
+  const { root, maps } = world;
+  const [item] = await listWorldTrash(root, maps.folderToType);
+  const persist = (intent: CrossFamilyIntent) => persistCrossFamilyIntent(root, intent, maps.typeToFolder);
+  expect(await restoreWorldTrashItem(root, item!.id, item!.token, maps.folderToType, persist)).toMatchObject({
+    ok: true,
+  });
+  expect(await save({ id: "mill", name: "The mill" }, "New.")).toMatchObject({ status: "saved" });
+  expect(await world.read("places/mill.md")).not.toContain("inf");
+  expect(await compareWithJournal(world.root, world.worldUid)).toMatchObject({ status: "in-sync" });
+});
+
+test("a refused save names the file that another program changed, and what the disk said", async () => {
+  const { root, maps, writing } = await trackedWorld();
+  const members = [await writing("mill", "New."), await writing("pond", "New.")].map(
+    ({ expected: expectedByteHash, ...member }) => ({
+      ...member,
+      expectedByteHash,
+      derivation: "authored" as const,
+    }),
+  );
+  const save = () =>
+    persistEntryIntent(root, { intent: "Save", subsystem: "test", members }, maps.typeToFolder);
+  vi.spyOn(records, "writeRecoveryIntent").mockRejectedValueOnce(
+    Object.assign(new Error("ENOSPC"), { code: "ENOSPC" }),
+  );
+  expect(await save()).toMatchObject({
+    error: expect.stringMatching(/^[^(]*disk[^(]*\. No file was replaced: every object still holds/),
+  });
+  await appendFile(join(root, "places/pond.md"), "Theirs.");
+  expect(await save()).toMatchObject({ error: expect.stringContaining("(places/pond.md)") });
 });
 
 test.each([

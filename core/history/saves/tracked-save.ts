@@ -17,8 +17,9 @@
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { discardStaged, publishStagedWrites, stagePreparedWrites } from "../../disk/landing.ts";
-import type { LandingOutcome, PreparedWrite } from "../../disk/persistence-types.ts";
+import type { LandingOutcome } from "../../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
+import { plannedWrites } from "../../entries/cross-family/cross-family-planning.ts";
 import {
   crossFamilyMemberResults,
   pruneEmptyFolders,
@@ -26,6 +27,7 @@ import {
 } from "../../entries/cross-family/cross-family-landing.ts";
 import type { AttestationRefusal } from "../../identity/identity-attestation.ts";
 import type { PlannedCrossFamilyMember } from "../../saving/cross-family-types.ts";
+import { NOTHING_REPLACED } from "../../saving/landing-answer.ts";
 import { afterOneFileLanding } from "../../saving/one-file-writers.ts";
 import type { IdentityAttestation } from "../../saving/tracked-persistence.ts";
 import { notifyTrashChanged } from "../../world/bin/trash-announcements.ts";
@@ -74,10 +76,7 @@ async function land(
 
   const staging = await stagePreparedWrites(root, writes);
   if (!staging.ok) {
-    return refusal(
-      "write-failed",
-      `${staging.outcome.message}. No file was replaced and no ChangeSet was opened`,
-    );
+    return refusal("write-failed", `${staging.outcome.message}. ${NOTHING_REPLACED}`);
   }
   let isAnnounced = false;
   try {
@@ -93,7 +92,7 @@ async function land(
     changesetUid,
   });
   if (landing.outcome !== "landed") {
-    const withdrawn = await provenWithdrawal(root, writes, landing);
+    const withdrawn = await provenWithdrawal(root, admitted, landing);
     if (!withdrawn) {
       return { status: "interrupted-write", changesetUid, detail: landing.message };
     }
@@ -152,7 +151,7 @@ async function announce(
 /** The refusal, when nothing of this save is on disk and no record is left that could put it there later. */
 async function provenWithdrawal(
   root: string,
-  writes: readonly PreparedWrite[],
+  { members, writes }: AdmittedIntent,
   landing: Exclude<LandingOutcome, { outcome: "landed" }>,
 ): Promise<TrackedSaveRefusal | null> {
   const { outcome } = landing;
@@ -167,19 +166,18 @@ async function provenWithdrawal(
     if (found === write.currentByteHash) continue;
     if (write.relativePath !== lost || found === write.proposedByteHash) return null;
   }
+  const loser = members.find((member) => plannedWrites(member).some((one) => one.relativePath === lost));
   switch (outcome) {
     case "target-changed":
-      return refusal("editor-stale", `${landing.message}; nothing landed and the set was abandoned`);
+      return refusal("editor-stale", `${landing.message}. Nothing was written`, loser?.index);
     case "create-claimed":
       return refusal(
         "target-exists",
-        `${lost} appeared before this intent could publish; nothing landed and the set was abandoned`,
+        `Another program made ${lost} just before this save. Nothing was written`,
+        loser?.index,
       );
     case "record-failed":
-      return refusal(
-        "write-failed",
-        "the intent could not be published (record-failed); every file is unchanged and the set was abandoned, so lineage did not advance",
-      );
+      return refusal("write-failed", `${landing.message}. ${NOTHING_REPLACED}`);
   }
 }
 

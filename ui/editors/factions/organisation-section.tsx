@@ -6,10 +6,12 @@ import { useEditController, useEditState } from "../../editing/form/use-edit-con
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useKeepsHistory } from "../../store/history-status-store.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { useFactionCutover } from "../../views/trees/faction-cutover.ts";
 import { factionMembers, factionOrganisationState } from "../../views/trees/faction-organisation.ts";
 import { MemberDialog, removeMember } from "../../views/trees/member-dialog.tsx";
+import { MEMBERS_BY_HAND } from "../../views/trees/migration-offer.tsx";
 import { focusHref } from "../../views/trees/tree-route.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -24,6 +26,7 @@ export function OrganisationSection() {
   const draft = useEditState(useEditController(), (state) => state.draft);
   const characters = useEntriesOfType("character");
   const { state, editable } = factionOrganisationState(draft, characters);
+  const keepsHistory = useKeepsHistory();
   const [isResolving, setResolving] = useState(false);
   const tree = focusHref("/faction-tree", draft.id);
   return (
@@ -43,8 +46,14 @@ export function OrganisationSection() {
       )}
       {state === "legacy-only" && (
         <SeverityNotice severity="info">
-          This faction has members with ranks, the older way. The <a href={tree}>faction tree</a> can turn
-          them into offices with dates.
+          This faction has members with ranks, the older way.{" "}
+          {keepsHistory ? (
+            MEMBERS_BY_HAND
+          ) : (
+            <>
+              The <a href={tree}>faction tree</a> can turn them into offices with dates.
+            </>
+          )}
         </SeverityNotice>
       )}
       {state !== "legacy-only" && <OfficeList isEditable={editable} treeHref={tree} />}

@@ -52,11 +52,12 @@ test("tenures without a beginning come first and those that cannot be placed las
   ).toBe("cfebad");
 });
 
-test.each<[FactionMigrationMarker, boolean, string]>([
+test.each<[FactionMigrationMarker, boolean, string, keepsHistory?: boolean]>([
   [{ present: false }, true, "pre-cutover"],
+  [{ present: false }, false, "post-cutover", true],
   [{ present: true, migrationVersion: 1 }, false, "post-cutover"],
   [{ present: true, migrationVersion: 1 }, true, "post-cutover-legacy-reappeared"],
   [{ present: true, migrationVersion: 2 }, false, "status-unavailable"],
-])("a world with the marker %j and member rows: %s is %s", (marker, hasRows, state) => {
-  expect(factionCutoverState({ marker, currentMigrationVersion: 1 }, hasRows)).toBe(state);
+])("a world with the marker %j and member rows: %s is %s", (marker, hasRows, state, keepsHistory) => {
+  expect(factionCutoverState({ marker, currentMigrationVersion: 1 }, hasRows, keepsHistory)).toBe(state);
 });

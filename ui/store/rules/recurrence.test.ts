@@ -39,6 +39,7 @@ test("each frequency repeats at its own step, near the start and long after it",
       on(2024, 3, 15),
       ["2024-3-1", "2024-3-8", "2024-3-15"],
     ],
+    [{ frequency: "every_n_weeks" }, on(2024, 3, 1), on(2024, 3, 2), on(2024, 3, 9), ["2024-3-8"]],
     [{ frequency: "weekly" }, on(1, 1, 5), on(2024, 3, 1), on(2024, 3, 9), ["2024-3-1", "2024-3-8"]],
     [
       { frequency: "every_n_weeks", interval: 2 },

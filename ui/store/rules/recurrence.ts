@@ -216,8 +216,9 @@ export function expandRecurrence(
   to: CalendarDate,
   calendar: CalendarDefinition,
 ): CalendarDate[] {
-  if (!validateRecurrence(rule, calendar).valid) return [];
-  const filled = normaliseRecurrence(rule, start);
+  // As its form shows it: what is left out is filled in.
+  const filled = RECURRENCE_FREQUENCIES.includes(rule?.frequency) ? normaliseRecurrence(rule, start) : rule;
+  if (!validateRecurrence(filled, calendar).valid) return [];
   const end = readableEnd(filled.end, calendar);
   const isBefore = (a: CalendarDate, b: CalendarDate) => compareCalendarDates(a, b, calendar) < 0;
   const isLast = (date: CalendarDate, n: number) =>

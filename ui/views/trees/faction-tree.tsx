@@ -26,7 +26,7 @@ import { TextInput } from "../../widgets/text-input.tsx";
 import { toggled } from "../../widgets/toggled.ts";
 import { BranchEdge } from "./branch-edge.tsx";
 import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
-import { FactionCrest, type Crest } from "./faction-crest.tsx";
+import { FactionCrest } from "./faction-crest.tsx";
 import { useFactionCutover } from "./faction-cutover.ts";
 import {
   HolderName,
@@ -43,7 +43,8 @@ import {
   factionOverview,
   factionSpan,
   filterOffices,
-  NO_OFFICE_FILTER,
+  keptOfficeFilter,
+  officeFilterOf,
   projectOffices,
   projectStructure,
   type ChartDay,
@@ -124,10 +125,18 @@ function FactionCard({ row }: { row: LoadedEntry }) {
   );
 }
 
-/** A faction's crest is the picture that stands for it everywhere. */
-function useCrest(row: LoadedEntry): Crest | null {
-  const src = useEntryPicture(row);
-  return src === null ? null : { kind: "picture", src, title: row.entry.name };
+/** The picture that stands for the faction everywhere; without one, a shield in the colour of its kind. */
+function FactionGlyph({ faction }: { faction: LoadedEntry }) {
+  const src = useEntryPicture(faction);
+  const title = faction.entry.name;
+  const shield = (
+    <FactionCrest crest={{ kind: "field", background: "var(--color-entry-faction-fill)", title }} size={24} />
+  );
+  return src === null ? (
+    shield
+  ) : (
+    <FactionCrest crest={{ kind: "picture", src, title }} fallback={shield} size={24} />
+  );
 }
 
 function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: string) => void }) {
@@ -139,7 +148,6 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
   const { layout, isReady, change, moveNode, resetNodes } = arrangement;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [collapsedIds, setCollapsed] = useState<ReadonlySet<string>>(new Set());
-  const [filter, setFilter] = useState<OfficeFilter>(NO_OFFICE_FILTER);
   /** Chosen by hand; otherwise the day that tells most. */
   const [ownDay, setOwnDay] = useState<number | null>(null);
   const [isAdding, setAdding] = useState(false);
@@ -173,6 +181,17 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     () => (isOfMembers ? factionMembers(shown, shownCharacters) : []),
     [isOfMembers, shown, shownCharacters],
   );
+  const filter = useMemo(
+    () => officeFilterOf(layout.filters, projection.offices),
+    [layout.filters, projection],
+  );
+  const keepFilter = (next: OfficeFilter) => {
+    const filters = keptOfficeFilter(next);
+    change(
+      () => ({ filters }),
+      (core, ...tree) => core.treeLayoutSetFilters(...tree, filters),
+    );
+  };
   const offices = useMemo(() => filterOffices(projection.offices, filter), [projection, filter]);
   const nodes = useMemo((): TreeNode[] => {
     if (!isReady) return [];
@@ -237,7 +256,6 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     );
   const hasMovedOffices = Object.keys(layout.rolePositions).length > 0;
 
-  const crest = useCrest(faction);
   const { state, editable: isEditable } = useMemo(
     () => factionOrganisationState(faction.entry, characters),
     [faction, characters],
@@ -303,7 +321,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
             }
           >
             <TreeIdentityBar
-              glyph={<FactionCrest crest={crest} size={24} />}
+              glyph={<FactionGlyph faction={faction} />}
               title={name || id}
               meta={overview.summary}
             />
@@ -311,14 +329,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
               <Popover
                 label="Day and filters"
                 trigger={
-                  <FilterButton
-                    active={
-                      ownDay !== null ||
-                      filter.title !== "" ||
-                      filter.branch !== NO_OFFICE_FILTER.branch ||
-                      filter.occupancy !== NO_OFFICE_FILTER.occupancy
-                    }
-                  >
+                  <FilterButton active={ownDay !== null || Object.keys(keptOfficeFilter(filter)).length > 0}>
                     Day and filters
                   </FilterButton>
                 }
@@ -331,7 +342,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
                     value={ownDay}
                     onChange={setOwnDay}
                   />
-                  <OfficeFilters offices={projection.offices} filter={filter} onChange={setFilter} />
+                  <OfficeFilters offices={projection.offices} filter={filter} onChange={keepFilter} />
                 </div>
               </Popover>
             )}

@@ -1,3 +1,4 @@
+import { useKeepsHistory } from "../../store/history-status-store.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -15,8 +16,13 @@ export function useHasLegacyMembers(): boolean {
   );
 }
 
+/** For a world that keeps a history, in which the update would be refused. */
+export const MEMBERS_BY_HAND =
+  "As world history is on, Tavro cannot turn them into offices. In the faction’s editor, remove its members and add its offices.";
+
 /** Leads to the review of the update, in a world that needs it. Nothing is read or changed before that. */
 export function MigrationOffer({ isNarrow = false }: { isNarrow?: boolean }) {
+  const keepsHistory = useKeepsHistory();
   if (!useHasLegacyMembers()) return null;
   const link = (
     <LinkButton size="small" href={`#${FACTION_MIGRATION_ROUTE}`} data-testid="faction-migration-offer">
@@ -24,11 +30,16 @@ export function MigrationOffer({ isNarrow = false }: { isNarrow?: boolean }) {
     </LinkButton>
   );
   return (
-    <SeverityNotice severity="info" actions={!isNarrow && link} className="faction-migration-offer">
+    <SeverityNotice
+      severity="info"
+      actions={!isNarrow && !keepsHistory && link}
+      className="faction-migration-offer"
+    >
       <p>
-        This world still lists members in the older way. Tavro can turn them into offices and their holders.
+        This world still lists members in the older way.{" "}
+        {keepsHistory ? MEMBERS_BY_HAND : "Tavro can turn them into offices and their holders."}
       </p>
-      {isNarrow && link}
+      {isNarrow && !keepsHistory && link}
     </SeverityNotice>
   );
 }
