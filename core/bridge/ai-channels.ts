@@ -5,10 +5,11 @@ import { assistantCalls } from "../../common/bridge/assistant.ts";
 import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
 import { isFilledText, isOneOf, isText, mappingOrEmpty, textOrEmpty } from "../../common/unknown-values.ts";
+import { getCurrentAccessToken } from "../account/access-token.ts";
 import { askAssistant } from "../ai/assistant/ask-assistant.ts";
 import { askAssistantStub } from "../ai/assistant/assistant-stub.ts";
 import type { Conversations } from "../ai/assistant/conversations.ts";
-import { worldContext } from "../ai/assistant/world-context.ts";
+import { prepareForQuestions, worldContext } from "../ai/assistant/world-context.ts";
 import { fetchBrokerStatus } from "../ai/client/broker-client.ts";
 import { sendMessage } from "../ai/client/send-message.ts";
 import { runLoreReviewScan } from "../ai/reviews/lore-review-scan.ts";
@@ -17,6 +18,7 @@ import { testSwitchOn } from "../base/development-switches.ts";
 import { textItems, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { pushTo } from "../shell/push.ts";
+import { activeWorldRoot } from "../world/world-lease.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
 
 const MAX_STREAM_ID_CHARS = 128;
@@ -63,7 +65,7 @@ export function registerAiChannels(
     return response.ok && spoilerThreshold !== "all" ? { ...response, spoilerThreshold } : response;
   });
 
-  registerConversationChannels(registry, conversations);
+  registerConversationChannels(registry, conversations, currentThreshold);
 
   registry.handle(oneFileCalls.loreReviewScanEntry, (request) =>
     runLoreReviewScan(requireWorldRoot(), textOrEmpty(mappingOrEmpty(request)["entry_id"]), {
@@ -78,9 +80,16 @@ export function registerAiChannels(
   });
 }
 
-function registerConversationChannels(registry: BridgeRegistry, conversations: Conversations): void {
+function registerConversationChannels(
+  registry: BridgeRegistry,
+  conversations: Conversations,
+  currentThreshold: () => SpoilerThreshold,
+): void {
   const calls = assistantCalls;
-  registry.handle(calls.assistantConversationsList, () => conversations.listConversations());
+  registry.handle(calls.assistantConversationsList, () => {
+    void expectQuestions(currentThreshold());
+    return conversations.listConversations();
+  });
   registry.handle(calls.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
   registry.handle(calls.assistantConversationsCreate, (input) => {
     const { initialQuestion, focusedEntryId } = mappingOrEmpty(input);
@@ -112,6 +121,13 @@ function registerConversationChannels(registry: BridgeRegistry, conversations: C
   registry.handle(calls.assistantConversationsSetContextBudgetMode, (id, mode) =>
     conversations.setConversationContextBudgetMode(textOrEmpty(id), mode),
   );
+}
+
+/** Whoever is signed in and looks at the conversations is about to ask something. */
+async function expectQuestions(threshold: SpoilerThreshold): Promise<void> {
+  const token = await getCurrentAccessToken().catch(() => null);
+  const root = activeWorldRoot();
+  if (token && root !== null) await prepareForQuestions(root, threshold);
 }
 
 function readMessages(value: unknown): AiMessage[] {

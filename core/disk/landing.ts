@@ -27,12 +27,12 @@
  * one for the record's removal. A file system writes the names of one folder in the order they were changed, so a
  * folder needs no flush of its own for each file.
  *
- * Steps that only change names are made synchronously, with a pause for the core's other work every few milliseconds.
+ * Steps that only look at a file or change names are made synchronously, with a pause for the core's other work every few milliseconds.
  *
  * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
  */
-import { constants, linkSync, lstatSync, mkdirSync } from "node:fs";
-import { access, chmod, copyFile, readFile, stat, writeFile } from "node:fs/promises";
+import { accessSync, constants, linkSync, lstatSync, mkdirSync, statSync } from "node:fs";
+import { chmod, copyFile, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -159,12 +159,12 @@ async function stageOne(root: string, item: WriteToStage, staged: StagedWrite): 
   const { full, temp, relativePath, exclusiveCreate } = staged;
   mkdirSync(dirname(resolveInsideRoot(root, relativePath)), { recursive: true });
   if (exclusiveCreate) refuseTooLongName(full, relativePath);
-  const mode = exclusiveCreate ? null : await modeToKeep(full, relativePath);
+  const mode = exclusiveCreate ? null : modeToKeep(full, relativePath);
   await writeStaged(item, temp);
   // Another program may have put a link in the place of the folder meanwhile, and the file would lie behind it.
   resolveInsideRoot(root, relativePath);
   // Not every disk has access rights to set.
-  if (mode !== null && mode !== (await modeOf(temp))) await chmod(temp, mode).catch(() => {});
+  if (mode !== null && mode !== modeOf(temp)) await chmod(temp, mode).catch(() => {});
 }
 
 /** In letters. Many disks take fewer, none takes more. */
@@ -188,10 +188,10 @@ function refuseTooLongName(full: string, relativePath: string): void {
  * refuses the save here, where nothing has happened yet: only the rename would notice it otherwise, and an
  * interrupted save blocks the whole world.
  */
-async function modeToKeep(full: string, relativePath: string): Promise<number | null> {
+function modeToKeep(full: string, relativePath: string): number | null {
   try {
-    await access(full, constants.W_OK);
-    return await modeOf(full);
+    accessSync(full, constants.W_OK);
+    return modeOf(full);
   } catch (error) {
     if (isNothingThere(error)) return null;
     const { code } = error as NodeJS.ErrnoException;
@@ -199,8 +199,8 @@ async function modeToKeep(full: string, relativePath: string): Promise<number | 
   }
 }
 
-async function modeOf(path: string): Promise<number> {
-  return (await stat(path)).mode & 0o777;
+function modeOf(path: string): number {
+  return statSync(path).mode & 0o777;
 }
 
 async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp: string): Promise<void> {

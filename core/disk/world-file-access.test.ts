@@ -8,7 +8,6 @@ import {
   mkdtemp,
   readdir,
   readFile,
-  rename,
   rm,
   symlink,
   truncate,
@@ -128,17 +127,21 @@ test.each([
   await writeEntryFile(world, "maps/a.json", "old");
   await writeFile(path.join(outside, "a.json"), "theirs");
   // Each looks at the access rights just before it writes, after it has proven the path.
-  const { access } = fs.promises;
-  const look = vi.spyOn(fs.promises, "access").mockImplementation(async (file, mode) => {
-    await access(file, mode);
-    await rename(path.join(world, "maps"), path.join(world, "moved"));
-    await symlink(outside, path.join(world, "maps"));
-  });
+  const { accessSync } = fs;
+  const moveAfterLook: typeof accessSync = (file, mode) => {
+    accessSync(file, mode);
+    fs.renameSync(path.join(world, "maps"), path.join(world, "moved"));
+    fs.symlinkSync(outside, path.join(world, "maps"));
+  };
+  const looks = [
+    vi.spyOn(fs, "accessSync").mockImplementation(moveAfterLook),
+    vi.spyOn(fs.promises, "access").mockImplementation(async (...look) => moveAfterLook(...look)),
+  ];
   syncBuiltinESMExports();
   try {
     await expect(write()).rejects.toThrow("leads out of this world");
   } finally {
-    look.mockRestore();
+    for (const look of looks) look.mockRestore();
     syncBuiltinESMExports();
   }
   expect(await readdir(outside)).toEqual(["a.json"]);

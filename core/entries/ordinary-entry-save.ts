@@ -24,9 +24,10 @@ import type {
   UnreadableEntry,
 } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { isNothingThere } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
-import { entryFileExists, readEntryFileStrictly } from "../disk/world-file-access.ts";
+import { readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 
 export function persistEntryMutation(
@@ -195,12 +196,12 @@ async function prepareEntry(root: string, mutation: EntryMutation): Promise<Entr
   const { type, id, relativePath, expectedByteHash: expected } = mutation;
   let currentBytes: string | null;
   try {
-    currentBytes = (await entryFileExists(root, relativePath))
-      ? await readEntryFileStrictly(root, relativePath)
-      : null;
+    currentBytes = await readEntryFileStrictly(root, relativePath);
   } catch (error) {
-    if (!(error instanceof UndecodableTextError)) throw error;
-    return { kind: "not-text", unreadable: { relativePath, detail: error.message } };
+    if (error instanceof UndecodableTextError)
+      return { kind: "not-text", unreadable: { relativePath, detail: error.message } };
+    if (!isNothingThere(error)) throw error;
+    currentBytes = null;
   }
   const currentByteHash = currentBytes === null ? ABSENT : entryByteHash(currentBytes);
   if (currentByteHash !== expected) {

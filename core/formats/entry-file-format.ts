@@ -17,12 +17,13 @@ import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
-import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { TextTooLargeError } from "../base/plain-files.ts";
 import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
 import { isPlainObject } from "./canonical-hash.ts";
+import { type FileReading, type KnownReadings, readFiles } from "./file-readings.ts";
 
 export type FolderMap = Readonly<Record<string, string>>;
 
@@ -198,52 +199,60 @@ const MOST_LETTERS_AT_ONCE = 48_000;
 export async function loadAllEntries(
   worldRoot: string,
   folderToType: FolderMap = FOLDER_TO_TYPE,
+  how: EntryReading = {},
 ): Promise<ParsedEntry[]> {
   const entries: ParsedEntry[] = [];
-  for await (const portion of entriesInPortions(worldRoot, folderToType)) entries.push(...portion);
+  for await (const portion of entriesInPortions(worldRoot, folderToType, how)) entries.push(...portion);
   return entries;
 }
 
-/**
- * The same entries as they are read, for a caller that need not hold the whole world at once. With `showsClosedFiles` a
- * file that the disk does not give out is an entry without a text, which no save can replace.
- */
+export interface EntryReading {
+  /** A file that the disk does not give out is an entry without a text then, which no save can replace. */
+  showsClosedFiles?: boolean;
+  /** A file that is as it was gives the very same entry again. Nobody may change it. */
+  known?: KnownReadings | undefined;
+}
+
+/** The same entries as they are read, for a caller that need not hold the whole world at once. */
 export async function* entriesInPortions(
   worldRoot: string,
   folderToType: FolderMap,
-  { showsClosedFiles = false } = {},
+  { showsClosedFiles = false, known }: EntryReading = {},
 ): AsyncGenerator<ParsedEntry[]> {
   const paths = new Set(await listEntryFiles(worldRoot, folderToType));
   const files = [...paths].sort(new Intl.Collator().compare);
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const texts: (string | null | ClosedFile)[] = await readEntryFiles(worldRoot, portion).catch((error) => {
-      if (!showsClosedFiles) throw error;
-      return inPortions(portion, (file) =>
-        readEntryFile(worldRoot, file).catch((error: unknown) => ({
-          problem: error instanceof TextTooLargeError ? TOO_LONG : `${CLOSED_FILE} (${codeOrMessage(error)})`,
-        })),
-      );
-    });
+    const readings: (FileReading | null | ClosedFile)[] = await readFiles(worldRoot, portion, known).catch(
+      (error) => {
+        if (!showsClosedFiles) throw error;
+        return inPortions(portion, (file) => readOneOrClosed(worldRoot, file));
+      },
+    );
     let entries: ParsedEntry[] = [];
     let letters = 0;
     for (const [index, relativePath] of portion.entries()) {
-      const text = texts[index] ?? null;
+      const reading = readings[index] ?? null;
       const place = entryPlace(relativePath, folderToType);
-      if (text === null || !place) continue;
-      if (typeof text !== "string") {
-        entries.push(closedEntry(place.type, relativePath, place.id, text));
+      if (reading === null || !place) continue;
+      if ("problem" in reading) {
+        entries.push(closedEntry(place.type, relativePath, place.id, reading));
         continue;
       }
+      const { text } = reading;
       if (entries.length > 0 && letters + text.length > MOST_LETTERS_AT_ONCE) {
         yield entries;
         entries = [];
         letters = 0;
       }
-      const entry = buildParsedEntry(place.type, relativePath, place.id, text);
+      if (reading.entry?.type !== place.type) {
+        reading.entry = buildParsedEntry(place.type, relativePath, place.id, text);
+        delete reading.copy;
+      }
+      const { entry } = reading;
       const namesake = pathOfNamesake(entry, place.id);
       const isTaken = namesake !== null && paths.has(namesake);
-      entries.push(isTaken ? underItsFileName(entry, place.id) : entry);
+      entries.push(isTaken ? (reading.copy ??= underItsFileName(entry, place.id)) : entry);
       if (isTaken) idsTaken.set(resolve(worldRoot, relativePath), entry.id);
       else if (idsTaken.size > 0) idsTaken.delete(resolve(worldRoot, relativePath));
       // Notes made from one template may all state its id. The first of them has it.
@@ -252,6 +261,20 @@ export async function* entriesInPortions(
     }
     yield entries;
     await giveWay();
+  }
+}
+
+async function readOneOrClosed(
+  worldRoot: string,
+  relativePath: string,
+): Promise<FileReading | null | ClosedFile> {
+  try {
+    const text = await readEntryFile(worldRoot, relativePath);
+    return text === null ? null : { text };
+  } catch (error) {
+    return {
+      problem: error instanceof TextTooLargeError ? TOO_LONG : `${CLOSED_FILE} (${codeOrMessage(error)})`,
+    };
   }
 }
 

@@ -9,8 +9,7 @@ import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import type { FirstScreen } from "../shell/first-screen.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
-import { withWorldTransaction } from "../disk/world-transaction.ts";
-import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
+import { lookAheadAtOccupancy } from "../world/occupancy/occupancy-index.ts";
 
 export type RestoreTool = (root: string) => Promise<OperatorRestoreResult>;
 
@@ -91,7 +90,7 @@ export async function lookAheadAtWorld(): Promise<void> {
     const types = await listSchemaFolders(root);
     const folderToType = Object.fromEntries(types.map(({ folder, id }) => [folder, id]));
     // A world without types is about to get them, and would be read again then.
-    if (types.length > 0) await withWorldTransaction(root, () => occupancyForProof(root, folderToType));
+    if (types.length > 0) await lookAheadAtOccupancy(root, folderToType);
   } catch {
     // The opening meets the same, and tells the person.
   }

@@ -17,8 +17,16 @@ export interface NameIndex {
 /** Of the name, the id, the aliases and the tags. */
 const FIELD_WEIGHTS = [0.55, 0.25, 0.12, 0.08];
 
-/** Serves one question. */
-export function buildNameIndex(entries: readonly RetrievalEntry[]): NameIndex {
+const indexes = new WeakMap<readonly RetrievalEntry[], NameIndex>();
+
+/** Serves every question about the same list. */
+export function nameIndexOf(entries: readonly RetrievalEntry[]): NameIndex {
+  const index = indexes.get(entries) ?? buildNameIndex(entries);
+  indexes.set(entries, index);
+  return index;
+}
+
+function buildNameIndex(entries: readonly RetrievalEntry[]): NameIndex {
   const rows = entries.map((entry) => {
     const { name, id, aliases = [], tags = [] } = entry;
     return { entry, fields: [name, id, aliases.join(" "), tags.join(" ")].map((text) => text.toLowerCase()) };

@@ -13,22 +13,43 @@ import { entryFieldsForThreshold, filterBySpoiler, stripSpoilerBlocks } from "..
 import { isMapping, isText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
+import { createReadingsKeeper } from "../../formats/file-readings.ts";
 import { folderMapsOf } from "../../schemas/schema-folder-maps.ts";
+import { onWorldChanged } from "../../world/world-lease.ts";
 import { findWikiLinksInString } from "./link-finder.ts";
 
-/** The entries of some folders. A link in them may lead to any other, and what is hidden there is not named either. */
+/** Questions come in rows, and so do reviews. */
+const readings = createReadingsKeeper(10 * 60_000, () => (lastShown = null));
+onWorldChanged(readings.forget);
+
+let lastShown: { how: string; entries: readonly ParsedEntry[]; shown: readonly ParsedEntry[] } | null = null;
+
+const loadEntries = (root: string, folderToType: FolderMap) =>
+  loadAllEntries(root, folderToType, { known: readings.keep(root) });
+
+/**
+ * The entries of some folders. A link in them may lead to any other, and what is hidden there is not named either. While
+ * nothing changes in the world, the answer is the very same list.
+ */
 export async function loadShownEntries(
   root: string,
   threshold: SpoilerThreshold,
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<readonly ParsedEntry[]> {
-  if (threshold === "all")
-    return withoutNamesakePictures(await loadAllEntries(root, folderToType)).map(withoutWritersNotes);
-  const entries = await loadEveryEntry(root, folderToType);
+  const isAllShown = threshold === "all";
+  const entries = await (isAllShown ? loadEntries(root, folderToType) : loadEveryEntry(root, folderToType));
   const types = new Set(Object.values(folderToType));
-  return shownEntries(entries, threshold)
+  const how = JSON.stringify([threshold, ...types]);
+  if (lastShown?.how === how && isSameList(lastShown.entries, entries)) return lastShown.shown;
+  const shown = shownEntries(entries, threshold)
     .filter(({ type }) => types.has(type))
     .map(withoutWritersNotes);
+  lastShown = { how, entries, shown };
+  return shown;
+}
+
+function isSameList(one: readonly ParsedEntry[], other: readonly ParsedEntry[]): boolean {
+  return one.length === other.length && one.every((entry, index) => entry === other[index]);
 }
 
 /** What the writer left in a comment is on no page. */
@@ -40,7 +61,7 @@ const withoutWritersNotes = (entry: ParsedEntry): ParsedEntry => ({
 
 async function loadEveryEntry(root: string, folderToType: FolderMap = {}): Promise<readonly ParsedEntry[]> {
   const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;
-  return loadAllEntries(root, { ...everyFolder, ...folderToType });
+  return loadEntries(root, { ...everyFolder, ...folderToType });
 }
 
 /**

@@ -15,6 +15,7 @@ import { codeOrMessage } from "../../../common/unknown-values.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { TRASH_DIR } from "../../formats/tombstone-record.ts";
 import { reservedIdentities } from "../../formats/tombstone-store.ts";
+import type { IdentityMemory } from "./identity-memory.ts";
 import { scanObjectIdentity } from "./identity-scan.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
@@ -77,8 +78,12 @@ export interface OccupancyScan {
 }
 
 /** The one full scan. Whatever answers for a world's identities begins with it. */
-export async function scanOccupancy(root: string, folderToType: FolderMap): Promise<OccupancyScan> {
-  const { records, scanProblems } = await scanObjectIdentity(root, folderToType);
+export async function scanOccupancy(
+  root: string,
+  folderToType: FolderMap,
+  memory: IdentityMemory | null = null,
+): Promise<OccupancyScan> {
+  const { records, scanProblems } = await scanObjectIdentity(root, folderToType, memory);
   try {
     return { records, scanProblems, reserved: await readReservations(root) };
   } catch (error) {

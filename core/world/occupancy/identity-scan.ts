@@ -22,6 +22,7 @@ import { splitFrontMatter } from "../../../common/front-matter.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { identityFamilyOf, type IdentityFile, listIdentityFiles } from "./identity-families.ts";
+import type { IdentityMemory } from "./identity-memory.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 
 export interface ObjectIdentityScan {
@@ -32,15 +33,21 @@ export interface ObjectIdentityScan {
   scanProblems: ScanProblem[];
 }
 
-export async function scanObjectIdentity(root: string, folderToType: FolderMap): Promise<ObjectIdentityScan> {
+/** With a `memory`, files that did not change are not read, and their records have no content hash. */
+export async function scanObjectIdentity(
+  root: string,
+  folderToType: FolderMap,
+  memory: IdentityMemory | null = null,
+): Promise<ObjectIdentityScan> {
   const { files, scanProblems } = await listIdentityFiles(root, folderToType);
   const records: ObjectIdentityRecord[] = [];
   const counts = noObjects();
   const countsByKind = Object.fromEntries(
     MIGRATION_OBJECT_KINDS.map((kind) => [kind, noObjects()]),
   ) as Record<MigrationObjectKind, ObjectIdentityCounts>;
-  for await (const [file, reading] of readingsOf(root, files)) {
+  for await (const [file, reading] of readingsOf(root, files, memory)) {
     const record = inspect(file, reading);
+    if (record.state === "identified") memory?.learn(file.relativePath, String(record.objectUid));
     records.push(record);
     const state = record.state === "no-frontmatter" ? "noFrontmatter" : record.state;
     counts[state] += 1;
@@ -78,21 +85,27 @@ export async function inspectIdentityPath(
 
 // ---- Reading -----------------------------------------------------------------------------------------------
 
-type Reading = { text: string } | { failure: string };
+type Reading = { text: string } | { failure: string } | { recalled: string };
 
 const FILES_IN_A_PORTION = 16;
 
 async function* readingsOf(
   root: string,
   files: readonly IdentityFile[],
+  memory: IdentityMemory | null = null,
 ): AsyncGenerator<[file: IdentityFile, reading: Reading]> {
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
+    const recalled = portion.map(({ relativePath }) => memory?.recall(relativePath) ?? null);
+    const others = portion.filter((_, index) => recalled[index] === null);
     const readings = await readPortion(
       root,
-      portion.map(({ relativePath }) => relativePath),
+      others.map(({ relativePath }) => relativePath),
     );
-    for (const [index, file] of portion.entries()) yield [file, readings[index]!];
+    for (const [index, file] of portion.entries()) {
+      const identity = recalled[index] ?? null;
+      yield [file, identity === null ? readings.shift()! : { recalled: identity }];
+    }
     await othersHadTheirTurn();
   }
 }
@@ -132,6 +145,7 @@ function readingOf(text: string | null): Reading {
 
 function inspect({ relativePath, kind, type, format }: IdentityFile, reading: Reading): ObjectIdentityRecord {
   const known = { relativePath, kind, type };
+  if ("recalled" in reading) return { ...known, state: "identified", objectUid: reading.recalled };
   if ("failure" in reading) return { ...known, state: "unreadable", reason: reading.failure };
   const { text } = reading;
   return {

@@ -1,17 +1,20 @@
-import { mkdir, mkdtemp, rename, rm, unlink, writeFile } from "node:fs/promises";
+import { access, mkdir, mkdtemp, rename, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
+import * as worldFiles from "../../disk/world-file-access.ts";
 import { setActiveWorld } from "../world-lease.ts";
+import { configureIdentityMemory } from "./identity-memory.ts";
 import { buildObjectIdentityOccupancy } from "./identity-occupancy.ts";
 import { signalIdentityFilesWritten } from "../../disk/identity-write-signal.ts";
 import {
   disposeOccupancyIndex,
+  lookAheadAtOccupancy,
   occupancyForProof,
   occupancyIndexStats,
   setFolderWatcher,
@@ -33,6 +36,8 @@ beforeEach(async () => {
 afterEach(async () => {
   disposeOccupancyIndex("the test ended");
   setFolderWatcher();
+  configureIdentityMemory(null);
+  vi.restoreAllMocks();
   await rm(root, { recursive: true, force: true });
 });
 
@@ -98,6 +103,72 @@ test.each<[what: string, isWarm: boolean, change: () => Promise<unknown>]>([
   await wasWarm();
   await change();
   expect(await wasWarm()).toBe(isWarm);
+});
+
+test.each<[what: string, isKept: boolean, change: () => Promise<unknown>]>([
+  ["nothing happens", true, async () => undefined],
+  [
+    "a save lands",
+    false,
+    () =>
+      save({
+        family: "entry",
+        type: "character",
+        id: "oak",
+        frontmatter: { id: "oak" },
+        body: "",
+        expected: "absent",
+        derivation: "authored",
+      }),
+  ],
+  ["another program changes an identity", false, () => write("characters/ash.md", entry("ash", other))],
+])(
+  "%s after the look ahead has read the files: the first proof tells what is true",
+  async (_, isKept, change) => {
+    const { readEntryFiles } = worldFiles;
+    const look = await new Promise<{ goOn: () => void; end: Promise<void> }>((resolve) => {
+      vi.spyOn(worldFiles, "readEntryFiles").mockImplementationOnce(async (...files) => {
+        const texts = await readEntryFiles(...files);
+        await new Promise<void>((goOn) => resolve({ goOn, end }));
+        return texts;
+      });
+      const end = lookAheadAtOccupancy(root, folders);
+    });
+    // Nobody waits for the look ahead.
+    await change();
+    look.goOn();
+    await look.end;
+    expect(await wasWarm()).toBe(isKept);
+  },
+);
+
+test("after a restart only files that changed are read, and one that took over its old size and time is among them", async () => {
+  configureIdentityMemory(root);
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+  for (let number = 0; number < 500; number++) {
+    const ownUid = `${String(number).padStart(8, "0")}${uid.slice(8)}`;
+    await write(`characters/${number}.md`, entry(String(number), ownUid));
+  }
+  await occupancyForProof(root, folders);
+  await vi.waitFor(() => access(join(root, "halvek-known-identities.txt")));
+  const read = vi.spyOn(worldFiles, "readEntryFiles");
+  const filesRead = async () => {
+    disposeOccupancyIndex("Tavro was closed");
+    read.mockClear();
+    await occupancyForProof(root, folders);
+    const files = read.mock.calls.flatMap(([, paths]) => paths);
+    expect(await wasWarm()).toBe(true);
+    return files;
+  };
+  expect(await filesRead()).toEqual([]);
+
+  const changed = join(root, "characters/ash.md");
+  const { atime, mtime } = await stat(changed);
+  await writeFile(changed, entry("ash", other));
+  await utimes(changed, atime, mtime);
+  expect(await filesRead()).toEqual(["characters/ash.md"]);
+  await writeFile(join(root, "halvek-known-identities.txt"), "damaged");
+  expect(await filesRead()).toHaveLength(502);
 });
 
 test("files that came or went are noticed even when no watch reports anything", async () => {

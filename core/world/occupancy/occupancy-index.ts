@@ -33,6 +33,7 @@ import {
   type UidReservation,
 } from "./identity-occupancy.ts";
 import { identityFamilyOf } from "./identity-families.ts";
+import { openIdentityMemory } from "./identity-memory.ts";
 import { inspectIdentityPath } from "./identity-scan.ts";
 import { setIdentityWriteListener } from "../../disk/identity-write-signal.ts";
 import {
@@ -81,6 +82,8 @@ interface OccupancyIndexState {
 
 let current: OccupancyIndexState | null = null;
 let underWay: { key: string; build: Promise<OccupancyIndexState> } | null = null;
+/** A build that began without the world's lock. It is outdated once something lands in the meantime. */
+let ahead: { key: string; root: string; end: Promise<void>; isOutdated: boolean } | null = null;
 let watcher: FolderWatcher = watchFolder;
 let isObservingWorlds = false;
 
@@ -99,10 +102,8 @@ export function setFolderWatcher(next: FolderWatcher = watchFolder): void {
 
 /** Who holds which identity now. The caller holds the world's lock, or the answer is old before it is used. */
 export async function occupancyForProof(root: string, folderToType: FolderMap): Promise<IdentityOccupancy> {
-  if (!isObservingWorlds) {
-    isObservingWorlds = true;
-    onWorldChanged(() => disposeOccupancyIndex("the open world changed"));
-  }
+  observeWorlds();
+  if (ahead?.key === keyOf(root, folderToType)) await ahead.end;
   await drainEvents();
   const key = keyOf(root, folderToType);
   const kept = current;
@@ -125,6 +126,36 @@ export async function occupancyForProof(root: string, folderToType: FolderMap): 
   if (built.status === "valid" && keyOf(root, folderToType) === key) current = built;
   else closeWatches(built);
   return viewOf(built);
+}
+
+/**
+ * Reads what the first proof will ask, and holds up no save or recovery for that: the caller needs no lock. The proof then
+ * judges what was found here like every index that was kept.
+ */
+export async function lookAheadAtOccupancy(root: string, folderToType: FolderMap): Promise<void> {
+  observeWorlds();
+  const key = keyOf(root, folderToType);
+  const look = async () => {
+    const built = await build(root, folderToType, key);
+    const isWanted = !mine.isOutdated && ahead === mine && current === null;
+    if (isWanted && built.status === "valid" && keyOf(root, folderToType) === key) current = built;
+    else closeWatches(built);
+  };
+  const mine = { key, root: resolve(root), end: Promise.resolve(), isOutdated: false };
+  ahead = mine;
+  // The proof meets the same failure, and tells of it.
+  mine.end = look()
+    .catch(() => undefined)
+    .finally(() => {
+      if (ahead === mine) ahead = null;
+    });
+  await mine.end;
+}
+
+function observeWorlds(): void {
+  if (isObservingWorlds) return;
+  isObservingWorlds = true;
+  onWorldChanged(() => disposeOccupancyIndex("the open world changed"));
 }
 
 /** Lets the reports that the system holds ready come in. The first turn may have begun before the last of them. */
@@ -228,7 +259,9 @@ async function build(root: string, folderToType: FolderMap, key: string): Promis
     // First of all, so that what changes during the scan is reported.
     for (const folder of foldersToWatch(root, folderToType)) watchOne(index, folder);
     index.fingerprint = takeFingerprint(root, folderToType);
-    const { records, scanProblems, reserved } = await scanOccupancy(root, folderToType);
+    const memory = await openIdentityMemory(root);
+    const { records, scanProblems, reserved } = await scanOccupancy(root, folderToType, memory);
+    void memory?.keep();
     for (const record of records) addRecord(index, record);
     index.scanProblems = scanProblems;
     index.reserved = reserved;
@@ -321,6 +354,7 @@ function onWatchEvent(
 // ---- Folding in our own landings ---------------------------------------------------------------------------
 
 export const occupancyLandingEnd: LandingObserver = async (root, relativePaths, end) => {
+  outdateLookAhead(root);
   const index = current;
   if (index?.status !== "valid" || index.root !== resolve(root)) return;
   if (end === "interrupted") {
@@ -372,7 +406,12 @@ function foldersAbove(path: string): string[] {
 
 // ---- Ending ------------------------------------------------------------------------------------------------
 
+function outdateLookAhead(root: string): void {
+  if (ahead?.root === resolve(root)) ahead.isOutdated = true;
+}
+
 export function invalidateOccupancyIndex(root: string, reason: string): void {
+  outdateLookAhead(root);
   if (current?.root === resolve(root)) invalidate(current, reason);
 }
 
@@ -381,6 +420,7 @@ export function disposeOccupancyIndex(reason: string): void {
   if (current) closeWatches(current);
   current = null;
   underWay = null;
+  ahead = null;
 }
 
 function invalidate(index: OccupancyIndexState, reason: string): void {

@@ -1,14 +1,19 @@
 /*
- * What people wait for in a world of 50,000 entries, beside the same in one of 500. The figures are processor time, which
- * a busy machine changes least: of the page's own thread, and for the opening of core and page. No screen is to take more
- * than twice as long, plus a second, and no task more than 200 ms, for the window hears no key meanwhile.
+ * What people wait for in a world of 50,000 entries, beside the same in one of 500. Each row gives the time that passed, and
+ * below it the processor time, which a busy machine changes least: of the page's own thread, and for the opening of core and
+ * page. No screen is to take more than twice as much of that, plus a second, and no task more than 200 ms, for the window
+ * hears no key meanwhile. The targets of an opening and of an answer's first word are for the time itself, on a quiet machine.
  * `TAVRO_BENCH_ROWS="family|export" npm run bench -- large` measures only the rows whose titles match.
  */
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { loadAllEntries } from "../../../core/formats/entry-file-format.ts";
+import { FROZEN_WORLD_FILE } from "../../../core/shell/first-screen.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { brokerStandIn } from "../../../test/services/broker.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signInWindow } from "../../../test/signed-in.ts";
-import { report } from "../kit.mjs";
+import { report, timeOnce } from "../kit.mjs";
 import { worldOfShare } from "../large-world.mjs";
 import { coreProcessOf, processorTimeOf, watchTavro } from "../undriven.mjs";
 import { CARD, dataFolderFor, inTavro } from "../window.mjs";
@@ -63,15 +68,19 @@ const ROWS = [
   },
   {
     title: "An answer of 2,000 tokens",
-    async before(page, { broker, share, name }) {
+    async before(page, { broker, name }) {
       broker.pieceDelayMs = 8;
-      broker.script("assistant", JSON.stringify({ answer: ANSWER.repeat(Math.max(1, 100 * share)) }));
+      broker.script("assistant", JSON.stringify({ answer: ANSWER.repeat(100) }));
       await goTo(page, "/halvek");
-      await page.getByTestId("halvek-input").fill(`Who is ${name}?`);
+      await page.getByTestId("halvek-input").pressSequentially(`Who is ${name}?`, { delay: 150 });
     },
     async act(page) {
       await page.keyboard.press("Enter");
+      const untilFirstWord = await timeOnce(() =>
+        page.getByTestId("halvek-streaming-answer").waitFor({ timeout: 60_000 }),
+      );
       await page.getByTestId("halvek-message-assistant").waitFor({ timeout: 300_000 });
+      return { untilFirstWord };
     },
   },
 ].filter(({ title }) => wanted.test(title));
@@ -81,18 +90,34 @@ const large = await measureWorld(1);
 
 const floorIs = "a hundredth of it";
 const ratios = [];
-const tell = (title, value, floor) => {
-  if (value === undefined || floor === undefined) return;
+const tellWork = (title, value, floor) => {
   ratios.push([title.trim(), value / floor]);
-  report(title, { value, floor, floorIs, target: Number((2 + 1000 / floor).toPrecision(2)) });
+  const target = Number((2 + 1000 / floor).toPrecision(2));
+  report("  its processor time", { value, floor, floorIs, target });
 };
-tell("Opening: until the first cards", large.opening.untilFirstCards, small.opening.untilFirstCards);
-tell("  until the library", large.opening.untilLibrary, small.opening.untilLibrary);
+for (const [title, part, target] of [
+  ["Opening: until the first cards", "firstCards", 1.2],
+  ["Opening: until the library", "library", 2],
+]) {
+  const { waited, work } = large.opening[part];
+  report(title, { value: waited, floor: large.reading, floorIs: "the core's own reading of it", target });
+  tellWork(title, work, small.opening[part].work);
+}
 for (const { title, isKey } of ROWS) {
-  const work = large.rows.get(title)?.work;
-  if (isKey && work) {
-    report(title, { value: work / TYPED.length, floor: FRAME_MS, floorIs: "a frame", target: 1 });
-  } else tell(title, work, small.rows.get(title)?.work);
+  const [here, there] = [large.rows.get(title), small.rows.get(title)];
+  if (!here || !there) continue;
+  if (isKey) {
+    report(title, { value: here.work / TYPED.length, floor: FRAME_MS, floorIs: "a frame", target: 1 });
+  } else {
+    report(title, { value: here.waited, floor: there.waited, floorIs });
+    tellWork(title, here.work, there.work);
+  }
+  if (here.untilFirstWord) {
+    const floor = there.untilFirstWord;
+    // A fifth of a second later.
+    const target = Number((1 + 200 / floor).toPrecision(2));
+    report("  until its first word", { value: here.untilFirstWord, floor, floorIs, target });
+  }
   const longest = large.rows.get(title)?.longest;
   if (longest > LONGEST_TASK_MS) {
     report("  its longest task", {
@@ -138,21 +163,28 @@ async function measureWorld(share) {
   const { root, entries } = await worldOfShare(share);
   const { name } = entries.find(({ type }) => type === "character");
   const dataFolder = dataFolderFor(root);
-  const open = () =>
-    watchTavro({ dataFolder }, async (page) => {
-      const worked = async () => {
+  // A start that takes long on a busy machine has the next one ask whether to open the world.
+  const forgetSlowness = () => rmSync(join(dataFolder, FROZEN_WORLD_FILE), { force: true });
+  const open = () => {
+    forgetSlowness();
+    return watchTavro({ dataFolder }, async (page, startedAt) => {
+      const spent = async () => {
+        const waited = Date.now() - startedAt;
         const pages = (await page.processes()).filter(({ type }) => type === "renderer");
         const ids = [await coreProcessOf(page), ...pages.map(({ id }) => id)];
-        return ids.reduce((sum, id) => sum + processorTimeOf(id), 0);
+        return { waited, work: ids.reduce((sum, id) => sum + processorTimeOf(id), 0) };
       };
       await page.until(`document.querySelector('${CARD}, ${FIRST_CARD}') !== null`);
-      const untilFirstCards = await worked();
+      const firstCards = await spent();
       await page.until(`document.querySelector('${CARD}') !== null`);
-      return { untilFirstCards, untilLibrary: await worked() };
+      return { firstCards, library: await spent() };
     });
+  };
   // The first start gives the browser its profile, and the world its identities.
   await open();
   const opening = await open();
+  const reading = await timeOnce(() => loadAllEntries(root));
+  forgetSlowness();
 
   await using standIns = await startStandIns();
   await standIns.use(accountStandIn);
@@ -163,7 +195,7 @@ async function measureWorld(share) {
     await page.waitForSelector(CARD, { timeout: 120_000 });
     for (const { title, before, act, after } of ROWS) {
       try {
-        await before?.(page, { broker, share, name });
+        await before?.(page, { broker, name });
         rows.set(title, await tasksWhile(browser, () => act(page)));
         await after?.(page);
       } catch (error) {
@@ -173,15 +205,22 @@ async function measureWorld(share) {
     }
   };
   await inTavro(root, measureRows, { dataFolder, env: standIns.env });
-  return { opening, rows };
+  return { opening, reading, rows };
 }
 
-/** Processor time of the page's own thread, in milliseconds: all `work`, and its `longest` task. */
+/**
+ * In milliseconds: how long it `waited`, and the processor time of the page's own thread, which is all `work`, and its
+ * `longest` task. Beside them stands what `act` answers.
+ */
 async function tasksWhile(browser, act) {
   await browser.startTracing(undefined, { categories: ["disabled-by-default-devtools.timeline"] });
   let trace;
+  let measured;
+  const began = performance.now();
+  let waited;
   try {
-    await act();
+    measured = await act();
+    waited = performance.now() - began;
   } finally {
     trace = await browser.stopTracing();
   }
@@ -195,7 +234,8 @@ async function tasksWhile(browser, act) {
     const { work, longest } = threads.get(`${pid} ${tid}`) ?? { work: 0, longest: 0 };
     threads.set(`${pid} ${tid}`, { work: work + tdur / 1000, longest: Math.max(longest, tdur / 1000) });
   }
-  return [...threads.values()].toSorted((one, other) => other.work - one.work)[0];
+  const [busiest] = [...threads.values()].toSorted((one, other) => other.work - one.work);
+  return { waited, ...busiest, ...measured };
 }
 
 /**

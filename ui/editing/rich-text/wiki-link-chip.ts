@@ -40,6 +40,7 @@ export class WikiLinkChip implements NodeView {
   readonly #stopListening: () => void;
   #node: Node;
   #entries: readonly LoadedEntry[] | null = null;
+  #drawn = "";
 
   constructor(node: Node) {
     this.#node = node;
@@ -71,13 +72,17 @@ export class WikiLinkChip implements NodeView {
     this.#entries = useWorldStore.getState().entries;
     const linked = linkedNow(slug);
     const row = linked.kind === "shown" ? linked.row : null;
+    const name = wordsOfLink(link, linked);
+    const picture = row && pictureOf(row);
+    // Each save changes the world, and a long text has thousands of links, nearly all of which look as before.
+    const looks = JSON.stringify([slug, linked.kind, row?.type, name, picture]);
+    if (looks === this.#drawn) return;
+    this.#drawn = looks;
     this.dom.dataset["slug"] = slug;
     this.dom.className = `hvk-entry-link${linked.kind === "broken" ? " hvk-entry-link--broken" : ""}`;
     if (row) this.dom.dataset["entryType"] = row.type;
     else delete this.dom.dataset["entryType"];
 
-    const name = wordsOfLink(link, linked);
-    const picture = row && pictureOf(row);
     if (!picture) {
       this.dom.replaceChildren(name);
       return;
