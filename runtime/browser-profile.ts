@@ -34,6 +34,8 @@ export async function prepareProfile(folder: string, wishes: ProfileWishes): Pro
   preferences["credentials_enable_service"] = false;
   branch(preferences, "autofill")["profile_enabled"] = false;
   branch(preferences, "translate")["enabled"] = false;
+  // Calls from page to page go past the proxy otherwise. The switch for it has another name in each browser.
+  branch(preferences, "webrtc")["ip_handling_policy"] = "disable_non_proxied_udp";
   // On macOS the system knows the language itself, and none is named here.
   browser["enable_spellchecking"] = true;
   branch(preferences, "spellcheck")["dictionaries"] = [...wishes.spellingLanguages];
@@ -80,7 +82,8 @@ function placementOf({ width, height }: WindowSize, earlier: Json): Json {
  */
 export async function freeProfile(folder: string, patience: number): Promise<void> {
   const deadline = performance.now() + patience;
-  while (ownerIsAlive(folder) && performance.now() < deadline) await new Promise((done) => setTimeout(done, 50));
+  while (ownerIsAlive(folder) && performance.now() < deadline)
+    await new Promise((done) => setTimeout(done, 50));
   if (ownerIsAlive(folder)) return;
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     await rm(join(folder, name), { force: true });

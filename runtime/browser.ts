@@ -52,6 +52,8 @@ export interface BrowserOptions {
   readonly language: string;
   readonly headless: boolean;
   readonly debuggingPort: number | undefined;
+  /** Whether a new window is dark until its page is painted. */
+  readonly startsDark?: boolean;
 }
 
 /** A page of the browser: a window's, or a hidden one. */
@@ -127,6 +129,8 @@ export class Browser {
       await freeProfile(options.profileFolder, PATIENCE_FOR_OLD_BROWSER_MS);
       const child = spawn(options.executable, switchesFor(options, address), {
         stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+        // On Linux an empty window has the colour of the desktop's theme.
+        env: { ...process.env, ...(options.startsDark && { GTK_THEME: "Adwaita:dark" }) },
       });
       if (attempt === 1) events.onLaunched?.();
       const failure = new Promise<Error>((resolve) => {
@@ -230,22 +234,23 @@ export class Browser {
   }
 
   /**
-   * The browser's own settings. Their page ends the whole browser where it has no window, so it gets one that is
-   * minimised and takes no focus. Whoever asks closes it soon.
+   * The browser's own settings. Their page ends the whole browser where it has no window, so it gets one beyond the
+   * corner of the screen, which is then minimised. Whoever asks closes it soon.
    */
   async openSettings(): Promise<Target> {
     const target = await this.createTarget({
       url: "chrome://settings/languages",
       newWindow: true,
-      windowState: "minimized",
+      // One that is minimised from the start is painted over everything for a moment.
       focus: false,
-      // X11 shows a window for a moment before it minimises it. So little of it is on the screen that nobody notices.
-      left: -10_000,
-      top: -10_000,
+      left: 10_000,
+      top: 10_000,
       width: 1,
       height: 1,
     });
     await target.run();
+    const { windowId } = await this.devTools.send("Browser.getWindowForTarget", { targetId: target.id });
+    await this.devTools.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
     return target;
   }
 
@@ -361,6 +366,7 @@ function switchesFor(options: BrowserOptions, address: string | undefined): stri
     "--remote-debugging-pipe",
     ...(options.debuggingPort === undefined ? [] : [`--remote-debugging-port=${options.debuggingPort}`]),
     ...(options.headless ? ["--headless=new"] : []),
+    ...(options.startsDark ? ["--force-dark-mode"] : []),
     `--proxy-server=127.0.0.1:${options.proxyPort}`,
     // Even what looks like this machine goes through the gateway.
     "--proxy-bypass-list=<-loopback>",

@@ -1,4 +1,6 @@
-import { connect } from "node:net";
+import { createSocket } from "node:dgram";
+import { connect, createServer } from "node:net";
+import type { AddressInfo } from "node:net";
 
 import { afterAll, beforeAll, expect, test } from "vitest";
 
@@ -35,6 +37,30 @@ test("the page reaches its own files and no other host", async () => {
     return Promise.all(addresses.map(ask));
   });
   expect(answers).toEqual([200, 404, "refused", "refused", "refused"]);
+});
+
+test("what a page needs for calls reaches nobody either", async () => {
+  let heard = 0;
+  const overTcp = createServer((socket) => void (heard++, socket.destroy()));
+  await new Promise<void>((done) => overTcp.listen(0, "127.0.0.1", done));
+  const { port } = overTcp.address() as AddressInfo;
+  const overUdp = createSocket("udp4").on("message", () => heard++);
+  await new Promise<void>((done) => overUdp.bind(port, "127.0.0.1", done));
+  await desktop.run(
+    window,
+    async (host) => {
+      const relay = { urls: [`turn:${host}?transport=tcp`, `turn:${host}`], username: "a", credential: "a" };
+      const call = new RTCPeerConnection({ iceServers: [{ urls: `stun:${host}` }, relay] });
+      call.createDataChannel("");
+      await call.setLocalDescription();
+      await new Promise((done) => setTimeout(done, 1_000));
+      call.close();
+    },
+    `127.0.0.1:${port}`,
+  );
+  overUdp.close();
+  overTcp.close();
+  expect(heard).toBe(0);
 });
 
 test("another program on this machine gets nothing", async () => {

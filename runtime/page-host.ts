@@ -11,7 +11,7 @@ import type { WindowSize } from "./browser-profile.ts";
 import { startGateway } from "./gateway.ts";
 import type { Gateway, GatewayOptions } from "./gateway.ts";
 import { fileInside, serveFile } from "./page-files.ts";
-import { setPermissions, setSecret } from "./page-session.ts";
+import { parseColour, setPermissions, setSecret } from "./page-session.ts";
 import { printToPdf } from "./printing.ts";
 import type { BrowserSpelling } from "./system/browser-spelling.ts";
 import type { PdfOptions } from "./window-types.ts";
@@ -56,6 +56,8 @@ export class PageHost {
   /** The sizes that windows open in. The browser reads them at its start. */
   private readonly windowSizes: Record<string, WindowSize> = {};
   icon: string | undefined;
+  /** Of the window that the next browser starts with, as "#rrggbb". */
+  backgroundColour: string | undefined;
 
   constructor(options: PageHostOptions) {
     this.options = options;
@@ -177,6 +179,7 @@ export class PageHost {
       const options = {
         ...wanted,
         proxyPort: gateway.port,
+        startsDark: isDark(this.backgroundColour),
         profile: { windowSizes: this.windowSizes, spellingLanguages: spelling.languages() },
       };
       const { browser, opened } = await Browser.start(options, address, {
@@ -225,6 +228,11 @@ export class PageHost {
       },
     };
   }
+}
+
+function isDark(colour = "#ffffff"): boolean {
+  const { r, g, b } = parseColour(colour);
+  return r + g + b < 384;
 }
 
 /** Brings sockets and those who wait for them together, whichever comes first. */

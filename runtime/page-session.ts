@@ -177,7 +177,7 @@ function textOfArgument({ type, value, unserializableValue, description }: Remot
   return unserializableValue ?? description ?? JSON.stringify(value) ?? type;
 }
 
-function parseColour(colour: string): { r: number; g: number; b: number } {
+export function parseColour(colour: string): { r: number; g: number; b: number } {
   const number = Number.parseInt(colour.slice(1, 7), 16);
   return { r: (number >> 16) & 255, g: (number >> 8) & 255, b: number & 255 };
 }

@@ -47,6 +47,7 @@ export class MainWindows implements Windows {
     window.on("closed", () => this.forget(window));
     host.setWindowSize("/", { width: options.width, height: options.height });
     host.icon = options.iconPath ?? host.icon;
+    host.backgroundColour = options.backgroundColour;
     const open = () =>
       void this.show(window, options).catch((error: unknown) => {
         if (!window.isDestroyed()) this.surroundings.onCannotOpen(error);

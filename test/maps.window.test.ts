@@ -142,6 +142,8 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   await click("1000,820");
   await page.getByLabel("Linked entries").fill("Merrow");
   await page.getByRole("option", { name: /Merrowhythe/ }).click();
+  // Whoever types on looks for the next entry, and does not write into the pin's label.
+  await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Linked entries");
   await press("Measure (M)");
   await click("700,1330 1340,720");
   await fill("This map has no scale yet. How long is this way?", "50");

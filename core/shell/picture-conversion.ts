@@ -2,7 +2,8 @@
  * Makes WebP pictures of bounded size with the decoder and encoder of the browser, so that no picture library is needed.
  * The work happens in a page that nobody sees and that can reach nothing; it is given bytes and gives bytes back.
  */
-import type { HiddenPage, Windows } from "../../runtime/index.ts";
+import type { Windows } from "../../runtime/index.ts";
+import { createHiddenWorker } from "./hidden-worker.ts";
 
 /** The longest side and the quality at which artwork is stored in a world. */
 export const ARTWORK_MAX_EDGE = 1024;
@@ -29,48 +30,13 @@ interface PageAnswer extends Omit<ConvertedPicture, "bytes"> {
 }
 
 export function createPictureConverter(windows: Pick<Windows, "createHiddenPage">): ConvertPictureToWebp {
-  let page: Promise<HiddenPage> | undefined;
-  /** Ends when everything asked for so far has ended. */
-  let queue: Promise<unknown> = Promise.resolve();
-
-  function converterPage(): Promise<HiddenPage> {
-    if (page) return page;
-    const opening = windows.createHiddenPage({ html: CONVERTER_PAGE });
-    page = opening;
-    const forget = () => {
-      if (page === opening) page = undefined;
-    };
-    // The next conversion makes a new one.
-    opening.then((made) => made.onClosed(forget), forget);
-    return opening;
-  }
-
-  async function convert(bytes: Uint8Array, longestEdge: number, quality: number): Promise<ConvertedPicture> {
-    const converter = await converterPage();
+  const converter = createHiddenWorker(windows, CONVERTER_PAGE);
+  return async (bytes, longestEdge, quality) => {
     const picture = Buffer.from(bytes).toString("base64");
-    const answer = converter.call("convertPicture", [picture, Number(longestEdge), Number(quality)]);
-    const { base64, ...sizes } = (await whileOpen(converter, answer)) as PageAnswer;
+    const answer = await converter("convertPicture", [picture, Number(longestEdge), Number(quality)]);
+    const { base64, ...sizes } = answer as PageAnswer;
     return { bytes: Buffer.from(base64, "base64"), ...sizes };
-  }
-
-  return (bytes, longestEdge, quality) => {
-    const converted = queue.then(() => convert(bytes, longestEdge, quality));
-    queue = converted.catch(() => undefined);
-    return converted;
   };
-}
-
-/** A page that closes at work never answers, and everything behind it in the queue would wait for ever. */
-async function whileOpen<Answer>(page: HiddenPage, answer: Promise<Answer>): Promise<Answer> {
-  let stopListening: (() => void) | undefined;
-  const closed = new Promise<never>((_resolve, reject) => {
-    stopListening = page.onClosed(() => reject(new Error("The picture converter was closed.")));
-  });
-  try {
-    return await Promise.race([answer, closed]);
-  } finally {
-    stopListening?.();
-  }
 }
 
 const CONVERTER_PAGE = `<!doctype html>

@@ -19,6 +19,7 @@ import { createBridgeRegistry, noOwnerService } from "../bridge/registry.ts";
 import { createAchievementTriggers } from "../community/achievement-triggers.ts";
 import { pushTo, pushToAll } from "../shell/push.ts";
 import { installAssetProtocol } from "../entries/assets/asset-scheme.ts";
+import { createVectorTrial } from "../entries/assets/vector-trial.ts";
 import { RESTORE_TOOLS } from "./recovery-switches-by-flag.ts";
 import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
 import { configureSystemTemplatesRoot } from "../formats/entry-types/system-templates.ts";
@@ -58,6 +59,7 @@ import { startSpellcheck } from "../shell/spelling/spellcheck.ts";
 import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
 import { attachSpellcheckContextMenu } from "../shell/spelling/spellcheck-menu.ts";
 import { createWordJudge } from "../shell/spelling/spellcheck-suggestions.ts";
+import { configureIdentityMemory } from "../world/occupancy/identity-memory.ts";
 import { logInitialScan, lookAheadAtWorld } from "./start-scan.ts";
 import { createAppUpdates } from "../shell/updates/update-controller-start.ts";
 import type { FeatureLife, FeatureServices, Provided } from "./feature.ts";
@@ -213,9 +215,11 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
     configureSystemTemplatesRoot(join(application.resourcesFolder, "system-templates"));
     const deviceBin = createDeviceBin(dataFolder);
     configurePersonalDefaults({ dataFolder, ...deviceBin });
+    configureIdentityMemory(dataFolder);
     installAssetProtocol(desktop.assets, {
       activeWorldRoot,
       serveCatalogueArt: (request) => provided.serveCatalogueArt(request),
+      tryVector: createVectorTrial(windows),
     });
     reviveDeletedRootsOnOpen();
     const features = startFeatures({

@@ -15,6 +15,9 @@ const DICTIONARY_PATIENCE_MS = 500;
 const SETTINGS_PATIENCE_MS = 10_000;
 /** Long enough for the next of several words. */
 const SETTINGS_IDLE_MS = 100;
+/** While the browser learns, it takes no keys. A large world has thousands of names. */
+const WORDS_AT_ONCE = 10;
+const PAUSE_MS = 10;
 
 export class BrowserSpelling implements Spelling {
   /** The browser keeps them; nobody else adds any while it runs. */
@@ -26,6 +29,8 @@ export class BrowserSpelling implements Spelling {
   private bringing: Promise<unknown> = Promise.resolve();
   private profileFolder: string | undefined;
   private browser: Pick<Browser, "openSettings" | "closeTarget"> | undefined;
+  private untaught: string[] = [];
+  private teaching: Promise<void> | undefined;
   private settings: Promise<Target> | undefined;
   private settingsAreIdle: NodeJS.Timeout | undefined;
   private inUse = 0;
@@ -60,10 +65,25 @@ export class BrowserSpelling implements Spelling {
 
   async addWord(word: string): Promise<boolean> {
     if (!this.browser) return false;
-    const text = JSON.stringify(word);
-    await this.ask((run) => run(`chrome.languageSettingsPrivate.addSpellcheckWord(${text})`));
-    this.learnt.add(word);
+    this.untaught.push(word);
+    this.teaching ??= this.teach().finally(() => {
+      this.teaching = undefined;
+      this.untaught = [];
+    });
+    await this.teaching;
     return true;
+  }
+
+  private teach(): Promise<void> {
+    return this.ask(async (run) => {
+      while (this.untaught.length > 0) {
+        const words = this.untaught.splice(0, WORDS_AT_ONCE);
+        const add = "(word) => chrome.languageSettingsPrivate.addSpellcheckWord(word)";
+        await run(`Promise.all(${JSON.stringify(words)}.map(${add})).then(() => undefined)`);
+        for (const word of words) this.learnt.add(word);
+        await after(PAUSE_MS);
+      }
+    });
   }
 
   /** Must be done before the browser starts. The languages themselves go into its preferences. */
@@ -143,7 +163,11 @@ export class BrowserSpelling implements Spelling {
     const { browser } = this;
     if (!browser) throw new Error("The browser is not running.");
     const target = await browser.openSettings();
-    for (const deadline = performance.now() + SETTINGS_PATIENCE_MS; performance.now() < deadline; await after(10)) {
+    for (
+      const deadline = performance.now() + SETTINGS_PATIENCE_MS;
+      performance.now() < deadline;
+      await after(10)
+    ) {
       // Its first document is an empty one, which the settings replace.
       const isReady = evaluate(target.session, "typeof chrome.languageSettingsPrivate === 'object'");
       if (await isReady.catch(() => false)) return target;

@@ -12,6 +12,21 @@ let base: string;
 let root: string;
 const bytes = Buffer.from(Array.from({ length: 100 }, (_, index) => index));
 
+function pngHeader(width: number, height: number): Buffer {
+  const header = Buffer.from("89504e470d0a1a0a0000000d494844520000000000000000", "hex");
+  header.writeUInt32BE(width, 16);
+  header.writeUInt32BE(height, 20);
+  return header;
+}
+
+function bmpHeader(width: number, height: number): Buffer {
+  const header = Buffer.alloc(54);
+  header.write("BM");
+  header.writeInt32LE(width, 18);
+  header.writeInt32LE(height, 22);
+  return header;
+}
+
 beforeAll(async () => {
   base = await mkdtemp(path.join(tmpdir(), "assets-"));
   root = path.join(base, "world");
@@ -19,6 +34,12 @@ beforeAll(async () => {
   await writeFile(path.join(root, "Old Maps", "x#1?.PNG"), bytes);
   await writeFile(path.join(root, "x.png"), bytes);
   await writeFile(path.join(root, "empty.txt"), "");
+  await writeFile(path.join(root, "endless.svg"), "<svg/>");
+  await writeFile(path.join(root, "seal.svg"), "<svg/>");
+  await writeFile(path.join(root, "huge.png"), pngHeader(22_000, 22_000));
+  await writeFile(path.join(root, "huge.txt"), pngHeader(22_000, 22_000));
+  await writeFile(path.join(root, "planet.png"), pngHeader(22_000, 11_000));
+  await writeFile(path.join(root, "huge.bmp"), bmpHeader(22_000, -22_000));
   await writeFile(path.join(root, "..notes.png"), bytes);
   await writeFile(path.join(base, "secret.txt"), "secret");
   await symlink(path.join(base, "secret.txt"), path.join(root, "leak.png"));
@@ -30,7 +51,11 @@ afterAll(() => rm(base, { recursive: true, force: true }));
 async function get(url: string, request: Partial<AssetRequest> = {}, world: string | null = root) {
   const { body, ...answer } = await answerAssetRequest(
     { method: "GET", range: undefined, url, ...request },
-    { activeWorldRoot: () => world, serveCatalogueArt: () => ({ status: 299 }) },
+    {
+      activeWorldRoot: () => world,
+      serveCatalogueArt: () => ({ status: 299 }),
+      tryVector: async (file) => path.basename(file) !== "endless.svg",
+    },
   );
   return { ...answer, body: body && !(body instanceof Uint8Array) ? await buffer(body) : body };
 }
@@ -71,6 +96,12 @@ test.each([
   ["halvek-asset://world/..notes.png", 403],
   ["halvek-asset://world/leak.png", 403],
   ["halvek-asset://world/itself", 403],
+  ["halvek-asset://world/seal.svg", 200],
+  ["halvek-asset://world/endless.svg", 404],
+  ["halvek-asset://world/planet.png", 200],
+  ["halvek-asset://world/huge.png", 404],
+  ["halvek-asset://world/huge.txt", 404],
+  ["halvek-asset://world/huge.bmp", 404],
 ])("%s answers %i", async (url, status) => {
   expect(await get(url)).toMatchObject({ status });
 });

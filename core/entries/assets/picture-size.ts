@@ -9,13 +9,24 @@ const HEADER_BYTES = 512 * 1024;
 
 /** Width and height, as in "640x480". Never rejects. */
 export async function readImageDimensions(absolutePath: string): Promise<string | null> {
+  return dimensionsFromImageBytes(await readHeader(absolutePath));
+}
+
+/** How many pixels the browser would hold in memory for this file; null where the header does not tell. */
+export async function readPixelCount(absolutePath: string): Promise<number | null> {
+  const size = sizeIn(await readHeader(absolutePath), [...FORMATS, bmp]);
+  return size && size[0] * size[1];
+}
+
+/** Empty for a file that cannot be read. */
+async function readHeader(absolutePath: string): Promise<Buffer> {
   let file: FileHandle | undefined;
   try {
     file = await open(absolutePath);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEADER_BYTES), 0, HEADER_BYTES, 0);
-    return dimensionsFromImageBytes(buffer.subarray(0, bytesRead));
+    return buffer.subarray(0, bytesRead);
   } catch {
-    return null;
+    return Buffer.alloc(0);
   } finally {
     await file?.close().catch(() => undefined);
   }
@@ -23,9 +34,13 @@ export async function readImageDimensions(absolutePath: string): Promise<string 
 
 export function dimensionsFromImageBytes(bytes: Uint8Array): string | null {
   const header = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const format = FORMATS.find(({ matches }) => matches(header));
+  return sizeIn(header, FORMATS)?.join("x") ?? null;
+}
+
+function sizeIn(header: Buffer, formats: readonly PictureFormat[]): Size | null {
+  const format = formats.find(({ matches }) => matches(header));
   const [width, height] = format?.measure(header) ?? [0, 0];
-  return width > 0 && height > 0 ? `${width}x${height}` : null;
+  return width > 0 && height > 0 ? [width, height] : null;
 }
 
 type Size = [width: number, height: number];
@@ -86,6 +101,12 @@ const webp: PictureFormat = {
         return null;
     }
   },
+};
+
+/** No entry tells its size, but the window draws it. Its rows may stand from the top down. */
+const bmp: PictureFormat = {
+  matches: (header) => header.length >= 26 && textAt(header, 0, 2) === "BM",
+  measure: (header) => [Math.abs(header.readInt32LE(18)), Math.abs(header.readInt32LE(22))],
 };
 
 const FORMATS: readonly PictureFormat[] = [png, gif, jpeg, webp];

@@ -26,7 +26,8 @@ export type SpellMenuItem =
 export interface SpellMenuRequest {
   /** Empty when the word under the pointer is right, or there is none. */
   readonly misspelledWord: string;
-  readonly suggestions: readonly string[];
+  /** Undefined where nothing can be suggested, and the word may be right. */
+  readonly suggestions: readonly string[] | undefined;
   /** Another language to check in, where the word is right. */
   readonly rightIn?: string | undefined;
   readonly editable: boolean;
@@ -42,8 +43,8 @@ export function spellMenuTemplate(request: SpellMenuRequest): SpellMenuItem[] {
   const items: SpellMenuItem[] = [];
 
   if (word !== "") {
-    const offered = suggestions.filter((text) => text.trim() !== "").slice(0, MAX_SUGGESTIONS);
-    if (offered.length === 0) items.push({ kind: "no-suggestions" });
+    const offered = (suggestions ?? []).filter((text) => text.trim() !== "").slice(0, MAX_SUGGESTIONS);
+    if (suggestions && offered.length === 0) items.push({ kind: "no-suggestions" });
     items.push(...offered.map((text) => ({ kind: "suggestion", text }) as const));
     items.push({ kind: "add", word });
     if (rightIn !== undefined) items.push({ kind: "check-as", language: rightIn });
@@ -76,7 +77,7 @@ export function attachSpellcheckContextMenu(window: MenuWindow, services: SpellM
     const verdict = isKnown ? undefined : await judge(word, language()).catch(reportJudge);
     const items = spellMenuTemplate({
       misspelledWord: verdict?.misspelled ? word : "",
-      suggestions: verdict?.suggestions ?? [],
+      suggestions: verdict?.suggestions,
       rightIn: chooseLanguage && verdict?.rightIn,
       editable,
       selection,

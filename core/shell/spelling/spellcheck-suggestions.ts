@@ -5,7 +5,8 @@ type Checker = ReturnType<typeof nspell>;
 
 export interface SpellVerdict {
   readonly misspelled: boolean;
-  readonly suggestions: readonly string[];
+  /** Undefined where no word list of the language is here: then nobody but the browser knows whether the word is wrong. */
+  readonly suggestions?: readonly string[];
   /** Another form of the same language in which the word is right: British English, for one. */
   readonly rightIn?: string | undefined;
 }
@@ -21,15 +22,15 @@ const WORD_LISTS = {
 };
 type ListedLanguage = keyof typeof WORD_LISTS;
 
-const RIGHT: SpellVerdict = { misspelled: false, suggestions: [] };
+const RIGHT: SpellVerdict = { misspelled: false };
 
-/** A word of a language without a word list here is never called wrong. */
 export function createWordJudge(): JudgeWord {
   // One language at a time is checked, and its list takes tens of megabytes.
   let loaded: { readonly language: string; readonly checker: Promise<Checker> } | undefined;
 
   return async (word, language) => {
-    if (!isListed(language)) return RIGHT;
+    if (language === undefined) return RIGHT;
+    if (!isListed(language)) return { misspelled: true };
     if (loaded?.language !== language) loaded = { language, checker: loadChecker(language) };
     const { checker } = loaded;
     try {
@@ -64,8 +65,8 @@ async function otherFormWith(word: string, checked: ListedLanguage): Promise<Lis
   return undefined;
 }
 
-function isListed(language: string | undefined): language is ListedLanguage {
-  return language !== undefined && Object.hasOwn(WORD_LISTS, language);
+function isListed(language: string): language is ListedLanguage {
+  return Object.hasOwn(WORD_LISTS, language);
 }
 
 /** For a single word only what it can be made from is read: the menu waits, and a whole list takes ten times as long. */

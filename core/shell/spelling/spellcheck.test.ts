@@ -128,6 +128,19 @@ test("a wrong word can be mended or learnt, and is right from then on", async ()
   expect(await click("Zorbladine", "")).toEqual(["Cut", "Copy", "Paste", "-", "Select all"]);
 });
 
+test("a word of a language without a word list can be learnt, and is not called wrong", async () => {
+  const { window, click } = clickingWindow();
+  attachSpellcheckContextMenu(window, {
+    spelling: fakeSpelling(),
+    language: () => "de",
+    judge: createWordJudge(),
+  });
+  const editing = ["Cut", "Copy", "Paste", "-", "Select all"];
+  const add = 'Add "Zorbladine" to dictionary';
+  expect(await click("Zorbladine", add)).toEqual([add, "-", ...editing]);
+  expect(await click("Zorbladine", "")).toEqual(editing);
+});
+
 test.each([
   ["harbour", "en-US", "Check as British English", ["en-GB"]],
   ["Unfavourably", "en-US", "Check as British English", ["en-GB"]],

@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
@@ -32,7 +34,9 @@ export function LinkedEntries({ linked, label, onChange }: LinkedEntriesProps) {
   const [namesake] = useLinkTargets().find(label, { excludedIds: ids });
   const isNamesake =
     ids.length === 0 && label.trim() !== "" && namesake?.name.toLowerCase() === label.trim().toLowerCase();
+  const [linksMade, setLinksMade] = useState(0);
   const link = (id: string) => {
+    setLinksMade(linksMade + 1);
     const added = findEntryById(useWorldStore.getState().entries, id);
     onChange(storedLinks([...ids, id]), added?.entry.name);
   };
@@ -41,7 +45,9 @@ export function LinkedEntries({ linked, label, onChange }: LinkedEntriesProps) {
       <OfferedEntries field={MOSTLY_PLACES} allEntryTypes={types} onLink={link}>
         {(choose) => (
           <LinkPicker
-            key={ids.length}
+            // Empty again for the next one, and the keyboard stays in it.
+            key={linksMade}
+            autoFocus={linksMade > 0}
             label="Linked entries"
             placeholder="Find an entry"
             likelyName={label}

@@ -30,8 +30,19 @@ test("teaches each name once, and again what the spell checker did not take", as
   expect(taught).toEqual([words.slice(0, 500)]);
   isFull = false;
   await teachNames(entries);
-  expect(taught.flat()).toEqual(words);
+  expect(taught.flat()).toEqual([
+    ...words,
+    ...words.map((word) => `${word}'s`),
+    ...words.map((word) => `${word}’s`),
+  ]);
+  const { length } = taught;
   await teachNames(entries);
-  expect(taught).toHaveLength(3);
+  expect(taught).toHaveLength(length);
   warn.mockRestore();
+
+  const names = [{ entry: { name: "Ar-Gimilz", aliases: ["Kel’Thuzz 2"] } } as unknown as LoadedEntry];
+  await teachNames(names);
+  const forms = ["Ar", "Gimilz", "Kel'Thuzz", "Kel’Thuzz", "Gimilz's", "Gimilz’s", "Kel’Thuzz’s"];
+  expect(taught.at(-1)).toEqual(expect.arrayContaining(forms));
+  expect(taught.at(-1)).not.toContain("Ar-Gimilz");
 });

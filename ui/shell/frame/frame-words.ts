@@ -45,13 +45,17 @@ export async function teachNames(entries: readonly LoadedEntry[]): Promise<void>
   }
 }
 
+/** The checker parts a text at its hyphens. It does not work out whose something is, and takes every apostrophe as it stands. */
 function namesOf(entries: readonly LoadedEntry[]): Set<string> {
-  const words = new Set<string>();
+  const names = new Set<string>();
   for (const { entry } of entries) {
     for (const name of [entry.name, entry["aliases"]].flat()) {
       if (typeof name !== "string") continue;
-      for (const [word] of name.matchAll(/[\p{L}\p{M}][\p{L}\p{M}'’-]+/gu)) words.add(word);
+      for (const [word] of name.replaceAll("’", "'").matchAll(/[\p{L}\p{M}]+(?:'[\p{L}\p{M}]+)*/gu)) {
+        if (word.length > 1) names.add(word);
+      }
     }
   }
-  return words;
+  const words = new Set([...names, ...[...names].map((name) => `${name}'s`)]);
+  return new Set([...words, ...[...words].map((word) => word.replaceAll("'", "’"))]);
 }

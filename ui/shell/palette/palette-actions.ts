@@ -63,13 +63,13 @@ export function paletteActions(
             run: () => ui.startNewEntry({ name: query }),
           } as const,
         ]),
-    ...places([...SCREENS, ...moreScreens]).map(({ to, label, icon, keys }): PaletteAction => ({
+    ...places([...SCREENS, ...moreScreens]).map(({ to, label, icon, keys, title }): PaletteAction => ({
       kind: "action",
       group: "Navigate",
       icon,
       label,
       meta: keys && keysText(keys),
-      alsoCalled: ALSO_CALLED[to],
+      alsoCalled: [...(title ? [title] : []), ...(ALSO_CALLED[to] ?? [])],
       run: () => navigate(to),
     })),
     ...SETTINGS_TOPICS.map(({ id, label }): PaletteAction => ({
@@ -98,8 +98,13 @@ const SETTINGS_WORDS: Readonly<Record<SettingsTopicId, readonly string[]>> = {
   account: [],
 };
 
+interface Place extends Pick<SidebarRow, "to" | "label" | "icon" | "keys"> {
+  /** Of its screen, which the sidebar may call otherwise: "Family tree" stands behind "Trees". */
+  title?: string;
+}
+
 /** Every screen and tab that needs no id, with or without a row in the sidebar. */
-function places(screens: readonly Screen[]): Pick<SidebarRow, "to" | "label" | "icon" | "keys">[] {
+function places(screens: readonly Screen[]): Place[] {
   const rows = SIDEBAR_ROWS;
   return screens
     .filter(({ path, unlisted }) => !path.includes(":") && !unlisted)
@@ -111,6 +116,6 @@ function places(screens: readonly Screen[]): Pick<SidebarRow, "to" | "label" | "
         label: `${place.label}: ${label}`,
         icon: place.icon,
       }));
-      return [place, ...tabs];
+      return [{ ...place, title: screen.title }, ...tabs];
     });
 }

@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 import { Range } from "../../widgets/range.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 
@@ -12,12 +14,31 @@ export interface SliderRowProps {
   onChange: (value: number) => void;
 }
 
-export function SliderRow({ label, format, defaultValue, ...slider }: SliderRowProps) {
-  const value = format(slider.value);
+/** What it sets may move the slider itself, so a value that is dragged holds only once it is let go. */
+export function SliderRow({ label, format, defaultValue, onChange, ...slider }: SliderRowProps) {
+  const [dragged, setDragged] = useState<number | null>(null);
+  const [isHeld, setHeld] = useState(false);
+  const letGo = () => {
+    setHeld(false);
+    setDragged(null);
+    if (dragged !== null) onChange(dragged);
+  };
+  const value = format(dragged ?? slider.value);
   return (
     <SettingRow title={label} note={`${value} (default ${format(defaultValue)})`}>
-      <span className="settings__range">
-        <Range {...slider} label={label} spoken={value} />
+      <span
+        className="settings__range"
+        onPointerDown={() => setHeld(true)}
+        onPointerUp={letGo}
+        onPointerCancel={letGo}
+      >
+        <Range
+          {...slider}
+          value={dragged ?? slider.value}
+          label={label}
+          spoken={value}
+          onChange={isHeld ? setDragged : onChange}
+        />
       </span>
     </SettingRow>
   );
