@@ -81,6 +81,21 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   await page.keyboard.press("Enter");
   await page.locator(".hvk-graph").waitFor();
   await hasFocus(page.locator("#main"));
+
+  await go(page, "/data-table?type=character");
+  await page.getByRole("grid").press("ArrowDown");
+  await page.keyboard.press("Space");
+  const setField = page.getByTestId("data-table-bulk-set");
+  await setField.press("Enter");
+  await page.getByLabel("Field", { exact: true }).press("Escape");
+  await hasFocus(setField);
+
+  await go(page, "/campaign");
+  await button("New campaign").press("Enter");
+  await page.getByLabel("Name").fill("The Eleven Days");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "Scene" }).waitFor();
+  await hasFocus(page.locator("#main"));
 });
 
 /** What is cut off or lies over something else, and what a screen reader would stumble on. */

@@ -42,6 +42,7 @@ export const campaignTableCalls = {
     "campaign:session:remove",
   ),
   campaignSessionExtend: ask<CampaignCall<{ expiresAtIso: string }>>("campaign:session:extend"),
+  campaignSessionAskKeepOpen: ask<CampaignCall<{ asked: true }>>("campaign:session:ask-keep-open"),
   campaignSessionDismissKeepOpen: ask<CampaignCall<{ dismissed: true }>>(
     "campaign:session:dismiss-keep-open",
   ),

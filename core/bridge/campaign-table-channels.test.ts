@@ -1,6 +1,7 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { campaignTableCalls as calls } from "../../common/bridge/campaign-table.ts";
+import { pingTopic, type RealtimeClient } from "../../common/campaign/hosted/ping-channel.ts";
 import { campaignStandIn } from "../../test/services/campaign.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
@@ -19,6 +20,19 @@ test("a guest's window speaks to the table that it visits, and a host's to its o
   const { uid } = service.table();
   await ada.admitParticipant(uid, { accountUid: bram.accountUid, role: "player", playerUid: "bram" });
 
+  const sent: unknown[] = [];
+  const realtime: RealtimeClient = {
+    channel: (topic) => ({
+      on() {},
+      subscribe: (report) => report("SUBSCRIBED"),
+      async send({ payload }) {
+        sent.push([topic, payload]);
+        return "ok";
+      },
+    }),
+    removeChannel: async () => null,
+  };
+
   let world = "W";
   const wire = campaignHttpWire({ baseUrl: service.server.url, accessToken: async () => bram.token });
   const table = createLiveTable({
@@ -30,7 +44,7 @@ test("a guest's window speaks to the table that it visits, and a host's to its o
       worldRoot: () => "/",
       worldUidFor: async () => world,
     }),
-    realtime: async () => null,
+    realtime: async () => realtime,
     push: { liveState() {}, ping() {}, pingReadiness() {} },
   });
   const { registry, ask } = createTestBridge();
@@ -40,6 +54,15 @@ test("a guest's window speaks to the table that it visits, and a host's to its o
   expect(await seat()).toMatchObject({ because: "no-session" });
   await ask(calls.campaignSessionVisit, uid);
   expect(await seat()).toMatchObject({ value: { audienceKey: "player:bram" } });
+  expect(await ask(calls.campaignSessionPing, 1, 2)).toBe(false);
+
+  await ada.startSession(uid);
+  await ask(calls.campaignSessionAskKeepOpen);
+  const expiresAtIso = expect.any(String);
+  expect(await seat()).toMatchObject({ value: { closing: { expiresAtIso, asked: true } } });
+  await vi.waitFor(async () => expect(await ask(calls.campaignSessionPing, 1, 2)).toBe(true));
+  expect(sent).toMatchObject([[pingTopic(uid, 2), { fromChair: "player:bram", col: 1, row: 2 }]]);
+
   await ask(calls.campaignSessionOpen, "c");
   expect(await seat()).toMatchObject({ value: { audienceKey: "dm" } });
   world = "V";

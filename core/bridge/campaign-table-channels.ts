@@ -19,13 +19,16 @@ export function registerCampaignTableChannels(
   let visited: string | null = null;
 
   /** A table that is hosted here comes first, unless it is out of sight with its world: nobody calls it then. */
+  const visitedTable = () => (table.liveState().live ? null : visited);
   const hostedOrVisited =
     <Args extends unknown[], Value>(
       hosted: (...args: Args) => Promise<CampaignCall<Value>>,
       asGuest: NoInfer<(sessionUid: string, ...args: Args) => Promise<WireAnswer<Value>>>,
     ) =>
-    (...args: Args) =>
-      visited === null || table.liveState().live ? hosted(...args) : asGuest(visited, ...args);
+    (...args: Args) => {
+      const sessionUid = visitedTable();
+      return sessionUid === null ? hosted(...args) : asGuest(sessionUid, ...args);
+    };
 
   function handle<Args extends readonly unknown[], Answer>(
     member: RequestCall<Args, Args, Answer>,
@@ -43,19 +46,33 @@ export function registerCampaignTableChannels(
   handle(calls.campaignSessionOpen, (campaignUid) => table.open(campaignUid));
   handle(calls.campaignSessionVisit, (sessionUid) => {
     visited = isHandle(sessionUid) ? sessionUid : null;
+    if (visited === null) table.pingsAsGuest.leave();
   });
   handle(calls.campaignSessionStart, table.start);
   handle(calls.campaignSessionEnd, () => table.end());
   handle(
     calls.campaignSessionParticipantState,
-    hostedOrVisited(() => table.participantState(), wire.participantState),
+    hostedOrVisited(
+      () => table.participantState(),
+      async (sessionUid) => {
+        const answer = await wire.guestState(sessionUid);
+        if (answer.outcome === "ok" && sessionUid === visited)
+          void table.pingsAsGuest.follow(sessionUid, answer.value);
+        return answer;
+      },
+    ),
   );
   handle(calls.campaignSessionAdmit, table.admit);
   handle(calls.campaignSessionRemove, (accountUid) => table.remove(accountUid));
   handle(calls.campaignSessionExtend, () => table.extend());
-  handle(calls.campaignSessionPing, table.pings.send);
-  handle(calls.campaignSessionPingReady, () => table.pings.state().joined);
+  handle(calls.campaignSessionPing, (col, row) =>
+    (visitedTable() === null ? table.pings : table.pingsAsGuest).send(col, row),
+  );
+  handle(calls.campaignSessionPingReady, () =>
+    visitedTable() === null ? table.pings.state().joined : table.pingsAsGuest.ready(),
+  );
 
+  handle(calls.campaignSessionAskKeepOpen, hostedOrVisited(client.askKeepOpen, wire.askKeepOpen));
   handle(calls.campaignSessionDismissKeepOpen, client.dismissKeepOpen);
   handle(calls.campaignSessionUploadShare, client.uploadShare);
   handle(calls.campaignSessionAdvance, client.advanceGeneration);

@@ -4,6 +4,7 @@ import { VoicePage } from "../services/voice-section.tsx";
 import { Button } from "../widgets/button.tsx";
 import { IconButton } from "../widgets/icon-button.tsx";
 import { Tabs } from "../widgets/tabs.tsx";
+import { useFocusAfterLeaving } from "../widgets/use-focus-after-leaving.ts";
 import { CampaignHeader } from "./campaign-header.tsx";
 import { ClosingStrip, MapsTab, SceneTab, SessionControls, TableKeeper } from "./campaign-panels.tsx";
 import { CAMPAIGN_TABS, type CampaignTab, TAB_ORDER, useCampaignTab, useLeftPane } from "./campaign-tabs.ts";
@@ -33,6 +34,7 @@ const VIEWS: Readonly<Record<CampaignTab, ComponentType>> = {
 
 export function CampaignScreen() {
   const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
+  useFocusAfterLeaving(campaignUid);
   return (
     <>
       {campaignUid === undefined ? <CampaignChooser /> : <OpenCampaign key={campaignUid} />}
@@ -82,7 +84,7 @@ function OpenCampaign() {
           aria-expanded={showsTools}
           onClick={() => setShowsTools(!showsTools)}
         >
-          <span>GM screen</span>
+          <span className="campaign-tools__words">GM screen</span>
         </Button>
         <SessionControls />
       </div>

@@ -36,6 +36,18 @@ export function participantStateFrom(answer: unknown): ParticipantStateDto | nul
   return role === "co-dm" ? { participantUid: role, audienceKey: "", ...standing } : null;
 }
 
+/** For whoever sits at somebody else's table, and sees its last minutes counted down. */
+export function guestStateFrom(answer: Record<string, unknown>): ParticipantStateDto | null {
+  const { expiresAtIso, keptAtIso, keepOpenAsked } = answer;
+  const closing = {
+    expiresAtIso: isDateText(expiresAtIso) ? expiresAtIso : null,
+    keptAtIso: isDateText(keptAtIso) ? keptAtIso : null,
+    asked: keepOpenAsked === true,
+  };
+  const participant = participantStateFrom(answer);
+  return participant && { ...participant, closing };
+}
+
 function ownersView({ participants, keepOpenAskedBy, seats, expiresAtIso }: Record<string, unknown>) {
   const roster = rosterFrom(participants);
   const owner = roster?.find(({ role }) => role === "gm");

@@ -8,6 +8,7 @@ import {
   contributionsFrom,
   controlIntentsFrom,
   currentGenerationFrom,
+  guestStateFrom,
   participantStateFrom,
   snapshotFrom,
 } from "./answer-shapes.ts";
@@ -71,6 +72,7 @@ function lifeOperations(exchange: Exchange) {
         state === "ended" ? { endedAtIso: now() } : null,
       ),
     participantState: (session: string) => exchange(readRequest("read", { session }), participantStateFrom),
+    guestState: (session: string) => exchange(readRequest("read", { session }), guestStateFrom),
     admitParticipant: (sessionUid: string, { accountUid, role, playerUid }: AdmissionDto) =>
       exchange(
         writeRequest("admit", { sessionUid, accountUid, role, playerUid: playerUid ?? null }),
@@ -83,6 +85,11 @@ function lifeOperations(exchange: Exchange) {
     extendSession: (sessionUid: string) =>
       exchange(writeRequest("extend", { sessionUid }), ({ expiresAtIso }) =>
         isDateText(expiresAtIso) ? { expiresAtIso } : null,
+      ),
+    /** A player's or a Co-DM's request to the game master. */
+    askKeepOpen: (sessionUid: string) =>
+      exchange(writeRequest("keepOpen", { sessionUid }), ({ asked }) =>
+        asked === true ? ({ asked } as const) : null,
       ),
     dismissKeepOpen: (sessionUid: string) =>
       exchange(writeRequest("keepOpenDismiss", { sessionUid }), ({ dismissed }) =>

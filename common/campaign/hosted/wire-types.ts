@@ -106,13 +106,23 @@ export interface KeepOpenAsk {
   askedAtIso: string;
 }
 
-/** The optional members are the owner's alone: a participant learns nothing about anybody else. */
+/** When the table closes, as a player or a Co-DM is told. */
+export interface Closing {
+  expiresAtIso: string | null;
+  keptAtIso: string | null;
+  /** This person has asked the game master to keep the table open. */
+  asked: boolean;
+}
+
+/** A participant learns nothing about anybody else: the members after `closing` are the owner's alone. */
 export interface ParticipantStateDto {
   participantUid: string;
   /** Empty for a Co-DM without a chair, who belongs to no audience. */
   audienceKey: string;
   state: "joined" | "playing";
   rosterEpoch: number;
+  /** A guest's alone. */
+  closing?: Closing;
   roster?: SessionParticipant[];
   keepOpenAskedBy?: KeepOpenAsk[];
   seatAllowance?: number;

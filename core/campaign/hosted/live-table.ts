@@ -9,6 +9,7 @@ import type { AdmissionDto, CampaignPing } from "../../../common/campaign/hosted
 import type { CampaignActivationSource } from "./campaign-activation.ts";
 import type { CampaignWire } from "./campaign-wire.ts";
 import { ALREADY_OPEN, campaignSessionRegistry } from "./live-session-registry.ts";
+import { guestPings } from "./guest-pings.ts";
 import { campaignPingHub } from "./ping-hub.ts";
 import type { TableMemory } from "./table-memory.ts";
 
@@ -45,6 +46,11 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     client: registry.client,
     realtime: config.realtime,
     sessionUid: () => registry.held()?.sessionUid ?? null,
+    onPing: push.ping,
+    onReadiness: push.pingReadiness,
+  });
+  const pingsAsGuest = guestPings({
+    realtime: config.realtime,
     onPing: push.ping,
     onReadiness: push.pingReadiness,
   });
@@ -159,6 +165,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
   return {
     registry,
     pings,
+    pingsAsGuest,
     /** Join by pushing onto it. */
     observers,
     liveState,

@@ -16,7 +16,6 @@ import { patched, replaceIn } from "../store/lists.ts";
 import type { CampaignPlayer } from "../store/roster-record.ts";
 import { groupName, objectLabel, type ObjectNames, playerName } from "./audience-choices.ts";
 import { distinguishingTags } from "./leak-scan.ts";
-import { objectAccess } from "./object-reach.ts";
 
 export interface RosterOutcome {
   campaign: Campaign;
@@ -265,16 +264,21 @@ export function removePlayerPreview(campaign: Campaign, playerUid: string, names
   if (!player) return null;
   const label = playerName(campaign, playerUid);
   const own = playerAudience(playerUid);
-  const personalGrantsThatSurvive = [...objectAccess(campaign)].flatMap(([objectUid, { visibility }]) => {
-    const held = visibility.grants
-      .filter(({ audience }) => sameAudience(audience, own))
-      .map(({ capability }) => capability);
-    return [...new Set(held)].map((capability) => ({
-      objectUid,
-      label: objectLabel(names, objectUid),
-      capability,
-    }));
-  });
+  // That something is their own is no grant.
+  const grants = [
+    ...campaign.disclosures.entries,
+    ...campaign.ownedObjects.flatMap(({ objectUid, visibility }) =>
+      visibility.grants.map((grant) => ({ objectUid, ...grant })),
+    ),
+  ].filter(({ audience }) => sameAudience(audience, own));
+  const personalGrantsThatSurvive = [
+    ...new Map(
+      grants.map(({ objectUid, capability }) => [
+        `${objectUid} ${capability}`,
+        { objectUid, label: objectLabel(names, objectUid), capability },
+      ]),
+    ).values(),
+  ];
   const { length } = personalGrantsThatSurvive;
   return {
     label,

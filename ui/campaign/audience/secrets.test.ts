@@ -14,7 +14,8 @@ import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
 import { SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildCampaignWorld } from "../campaign-world.ts";
-import { shareWithPlayer } from "../characters/access-requests.ts";
+import { optionToken } from "../characters/access-levels.ts";
+import { answerAccessRequest, shareWithPlayer } from "../characters/access-requests.ts";
 import {
   answerReceivedChoice,
   applyPulledContributions,
@@ -260,6 +261,17 @@ test("a link keeps the writer's own words for a stranger, but never its name; pl
   expect(concealedReferencesIn(payload, concealed, "player:ruth")).toEqual([{ label: "CORVIN" }]);
 });
 
+test("a language that players may know is no warning of the people who share its name", () => {
+  const rows = [
+    row("elvish", { object_uid: "uid-tongue" }, "Elvish has nine vowels.", "language"),
+    row("elvish", { object_uid: "uid-people" }, "", "culture"),
+  ];
+  const campaign = grant(withRuth(), PARTY, "uid-tongue");
+  const { concealed } = buildShareSource(buildCampaignWorld(rows).inputs, campaign);
+  expect(concealedReferencesIn(sent(campaign, rows, RUTH), concealed, "player:ruth")).toEqual([]);
+  expect(concealedReferencesIn("ELVISH", concealed, "player:tom")).toHaveLength(1);
+});
+
 test("a heading over nothing but secrets is a secret too", () => {
   const body =
     "## The gate\n\n### By day\n\n> [audience:dm] Bribed.\n\n### By night\n\nGeese.\n\n```\n# a\n# b\n```\n\n## Not said\n\n> [spoiler:hidden] All of it.";
@@ -326,6 +338,7 @@ test("revoking, deleting a group and removing a player take away what was named 
     "full",
     NOW,
   );
+  campaign = markOwned(campaign, "uid-boat", "ruth", new Map()).campaign;
   expect(removePlayer(campaign, "ruth")!.sentence).toContain(
     "1 grant addressed to them by name is still recorded",
   );
@@ -389,16 +402,15 @@ test("players await a fight until it is fought, and not again once its loot is p
 });
 
 test("a class choice is offered without spoilers, taken in once, only from its own player, and asks for access", () => {
-  const features = [{ id: "pick", type: "choose_type", count: 1, entry_type: "spell" }];
+  const levels = ["pick", "late"].map((id) => ({
+    features: [{ id, type: "choose_type", count: 1, entry_type: "spell" }],
+  }));
   const rows = [
     row("tamsin", {
-      classes: [
-        { id: "a", class: "[[mage]]", level: 1 },
-        { id: "b", class: "[[curse]]", level: 1 },
-        { id: "c", class: "[[torn-curse]]", level: 1 },
-      ],
+      // As people write them: without ids.
+      classes: ["curse", "mage", "torn-curse"].map((id) => ({ class: `[[${id}]]`, level: 1 })),
     }),
-    row("mage", { class_levels: [{ features }] }, "", "class"),
+    row("mage", { class_levels: levels }, "", "class"),
     row("curse", { class_levels: [{ features: [] }], spoiler_level: "hidden" }, "", "class"),
     row("spark", {}, "", "spell"),
     // A place that everybody may know says nothing about the spell of the same id.
@@ -417,15 +429,20 @@ test("a class choice is offered without spoilers, taken in once, only from its o
   const candidates = sheet.choices![0]!.candidates!;
   expect(candidates).toMatchObject([{ name: "SPARK", access: "unshared" }]);
 
-  const choice = (contributionUid: string, participantUid: string, option = candidates[0]!.option) => ({
+  const choice = (
+    contributionUid: string,
+    participantUid: string,
+    option = candidates[0]!.option,
+    feature = "pick",
+  ) => ({
     contributionUid,
     participantUid,
     kind: "class-choice",
     body: JSON.stringify({
       v: 1,
       character: sheet.character,
-      assignment: "a",
-      feature: "pick",
+      assignment: sheet.choices![0]!.assignment,
+      feature,
       options: [option],
       values: [],
     }),
@@ -434,6 +451,7 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     choice("1", "ruth"),
     choice("2", "tom"),
     choice("3", "ruth", "doom"),
+    choice("7", "ruth", optionToken(campaign, "uid-tamsin", "late", "spark"), "late"),
     { contributionUid: "4", participantUid: "ruth", kind: "ledger", body: "We owe the toll." },
     // Or one player could keep everybody's share from being sent.
     { contributionUid: "5", participantUid: "ruth", kind: "ledger", body: "x".repeat(400_000) },
@@ -449,6 +467,12 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     [{ requestUid: "1:spark", status: "open" }],
   ]);
   expect(JSON.stringify(saveChoiceOntoCharacter(facts, received[0]!))).toContain("[[spark]]");
+  const shared = answerAccessRequest(pulled, requests[0]!, { level: "general", objectUid: "uid-spark" }, NOW);
+  const takenBack = revokeAccess(shared, RUTH, "uid-spark").campaign;
+  expect([shared, takenBack].map((now) => sent(now, rows, RUTH).character!.requests)).toMatchObject([
+    [{ name: "SPARK", status: "shared" }],
+    undefined,
+  ]);
   // Ruth's phone slept while her choice was set aside, and never saw that it had arrived.
   const toDecide = (now: Campaign) =>
     choicesToDecide(sent(now, rows, RUTH).character!, [choiceKey(sheet.choices![0]!)]);

@@ -13,7 +13,7 @@ import { hasText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { type AssetChoice, assetChoices } from "../../editing/assets/asset-choices.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
-import { assetKindOfPath, fileNameOf } from "../../editing/assets/asset-kinds.ts";
+import { assetKindOfPath, fileExtension, fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -31,23 +31,36 @@ import { byCodeUnits } from "../../../common/text-order.ts";
 
 interface Chosen {
   name: string;
-  view: MediaAdmissionView;
+  /** Null for a sound that is for this computer alone: whether it can be played, playing it tells. */
+  view: MediaAdmissionView | null;
   /** In the world, or on the computer while it is not copied yet. */
   place: { relativePath: string } | { sourcePath: string };
 }
 
+const extensionsOf = (kind: MediaClass) =>
+  Object.values(MEDIA_FORMATS)
+    .filter(({ mediaClass }) => mediaClass === kind)
+    .flatMap(({ extensions }) => extensions.map((extension) => `.${extension}`));
+
 /** The world's files that look like this kind. Their bytes are judged when one is chosen. */
-function useWorldMedia(kind: MediaClass): AssetChoice[] {
+function useWorldMedia(kind: MediaClass, isForHere: boolean): AssetChoice[] {
   useLoaded(useAssetManifestStore);
   const assets = useAssetManifestStore((state) => state.assets);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  return assetChoices(entries, assets, { kinds: [kind], threshold }).sort((a, b) =>
-    byCodeUnits(a.name, b.name),
-  );
+  const fits = ({ path }: AssetChoice) =>
+    isForHere || ["", ...extensionsOf(kind)].includes(fileExtension(path));
+  return assetChoices(entries, assets, { kinds: [kind], threshold })
+    .filter(fits)
+    .sort((a, b) => byCodeUnits(a.name, b.name));
 }
 
-const judged = (bytes: Uint8Array, name: string) => describeMediaAdmission(admitMedia(bytes, name), name);
+function judged(bytes: Uint8Array, name: string, isForHere: boolean): MediaAdmissionView | null {
+  const admission = admitMedia(bytes, name);
+  const isOtherSound =
+    !admission.admitted && admission.reason === "unrecognised-bytes" && assetKindOfPath(name) === "audio";
+  return isForHere && isOtherSound ? null : describeMediaAdmission(admission, name);
+}
 
 async function copyIntoWorld(sourcePath: string, name: string): Promise<ChosenMediaImport> {
   if (sourcePath === "") return chosenMediaImport({ canImport: true, sourcePath });
@@ -60,12 +73,14 @@ async function copyIntoWorld(sourcePath: string, name: string): Promise<ChosenMe
 
 interface MediaChooserProps {
   kind: MediaClass;
+  /** Nothing of it is sent to players, whose devices play fewer formats. */
+  isForHere?: boolean;
   onChoose: (path: string) => void;
   onDismiss: () => void;
 }
 
-export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
-  const choices = useWorldMedia(kind);
+export function MediaChooser({ kind, isForHere = false, onChoose, onDismiss }: MediaChooserProps) {
+  const choices = useWorldMedia(kind, isForHere);
   const hasTiles = kind === "image" && choices.length > 0;
   const input = useRef<HTMLInputElement>(null);
   const ask = useNewestQuestion();
@@ -83,12 +98,12 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
     setProblem(null);
     const bytes = await reading.catch(() => null);
     if (!isWanted()) return;
-    setChosen(bytes && { name, place, view: judged(bytes, name) });
+    setChosen(bytes && { name, place, view: judged(bytes, name, isForHere) });
     if (!bytes) setProblem(`Tavro could not read “${name}”.`);
   }
 
   const file = chosen === "reading" ? null : chosen;
-  const facts = file?.view.admitted ? file.view.facts : null;
+  const facts = file?.view?.admitted ? file.view.facts : null;
   const lookInWorld = (path: string) =>
     void look(fileNameOf(path), { relativePath: path }, bridge().readAttachmentBytes(path));
   const inWorld = file && "relativePath" in file.place ? file.place.relativePath : null;
@@ -107,7 +122,7 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
       title={`Choose a ${noun}`}
       actLabel={`Use this ${noun}`}
       busyLabel="Copying…"
-      canAct={facts?.mediaClass === kind}
+      canAct={file?.view === null || facts?.mediaClass === kind}
       onAct={accept}
       onDismiss={onDismiss}
       testId="media-chooser"
@@ -139,10 +154,7 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
         ref={input}
         type="file"
         hidden
-        accept={Object.values(MEDIA_FORMATS)
-          .filter(({ mediaClass }) => mediaClass === kind)
-          .flatMap(({ extensions }) => extensions.map((extension) => `.${extension}`))
-          .join()}
+        accept={isForHere ? `${kind}/*` : extensionsOf(kind).join()}
         data-testid="media-chooser-file"
         onChange={({ target }) => {
           const picked = target.files?.[0];
@@ -157,12 +169,12 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
           {problem}
         </SeverityNotice>
       )}
-      {file && !file.view.admitted && (
+      {file?.view?.admitted === false && (
         <CampaignNotice tone="danger" headline={file.view.headline} detail={file.view.detail} />
       )}
-      {file && facts && (
+      {file && (facts || !file.view) && (
         <p role="status">
-          {[file.name, `${facts.formatLabel} ${facts.classLabel.toLowerCase()}`, facts.duration]
+          {[file.name, facts && `${facts.formatLabel} ${facts.classLabel.toLowerCase()}`, facts?.duration]
             .filter(hasText)
             .join(" · ")}
         </p>

@@ -39,7 +39,8 @@ export function placeOfChoice(row: ChoicePlace, facts: CampaignWorldFacts) {
     where: held && found ? `${held.className} level ${found.levelNumber}` : "a class",
     featureLabel: feature ? choiceFeatureLabel(feature, facts.ctx.enumLists) : "a class choice",
     feature,
-    isOutstanding: found?.outstanding ?? false,
+    /** It waits for an answer, and the character has reached its level. */
+    isOutstanding: Boolean(held && found?.outstanding && applyingFeatures(held).includes(found)),
   };
 }
 

@@ -13,9 +13,11 @@ import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   type ClassEntryChoice,
+  classIdOf,
   entryIdOf,
   isClassChoice,
   isValueChoice,
+  readClassRows,
   typeOffered,
 } from "../../store/rules/classes/class-data.ts";
 import {
@@ -37,7 +39,7 @@ import type { Source } from "../audience/share-source.ts";
 import { type CampaignWorldFacts, entryLabel, sourceInputOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { classTableOf, exposureOf } from "../store/class-table.ts";
-import { accessFor, type AccessOf, characterToken, optionToken } from "./access-levels.ts";
+import { accessFor, type AccessOf, characterToken, needsAccess, optionToken } from "./access-levels.ts";
 import { entryChosen } from "./class-levels.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
@@ -195,15 +197,15 @@ function playerRequestsOnSheet(context: PlayerSheetContext): Pick<SharedCharacte
         requestedBy === context.playerUid && characterId === context.characterUid,
     )
     .slice(-REQUESTS_SHOWN)
-    .map((request): SharedRequest => {
-      const { entryId, status, sharedAt, answeredAt, requestedAt } = request;
+    .flatMap((request): SharedRequest[] => {
+      const { entryId, sharedAt, answeredAt, requestedAt } = request;
+      const status =
+        request.status === "open" ? "waiting" : sharedAt === "name" ? "name-only" : request.status;
       const row = entryChosen(request, entryId, context.facts);
+      // What was taken back since is no longer among the things that they know.
+      if (status === "shared" && (!row || needsAccess(context.access(row)))) return [];
       const name = row ? nameFor(context, row) : null;
-      return {
-        ...(name !== null && { name }),
-        status: status === "open" ? "waiting" : sharedAt === "name" ? "name-only" : status,
-        atIso: answeredAt ?? requestedAt,
-      };
+      return [{ ...(name !== null && { name }), status, atIso: answeredAt ?? requestedAt }];
     });
   return requests.length > 0 ? { requests } : {};
 }
@@ -229,12 +231,10 @@ function evaluateForPlayer({ facts, characterUid, viewer, access }: PlayerSheetC
     );
   };
   const classes = new Map([...facts.ctx.classes].filter(isKnown));
-  const rows =
-    fieldVisible(entry, "classes", viewer.threshold) && Array.isArray(entry["classes"])
-      ? entry["classes"]
-      : [];
-  const known = rows.filter((row: { class?: unknown } | null) => classes.has(entryIdOf(row?.class)));
-  return evaluateClasses({ ...entry, classes: known }, { ...facts.ctx, classes });
+  const rows = fieldVisible(entry, "classes", viewer.threshold) ? readClassRows(entry) : [];
+  // A row without an id of its own is told by its place among all, which must not change with what is left out.
+  const known = rows.filter(({ assignment }) => assignment && classes.has(classIdOf(assignment)));
+  return evaluateClasses({ ...entry, classes: known.map(({ stored }) => stored) }, { ...facts.ctx, classes });
 }
 
 export function playerSheet(

@@ -8,7 +8,7 @@ import { Icon, type IconName } from "../../widgets/icon.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TextInput, type TextInputProps } from "../../widgets/text-input.tsx";
-import type { Closing } from "./client/table-client.ts";
+import type { Closing } from "../../../common/campaign/hosted/wire-types.ts";
 import { closingNotice } from "./table/closing-notice.ts";
 import type { OutcomeNotice } from "./table/outcome-notices.ts";
 import { phaseBanner } from "./table/player-state.ts";
@@ -91,7 +91,7 @@ function Countdown({ closing }: { closing: Closing }) {
 
   async function ask(): Promise<void> {
     setAsking("under-way");
-    const wasAsked = (await client.askKeepOpen?.())?.outcome === "ok";
+    const wasAsked = (await client.askKeepOpen()).outcome === "ok";
     if (wasAsked) await refresh();
     setAsking(wasAsked ? "not" : "failed");
   }

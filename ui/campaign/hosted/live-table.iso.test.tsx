@@ -296,6 +296,17 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   const asked = endTable();
   await click("Keep the table open");
   await act(() => asked);
+  // After a restart nothing has been fetched yet, and what the campaign has kept is there all the same.
+  const letter = {
+    materialUid: "m",
+    clientOperationId: "m",
+    kind: "note",
+    text: "We owe the toll.",
+  } as const;
+  const relayedMaterial = [{ ...letter, fromPlayerUid: "Bram", receivedAtIso: "", sessionUid: uid }];
+  act(() => changeCampaign((now) => ({ ...now, relayedMaterial })));
+  await screen.findByText("Tavro can’t reach its sharing service.", {}, SLOW);
+  screen.getByText("We owe the toll.");
   deliver();
   expect(service.table().state).toBe("playing");
   // Whoever quits while the table is still being told finds the evening ended; one that could not be ended goes on.
@@ -354,7 +365,10 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   fireEvent.click(await screen.findByRole("radio", { name: "Run" }, SLOW));
   await click("Play to the table");
   await screen.findByRole("button", { name: "Stop" }, SLOW);
-  // As after a restart, Tavro knows nothing of this table's sound and asks. Whoever comes later hears it too.
+  // As after a restart, Tavro knows nothing of this table's sound and asks a service whose clock is ahead. Whoever comes
+  // later hears it too.
+  const anHourOn = new Date(Date.now() + 3_600_000).toISOString();
+  for (const sound of service.table().playback.values()) sound.atIso = anHourOn;
   await act(() => followSound("another table", scene.audio!, ["track"]));
   expect(screen.queryByRole("button", { name: "Stop" })).toBeNull();
   await screen.findByRole("button", { name: "Stop" }, SLOW);
@@ -479,5 +493,7 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await click("Remove from this campaign…");
   await click("Remove them");
   await until(() => expect(service.table().participants.map(({ role }) => role)).toEqual(["gm"]));
-  expect(useTableChairs.getState().list.seats.map(({ playerUid }) => playerUid)).toEqual(["Cleo"]);
+  await until(() =>
+    expect(useTableChairs.getState().list.seats.map(({ playerUid }) => playerUid)).toEqual(["Cleo"]),
+  );
 });

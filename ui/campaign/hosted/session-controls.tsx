@@ -66,7 +66,7 @@ function SessionChip() {
       trigger={
         <Button className="hvk-live" data-tone={chip.urgent ? "danger" : isAway ? "warn" : undefined}>
           <span className="hvk-dot" />
-          {chip.label}
+          <span className="hvk-clip">{chip.label}</span>
           <Icon name="chevron-down" />
         </Button>
       }

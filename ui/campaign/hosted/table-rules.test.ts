@@ -139,6 +139,15 @@ describe("the list of chairs", () => {
     expect(readBackRoster({ ...list, writes: 1 }, read(5), 0).seats).toBe(list.seats);
   });
 
+  test("tells of an admission until something else has happened", () => {
+    const waiting = { ...list, seats: [seat("c", "3", "waiting"), seat("d", "1", "waiting")] };
+    const admitted = applyAdmitAnswer(waiting, waiting.seats[1]!, "Ann", { outcome: "ok", value: null });
+    expect(readBackRoster(admitted, read(5), 1)).toMatchObject({
+      note: { headline: "They are at the table." },
+      seats: [{ accountUid: "d" }, { accountUid: "c" }],
+    });
+  });
+
   test("says that nothing was sent only when that is certain", () => {
     const after = (because: "no-session" | "membership-changed") =>
       applyAdmitAnswer(list, list.seats[0]!, "Ann", { outcome: "withheld", because, detail: "" });

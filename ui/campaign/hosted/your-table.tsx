@@ -33,8 +33,11 @@ function Postbox({ sessionUid }: { sessionUid: string | null }) {
   const campaign = useCampaign();
   const pulled = usePostbox();
   const isPulled = sessionUid !== null && pulled.sessionUid === sessionUid;
+  const contributions = isPulled ? pulled.contributions : [];
+  // Fetching may have failed, and what the campaign has kept is there all the same.
+  const fetchedUids = new Set(contributions.map(({ contributionUid }) => contributionUid));
   const kept = campaign.relayedMaterial
-    .filter((material) => !isPulled || material.sessionUid !== sessionUid)
+    .filter(({ materialUid }) => !fetchedUids.has(materialUid))
     .map(({ materialUid, fromPlayerUid, kind, text, receivedAtIso }) => ({
       contributionUid: materialUid,
       participantUid: fromPlayerUid,
@@ -43,16 +46,12 @@ function Postbox({ sessionUid }: { sessionUid: string | null }) {
       writtenAtIso: receivedAtIso,
     }));
   const keptUids = new Set(campaign.relayedMaterial.map(({ materialUid }) => materialUid));
-  const isTooMuch =
-    isPulled &&
-    pulled.contributions.some(
-      ({ contributionUid, participantUid, kind }) =>
-        participantUid !== "gm" && (kind === "note" || kind === "ledger") && !keptUids.has(contributionUid),
-    );
+  const isTooMuch = contributions.some(
+    ({ contributionUid, participantUid, kind }) =>
+      participantUid !== "gm" && (kind === "note" || kind === "ledger") && !keptUids.has(contributionUid),
+  );
   const authorOf = (uid: string) => (uid === "co-dm" ? "Your Co-DM" : playerName(campaign, uid));
-  const rows = [...kept, ...(isPulled ? pulled.contributions : [])]
-    .map((each) => postboxRow(each, authorOf))
-    .toReversed();
+  const rows = [...kept, ...contributions].map((each) => postboxRow(each, authorOf)).toReversed();
   if (sessionUid === null && rows.length === 0) return null;
   return (
     <CampaignSection title="Postbox">

@@ -30,6 +30,7 @@ const NO_TABLE: TableClient = {
   campaignSessionPostContribution: nowhere,
   campaignSessionReadControls: nowhere,
   campaignSessionInvokeControl: nowhere,
+  askKeepOpen: nowhere,
 };
 
 export function previewPlayerView(payload: PublicationPayload): SeatAtTable {

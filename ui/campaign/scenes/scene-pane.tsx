@@ -13,7 +13,7 @@ import { MediaField } from "../board/media-field.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
 import { encounterName } from "../store/encounters.ts";
-import { patched, removeFrom, replaceIn } from "../store/lists.ts";
+import { patched, removeFrom, replaceIn, withOptional } from "../store/lists.ts";
 import type { CampaignScene, SceneSnapshot } from "../store/scene-deck.ts";
 import { mintUid } from "../store/uids.ts";
 import { itemName } from "./deck-view.ts";
@@ -26,6 +26,11 @@ const TRANSITION_CHOICES = [
   { value: "cut", label: "Cut" },
   { value: "fade", label: "Fade" },
 ] as const;
+
+const SNAPSHOT_CHOICES = [
+  { value: "true", label: "Put it on the stage" },
+  { value: "false", label: "Take it off the stage" },
+];
 
 export function ScenePane({ scene }: { scene: CampaignScene }) {
   const campaign = useCampaign();
@@ -151,23 +156,21 @@ function Snapshots({ scene }: { scene: CampaignScene }) {
             </button>
             {open === uid && (
               <div className="hvk-stack scene-rung">
-                <TextField
-                  label="Snapshot name"
-                  hint="Ticked pieces go on the stage, the others off it."
-                  value={label}
-                  onChange={(next) => change({ label: next })}
-                />
+                <TextField label="Snapshot name" value={label} onChange={(next) => change({ label: next })} />
                 {scene.items.map((item) => (
-                  <TickBox
+                  <SelectField
                     key={item.uid}
-                    checked={shown[item.uid] === true}
-                    onChange={(isShown) => change({ shown: { ...shown, [item.uid]: isShown } })}
-                  >
-                    <span className="hvk-clip">
-                      {Object.hasOwn(shown, item.uid) ? "" : "Left as it is: "}
-                      {itemName(item, names)}
-                    </span>
-                  </TickBox>
+                    label={itemName(item, names)}
+                    value={item.uid in shown ? String(shown[item.uid]) : null}
+                    options={SNAPSHOT_CHOICES}
+                    allowEmpty
+                    emptyLabel="Leave it as it is"
+                    onChange={(choice) =>
+                      change({
+                        shown: withOptional(shown, item.uid, choice ? choice === "true" : undefined),
+                      })
+                    }
+                  />
                 ))}
                 <TwoStepDestroyButton
                   armed={armed}

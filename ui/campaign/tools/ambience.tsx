@@ -115,7 +115,9 @@ export function Ambience({ ambience: { layers, mixes } }: Pick<TableTools, "ambi
         </div>
       )}
       <QuickAdd label="Name of the mix" action="Save mix" onAdd={saveMix} />
-      {isChoosing && <MediaChooser kind="audio" onChoose={add} onDismiss={() => setChoosing(false)} />}
+      {isChoosing && (
+        <MediaChooser kind="audio" isForHere onChoose={add} onDismiss={() => setChoosing(false)} />
+      )}
     </CampaignSection>
   );
 }

@@ -38,13 +38,20 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
     editor.set({ settledZoom: editor.get().viewport.zoom });
   }, [editor, fit, sheetSize]);
 
-  // Whoever has not moved the sheet keeps seeing all of it in a window of another size.
+  // Whoever has not moved the sheet keeps seeing all of it in a window of another size. Beside a bar that has come it is
+  // fitted anew only until something is drawn: then it would move away from under the pen.
   useEffect(() => {
-    const watching = new ResizeObserver(() => {
+    const refit = () => {
       if (editor.get().viewport === fittedView.current) fit();
-    });
-    watching.observe(surface.current!);
-    return () => watching.disconnect();
+    };
+    const sizes = new ResizeObserver(refit);
+    const bars = new MutationObserver(() => editor.get().past.length === 0 && refit());
+    sizes.observe(surface.current!);
+    bars.observe(surface.current!.parentElement!, { childList: true });
+    return () => {
+      sizes.disconnect();
+      bars.disconnect();
+    };
   }, [editor, fit]);
 
   useEffect(() => {

@@ -26,18 +26,3 @@ export function useVisits(): void {
     before.current = { route, label: screenAt(pathname)?.title ?? "" };
   }, [pathname, search, deskId, world]);
 }
-
-/**
- * What was pressed to get here may be gone with its screen. The keyboard then goes on at the new screen, not at the top
- * of the window.
- */
-export function useFocusAfterLeaving(): void {
-  const { pathname } = useLocation();
-  const isFirst = useRef(true);
-  useEffect(() => {
-    if (!isFirst.current && document.activeElement === document.body) {
-      document.getElementById("main")?.focus({ preventScroll: true });
-    }
-    isFirst.current = false;
-  }, [pathname]);
-}

@@ -1,5 +1,5 @@
 import { useCallback } from "react";
-import { Outlet, useNavigate } from "react-router";
+import { Outlet, useLocation, useNavigate } from "react-router";
 
 import { returnRoute } from "../../account/account-routes.ts";
 import { useAccountStore } from "../../account/account-store.ts";
@@ -8,9 +8,9 @@ import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts"
 import { useWorldStore } from "../../store/world-store.ts";
 import { AppFrame } from "../../widgets/app-frame.tsx";
 import { BackButton, TopBar } from "../../widgets/top-bar.tsx";
+import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { useInAppLinks } from "../app-links.ts";
 import { Frame } from "./frame.tsx";
-import { useFocusAfterLeaving } from "./frame-visits.ts";
 
 export function WindowFrame() {
   const hasWorld = useWorldStore((world) => world.path !== null);
@@ -23,7 +23,7 @@ function FrameWithoutWorld() {
   const go = useCallback((route: string) => void navigate(route), [navigate]);
   useInAppLinks(go);
   useInvitationLinksFromOutside(go);
-  useFocusAfterLeaving();
+  useFocusAfterLeaving(useLocation().pathname);
   useAccountStandingNotices();
   // The ways into an account have a way back of their own.
   const needsWayBack = useAccountStore((account) => account.identity !== null);

@@ -3,6 +3,7 @@ import {
   NavigationType,
   Outlet,
   useBlocker,
+  useLocation,
   useNavigate,
   useRouteError,
   type BlockerFunction,
@@ -21,6 +22,7 @@ import { AppFrame } from "../../widgets/app-frame.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
+import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
 import {
   confirmLeaveForms,
@@ -31,7 +33,7 @@ import {
 import { useUiStore } from "../../services/frame-state.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
-import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
+import { useVisits } from "./frame-visits.ts";
 import { entryLinkTargets } from "../../entries/link-targets.ts";
 import { ENTRY_PAGES, visitedEntry } from "../../entries/way-back.ts";
 import { useOtherEnglishNotice } from "./english-notice.ts";
@@ -59,7 +61,7 @@ export function Frame() {
   useKeyboardShortcuts();
   useViewMemoryScope();
   useVisits();
-  useFocusAfterLeaving();
+  useFocusAfterLeaving(useLocation().pathname);
   useEffect(keepKeyboardPlace, []);
   useSpellCheckerWorldNames();
   useOtherEnglishNotice();

@@ -5,6 +5,7 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
+import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { AccessibilityTopic } from "./accessibility-topic.tsx";
 import { AccountTopic } from "./account-topic.tsx";
 import { AppearanceTopic } from "./appearance-topic.tsx";
@@ -40,6 +41,7 @@ export function SettingsScreen() {
   const themeInStudio = useSettingsStore((settings) =>
     settings.customThemes.find(({ id }) => id === address.get("theme")),
   );
+  useFocusAfterLeaving(themeInStudio?.id);
 
   return (
     <Page>

@@ -68,18 +68,7 @@ function TourCard() {
   if (!step) return null;
   return (
     <>
-      {target && (
-        <div
-          aria-hidden
-          className="shell-tour__ring"
-          style={{
-            left: target.left - 4,
-            top: target.top - 4,
-            width: target.right - target.left + 8,
-            height: target.bottom - target.top + 8,
-          }}
-        />
-      )}
+      {target && <div aria-hidden className="shell-tour__ring" style={ringAround(target)} />}
       <div
         ref={card}
         role="dialog"
@@ -165,6 +154,18 @@ function TourAnswers({ step, onNext }: { step: TourStep; onNext: () => void }) {
       </Button>
     );
   });
+}
+
+const [RING_GAP, RING_WIDTH] = [4, 2];
+
+/** What stands in a corner of the window has its whole ring too. */
+function ringAround({ left, top, right, bottom }: Box) {
+  return {
+    left: Math.max(left - RING_GAP, RING_WIDTH),
+    top: Math.max(top - RING_GAP, RING_WIDTH),
+    right: Math.max(innerWidth - right - RING_GAP, RING_WIDTH),
+    bottom: Math.max(innerHeight - bottom - RING_GAP, RING_WIDTH),
+  };
 }
 
 const LOOK_EVERY_MS = 120;

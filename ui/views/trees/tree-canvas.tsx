@@ -24,6 +24,7 @@ import {
   useMemo,
   useRef,
   useState,
+  type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
@@ -76,6 +77,8 @@ const DRAWN_AT_ONCE = 100;
 const [NEAREST, FARTHEST] = [1.6, 0.04];
 /** So far away, a card can only be read by its name. */
 const FAR = 0.5;
+/** Names keep this size on the screen, in pixels, until they fill their cards. */
+const [NAME_SEEN, LARGEST_NAME] = [15, 34];
 /**
  * Farther away, nothing of a card can be read: a large tree is painted as a whole, and one that would have to be so small
  * to be seen whole is first shown from its top.
@@ -105,6 +108,7 @@ function Canvas(props: TreeCanvasProps) {
   const frame = useRef<HTMLDivElement>(null);
   const flow = useReactFlow();
   const isFar = useStore((state) => state.transform[2] < FAR);
+  const nameSize = useStore((state) => Math.min(LARGEST_NAME, Math.round(NAME_SEEN / state.transform[2])));
   const [nodes, setNodes] = useHeldNodes(props.nodes, selectedId);
   const silentEdges = useMemo(() => props.edges.map((edge) => ({ ...edge, ...SILENT })), [props.edges]);
   const edges = useMemo(() => withActive(silentEdges, selectedId), [silentEdges, selectedId]);
@@ -251,6 +255,7 @@ function Canvas(props: TreeCanvasProps) {
         {...handlers}
         className="hvk-canvas tree-canvas"
         data-far={isFar || undefined}
+        style={{ "--tree-name": `${nameSize}px` } as CSSProperties}
         data-testid="tree-canvas"
         aria-label={label}
         nodes={drawn}

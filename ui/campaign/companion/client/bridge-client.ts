@@ -12,8 +12,7 @@ export function bridgeTableClient(sessionUid: string): TableClient {
     // Every reading begins here, so the core's calls are for this table whatever was visited before.
     async standing() {
       const visit = core.campaignSessionVisit(sessionUid);
-      const answer = await asked(visit.then(() => core.campaignSessionParticipantState()));
-      return answer.outcome === "ok" ? { outcome: "ok", value: standingOf(answer.value) } : answer;
+      return standingOf(await asked(visit.then(() => core.campaignSessionParticipantState())));
     },
     campaignSessionCurrentGeneration: () => asked(core.campaignSessionCurrentGeneration()),
     campaignSessionSnapshot: () => asked(core.campaignSessionSnapshot()),
@@ -23,5 +22,15 @@ export function bridgeTableClient(sessionUid: string): TableClient {
     campaignSessionPostContribution: (note) => asked(core.campaignSessionPostContribution(note)),
     campaignSessionReadControls: () => asked(core.campaignSessionReadControls()),
     campaignSessionInvokeControl: (press) => asked(core.campaignSessionInvokeControl(press)),
+    askKeepOpen: () => asked(core.campaignSessionAskKeepOpen()),
+    // The core joins the channel itself, with each reading of the table.
+    joinPings(_seat, { onPing, onReadiness }) {
+      const stops = [core.onCampaignSessionPing(onPing), core.onCampaignSessionPingReadiness(onReadiness)];
+      void core.campaignSessionPingReady().then((isReady) => stops.length > 0 && onReadiness(isReady));
+      return {
+        send: (col, row) => core.campaignSessionPing(col, row),
+        close: () => stops.splice(0).forEach((stop) => stop()),
+      };
+    },
   };
 }

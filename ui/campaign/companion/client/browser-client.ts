@@ -1,5 +1,4 @@
 /** The table as a browser reaches it, for a player and for a Co-DM. */
-import { participantStateFrom } from "../../../../common/campaign/hosted/answer-shapes.ts";
 import { isControlVerb, pressedConditionFrom } from "../../../../common/campaign/hosted/control-verbs.ts";
 import type { RealtimeClient } from "../../../../common/campaign/hosted/ping-channel.ts";
 import { type Exchange, tableOperations } from "../../../../common/campaign/hosted/table-operations.ts";
@@ -7,16 +6,9 @@ import {
   MEDIA_LINK_PATH,
   readRequest,
   TOKEN_CONTROLS_PATH,
-  writeRequest,
 } from "../../../../common/campaign/hosted/table-routes.ts";
 import type { ControlPress, ParticipantStateDto } from "../../../../common/campaign/hosted/wire-types.ts";
-import {
-  everyRow,
-  isAbsent,
-  isDateText,
-  isHandle,
-  isWhole,
-} from "../../../../common/campaign/hosted/wire-values.ts";
+import { everyRow, isAbsent, isHandle, isWhole } from "../../../../common/campaign/hosted/wire-values.ts";
 import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import {
   companionExchange,
@@ -27,7 +19,7 @@ import {
 } from "./companion-request.ts";
 import { readMediaLink } from "./media-link.ts";
 import { joinPingChannel } from "./ping-line.ts";
-import type { Standing, TableClient, TokenControls } from "./table-client.ts";
+import type { Standing, TableClient, TableOutcome, TokenControls } from "./table-client.ts";
 
 const MEDIA_LIMIT_MS = 180_000;
 
@@ -39,7 +31,7 @@ export function browserTableClient(
   const exchange: Exchange = (request, shape) => companionExchange(target, request, shape);
   const table = tableOperations(exchange);
   return {
-    standing: () => exchange(readRequest("read", {}), standingFromWire),
+    standing: async () => standingOf(await table.guestState(session)),
     campaignSessionCurrentGeneration: () => table.currentGeneration(session),
     campaignSessionSnapshot: () => table.snapshot(session),
     campaignSessionListTiles: () => table.listTiles(session),
@@ -60,31 +52,23 @@ export function browserTableClient(
       exchange({ method: "GET", path: MEDIA_LINK_PATH, query: { media } }, (answer) =>
         readMediaLink(answer, target.baseUrl),
       ),
-    askKeepOpen: () =>
-      exchange(writeRequest("keepOpen", { sessionUid: session }), ({ asked }) => asked === true || null),
+    askKeepOpen: () => table.askKeepOpen(session),
     tokenControls: () =>
       exchange({ method: "GET", path: TOKEN_CONTROLS_PATH, query: {} }, tokenControlsFromWire),
     joinPings: (seat, listener) => joinPingChannel(realtime, session, seat, listener),
   };
 }
 
-export function standingOf({ state, rosterEpoch, audienceKey }: ParticipantStateDto): Standing {
-  return {
-    state: state === "playing" ? state : "waiting",
+export function standingOf(answer: TableOutcome<ParticipantStateDto>): TableOutcome<Standing> {
+  if (answer.outcome !== "ok") return answer;
+  const { state, rosterEpoch, audienceKey, closing } = answer.value;
+  const value = {
+    state: state === "playing" ? state : ("waiting" as const),
     rosterEpoch,
     chairKey: audienceKey.startsWith("player:") ? audienceKey : null,
+    ...(closing && { closing }),
   };
-}
-
-function standingFromWire(answer: Record<string, unknown>): Standing | null {
-  const participant = participantStateFrom(answer);
-  const timeOf = (key: string) => (isDateText(answer[key]) ? answer[key] : null);
-  const closing = {
-    expiresAtIso: timeOf("expiresAtIso"),
-    keptAtIso: timeOf("keptAtIso"),
-    asked: answer["keepOpenAsked"] === true,
-  };
-  return participant && { ...standingOf(participant), closing };
+  return { outcome: "ok", value };
 }
 
 function tokenControlsFromWire({ board, tokens: rows }: Record<string, unknown>): TokenControls | null {

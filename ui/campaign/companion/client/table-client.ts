@@ -1,17 +1,10 @@
 /** All that the companion's pages ask of a table. A browser calls the service; the desktop window asks its core. */
 import type { Devadidov } from "../../../../common/bridge/devadidov.ts";
 import type { CampaignCall } from "../../../../common/campaign/hosted/table-calls.ts";
-import type { CampaignPing } from "../../../../common/campaign/hosted/wire-types.ts";
+import type { CampaignPing, Closing } from "../../../../common/campaign/hosted/wire-types.ts";
 import type { MediaLink } from "./media-link.ts";
 
 export type TableOutcome<Value = unknown> = CampaignCall<Value>;
-
-export interface Closing {
-  expiresAtIso: string | null;
-  keptAtIso: string | null;
-  /** This person has asked the game master to keep the table open. */
-  asked: boolean;
-}
 
 export interface Standing {
   state: "waiting" | "playing";
@@ -41,7 +34,7 @@ export interface PingLine {
   close(): void;
 }
 
-/** No operation throws. The optional ones are those that the core does not offer. */
+/** No operation throws. The optional ones are not there everywhere. */
 export interface TableClient extends Pick<
   Devadidov,
   | "campaignSessionCurrentGeneration"
@@ -55,7 +48,7 @@ export interface TableClient extends Pick<
   standing(): Promise<TableOutcome<Standing>>;
   campaignSessionFetchMedia(uid: string): Promise<TableOutcome<{ body: Uint8Array; contentType?: string }>>;
   mediaAddress?(uid: string): Promise<TableOutcome<MediaLink>>;
-  askKeepOpen?(): Promise<TableOutcome>;
+  askKeepOpen(): Promise<TableOutcome>;
   tokenControls?(): Promise<TableOutcome<TokenControls>>;
   joinPings?(seat: Seat, listener: PingListener): PingLine;
 }

@@ -1,6 +1,6 @@
 import { counted } from "../../../../common/display-words.ts";
 import { countdownOf } from "../../words.ts";
-import type { Closing } from "../client/table-client.ts";
+import type { Closing } from "../../../../common/campaign/hosted/wire-types.ts";
 
 export type ClosingNotice =
   | { kind: "hidden" | "kept" }

@@ -1,8 +1,8 @@
 /** What a device knows of its table, and the view of it that every page draws from. */
 import { isRevealed } from "../../../../common/campaign/board/fog-rects.ts";
 import type { MapProjection } from "../../../../common/campaign/board/projected-map.ts";
-import type { ControlBoardDto } from "../../../../common/campaign/hosted/wire-types.ts";
-import type { Closing, Seat, TokenControls } from "../client/table-client.ts";
+import type { Closing, ControlBoardDto } from "../../../../common/campaign/hosted/wire-types.ts";
+import type { Seat, TokenControls } from "../client/table-client.ts";
 import { applyReading, isFinal, JOINING, type PlayerSessionState } from "./player-state.ts";
 import {
   type PlaybackTrack,

@@ -2,6 +2,7 @@
 import type { ParticipantStateDto, SeatRole } from "../../../../common/campaign/hosted/wire-types.ts";
 import { isHandle } from "../../../../common/campaign/hosted/wire-values.ts";
 import { counted } from "../../../../common/display-words.ts";
+import { byCodeUnits } from "../../../../common/text-order.ts";
 import type { CampaignCallReading } from "../answer-reading.ts";
 import type { TableNote } from "../table-messages.ts";
 import { accountLabel, admissionFailure, removalFailure } from "./chair-notes.ts";
@@ -166,6 +167,9 @@ export function applyRemoveAnswer(
   return { ...answered(list, accountUid, isSettled ? "seated" : "uncertain"), note };
 }
 
+const inOneOrder = (seats: readonly Seat[]) =>
+  JSON.stringify(seats.toSorted((one, other) => byCodeUnits(one.accountUid, other.accountUid)));
+
 export function readBackRoster(
   list: ChairList,
   { roster, rosterEpoch, seatAllowance: seatsAllowed }: ParticipantStateDto,
@@ -192,7 +196,8 @@ export function readBackRoster(
   );
   const left = absent.filter(({ standing }) => standing !== "waiting").length;
   const seats = [...seated, ...waiting];
-  if (JSON.stringify(seats) === JSON.stringify(list.seats)) return { ...list, rosterEpoch, seatAllowance };
+  // Whoever was admitted has only moved up, and the note that tells of it is read at this moment.
+  if (inOneOrder(seats) === inOneOrder(list.seats)) return { ...list, seats, rosterEpoch, seatAllowance };
   const present = seated.length === 0 ? "Nobody is" : counted(seated.length, "person is", "people are");
   const gone =
     left === 0 ? "" : ` ${counted(left, "name was", "names were")} taken off the list: they are not there.`;
