@@ -74,7 +74,12 @@ export class DiscordBridgeSupervisor {
   readonly onRestarted = this.#restarts.add;
 
   constructor(options: SupervisorOptions) {
-    this.#options = { ...DEFAULTS, log: logAs("discord-bridge", "warn"), now: () => performance.now(), ...options };
+    this.#options = {
+      ...DEFAULTS,
+      log: logAs("discord-bridge", "warn"),
+      now: () => performance.now(),
+      ...options,
+    };
   }
 
   get state(): SupervisorState {

@@ -60,7 +60,8 @@ export class DiscordFriends {
     if (!this.#isConnected()) return no("not-connected");
     if (this.#known.get(userId)?.relationship !== "friend") return no("not-a-friend");
     if (!this.#presence.isJoinable) return no("not-joinable");
-    if (performance.now() - (this.#invitedAt.get(userId) ?? -Infinity) < INVITE_COOL_DOWN_MS) return no("too-soon");
+    if (performance.now() - (this.#invitedAt.get(userId) ?? -Infinity) < INVITE_COOL_DOWN_MS)
+      return no("too-soon");
     // Noted first, so that a second press during a slow send is refused.
     this.#invitedAt.set(userId, performance.now());
     return this.#send("invite.send", userId);

@@ -19,7 +19,9 @@ test("one's own room takes every sound, and a Scene is offered only what its pla
   });
   const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
   const offered = async () => {
-    const list = await within(await screen.findByTestId("media-chooser-dialog")).findByLabelText("From this world");
+    const list = await within(await screen.findByTestId("media-chooser-dialog")).findByLabelText(
+      "From this world",
+    );
     return { list, names: [...list.querySelectorAll("option")].map(({ textContent }) => textContent) };
   };
   await press("New campaign");
