@@ -67,8 +67,9 @@ test("cells are filled, sorted, set together and taken back with the keyboard al
   await page.getByTestId("column-search").fill("birthpl");
   await page.getByTestId("column-birthplace").click();
   await press(page, "Escape");
-  // The list of columns hands the keyboard back a moment after it has closed.
-  await page.locator('[data-testid="data-table"]:focus-within').waitFor();
+  // The list of columns hands the keyboard back to its button, a moment after it has closed.
+  await page.locator('[data-testid="data-table-columns"]:focus').waitFor();
+  await page.getByTestId("data-table").focus();
   await press(page, "End", "Enter");
   await editor.waitFor();
   await page.keyboard.type("hol");

@@ -69,8 +69,11 @@ export async function planEntryRenameLocked(
       `${fromPath} could not be read (${parseErrors.join("; ")}), so its identity cannot be carried. Nothing was renamed.`,
     );
   }
-  // A world may lie on a disk that does not tell `a.md` from `A.md`.
-  if ((await entrySlotOccupancy(root, toPath)) !== "free" || (await caseInsensitiveSibling(toFull))) {
+  // A world may lie on a disk that does not tell `a.md` from `A.md`; there the entry's own file is in the way.
+  if (
+    (await entrySlotOccupancy(root, toPath)) !== "free" ||
+    (await caseInsensitiveSibling(toFull, fromPath))
+  ) {
     return refuse("target-exists", `${toPath} already exists. Nothing was renamed.`);
   }
 
@@ -91,11 +94,14 @@ export async function planEntryRenameLocked(
   };
 }
 
-/** Whether its folder holds this name, in whatever case. A folder that is not there holds nothing. */
-export async function caseInsensitiveSibling(fullPath: string): Promise<boolean> {
+/**
+ * Whether a file beside the renamed one has this name already, in whatever case. A folder that is not there holds
+ * nothing.
+ */
+export async function caseInsensitiveSibling(fullPath: string, renamedFrom: string): Promise<boolean> {
   const wanted = basename(fullPath).toLowerCase();
   const names = await readdir(dirname(fullPath)).catch(() => []);
-  return names.some((name) => name.toLowerCase() === wanted);
+  return names.some((name) => name.toLowerCase() === wanted && name !== basename(renamedFrom));
 }
 
 function refuse(status: PersistenceStatus, error: string): EntryRenamePlanning {

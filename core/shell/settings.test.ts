@@ -105,15 +105,16 @@ test("an old theme is migrated once, and keys of a newer version survive that", 
   expect(console.log).toHaveBeenCalledTimes(1);
 });
 
-test("a change whose write failed reaches the disk with the next one", async () => {
+test("a change whose write failed does not come true with the next one", async () => {
   const nowhere = join(dataFolder, "taken");
   await writeFile(nowhere, "");
   settings = createSettingsStore({ dataFolder: nowhere, activeWorldRoot: () => null });
   await expect(settings.change({ tutorialCompleted: true })).rejects.toThrow("EEXIST");
+  expect(settings.current().tutorialCompleted).toBe(false);
   await rm(nowhere);
   await settings.change({ git: { autoCommit: false } });
   file = join(nowhere, "halvek-settings.json");
-  expect(await stored()).toMatchObject({ tutorialCompleted: true, git: { autoCommit: false } });
+  expect(await stored()).toMatchObject({ tutorialCompleted: false, git: { autoCommit: false } });
 });
 
 test("a process killed at any moment leaves settings that parse", async () => {

@@ -49,7 +49,7 @@ export interface SettingsStore {
   hydrateSettings: (settings: AppSettings) => void;
   /** The record as it is now, with the open world's folder. Reads nothing from the disk. */
   current: () => AppSettings;
-  /** Changes the held record first, so that the next write carries a change whose own write failed. */
+  /** Throws when it could not be written; the person is told that nothing was changed, and so it is. */
   change: (changes: Partial<HeldSettings>) => Promise<void>;
   /** Writes the record as it is now. */
   save: () => Promise<void>;
@@ -59,6 +59,8 @@ export interface SettingsStore {
 export function createSettingsStore({ dataFolder, activeWorldRoot }: SettingsServices): SettingsStore {
   const path = join(dataFolder, SETTINGS_FILE);
   let held: HeldSettings = defaultSettings();
+  /** As they were last read or written. */
+  let kept = held;
   // What could not be read may still be the person's settings, so the first write keeps that file aside.
   let fileIsUnreadable = false;
 
@@ -98,9 +100,20 @@ export function createSettingsStore({ dataFolder, activeWorldRoot }: SettingsSer
   const current = (): AppSettings => ({ ...held, doverodizPath: activeWorldRoot() });
   const save = () => writeSettings(current());
 
-  function change(changes: Partial<HeldSettings>): Promise<void> {
+  async function change(changes: Partial<HeldSettings>): Promise<void> {
     held = { ...held, ...changes };
-    return save();
+    const written = held;
+    try {
+      await save();
+      kept = written;
+    } catch (error) {
+      // Or the next write would carry it. What was changed once more meanwhile has a write of its own.
+      const refused = (Object.keys(changes) as (keyof HeldSettings)[]).filter(
+        (key) => held[key] === changes[key],
+      );
+      held = { ...held, ...Object.fromEntries(refused.map((key) => [key, kept[key]])) };
+      throw error;
+    }
   }
 
   return {
@@ -108,7 +121,7 @@ export function createSettingsStore({ dataFolder, activeWorldRoot }: SettingsSer
     writeSettings,
     migrateLegacyThemeSettings,
     hydrateSettings({ doverodizPath: _ownedByTheWorldLease, ...settings }) {
-      held = settings;
+      held = kept = settings;
     },
     current,
     change,

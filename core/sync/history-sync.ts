@@ -8,24 +8,37 @@ import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { existingRecordIdentity } from "../disk/object-uid.ts";
 import { readEntryFile, readEntryFileStrictly } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
-import type { FolderMap } from "../formats/entry-file-format.ts";
+import { caseInsensitiveSibling } from "../entries/entry-rename-planning.ts";
+import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
+import { entryExists, type FolderMap } from "../formats/entry-file-format.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
-import type { CrossFamilyIntent, CrossFamilyMember, LandedMember } from "../saving/cross-family-types.ts";
+import { getEntityRevision, readRevisionState } from "../history/journal/revision-state.ts";
+import { objectTarget } from "../history/saves/revision-targets.ts";
+import type {
+  CrossFamilyIntent,
+  CrossFamilyMember,
+  LandedMember,
+  MemberOf,
+} from "../saving/cross-family-types.ts";
 import { prepareOneFileMember } from "../saving/one-file-writers.ts";
 import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
 import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { lifecycleCompletenessProblem } from "../world/bin/entry-bin-completeness.ts";
 import { isUndeletable } from "../world/bin/one-file-bin.ts";
+import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import type { AccountFile } from "./account-copy.ts";
 import {
   classifyIncoming,
   type IncomingChange,
   type IncomingVerdict,
   type RecordedArrival,
+  renamedEntry,
+  type Upsert,
 } from "./incoming-changes.ts";
 import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
 import { isBinPath, type SyncAction } from "./sync-plan.ts";
@@ -40,7 +53,7 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { fileForAccount } from "./world-listing.ts";
+import { fileForAccount, identityOf, readSyncable, resolveInside } from "./world-listing.ts";
 
 const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
@@ -57,10 +70,14 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   if (members.length > 0) beginToBringIn(run);
   const landing =
     members.length > 0
-      ? await persistBuiltCrossFamilyIntent(root, () => syncIntentLocked(root, members), typeToFolder)
+      ? await persistBuiltCrossFamilyIntent(
+          root,
+          async () => syncIntentLocked(root, await withFreeIdentitiesLocked(run, members, folderToType)),
+          typeToFolder,
+        )
       : null;
   if (landing && !landing.ok) {
-    const arrivals = recorded.map(({ path }) => path);
+    const arrivals = recorded.flatMap(({ path, from }) => (from === undefined ? path : [path, from]));
     await run.store.write(nextBase(run, arrivals));
     return {
       ok: false,
@@ -68,9 +85,25 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
       message: refusalMessage(landing, { pushed, conflictCopies }),
     };
   }
+  for (const member of members) {
+    if (member.family === "entry-rename") await followRename(setting, member, typeToFolder);
+  }
   await settle(run, recorded, landing?.results ?? []);
   const deleted = members.filter(isRemoval).length;
   return summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
+}
+
+/** The files that name the entry and that no sync brings. */
+async function followRename(
+  { root, dataFolder }: SyncSetting,
+  { type, fromId, toId }: MemberOf<"entry-rename">,
+  typeToFolder: FolderMap,
+): Promise<void> {
+  const namesakes = Object.keys(typeToFolder).map((other) => entryExists(root, other, fromId, typeToFolder));
+  const ambiguous = (await Promise.all(namesakes)).includes(true);
+  const renamed = { type, fromId, toId, ambiguous };
+  const { failed } = await withWorldTransaction(root, () => followEntryRename(root, renamed, dataFolder));
+  for (const { what, reason } of failed) console.warn(`[devadidov] ${what} kept an old file name: ${reason}`);
 }
 
 function isRemoval(member: CrossFamilyMember): boolean {
@@ -86,8 +119,10 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   let bin = records.filter(
     ({ record }) => record.state === "trashed" && !run.local.has(record.original_path),
   );
-  const recorded: RecordedArrival[] = [];
+  const recorded = await arrivingRenames(run, changes, folderToType);
+  const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
   for (const change of changes) {
+    if (renamed.has(change.path)) continue;
     const free = bin.filter(
       ({ record: { original_path: place } }) => place === change.path || !arriving.has(place),
     );
@@ -101,6 +136,32 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
     if (restored) bin = bin.filter(({ record }) => record.original_path !== restored.record.original_path);
   }
   return recorded;
+}
+
+/** As a removal and a new entry, it would be cut off from its history and from what others propose for it. */
+async function arrivingRenames(
+  { root }: SyncRun,
+  changes: readonly IncomingChange[],
+  folderToType: FolderMap,
+): Promise<RecordedArrival[]> {
+  const newcomers = new Map<string, Upsert>();
+  for (const change of changes) {
+    const isNew = change.kind === "upsert" && change.localHash === undefined;
+    const uid = isNew && identityOf(change.path, change.content);
+    if (uid) newcomers.set(uid, change);
+  }
+  const renames: RecordedArrival[] = [];
+  for (const change of newcomers.size > 0 ? changes : []) {
+    if (change.kind !== "remove") continue;
+    const uid = identityOf(change.path, await readSyncable(resolveInside(root, change.path))) ?? "";
+    const newcomer = newcomers.get(uid);
+    const rename = newcomer && renamedEntry(change, newcomer, folderToType);
+    // Where letter case tells no files apart, the new name may be taken.
+    if (!rename || (await caseInsensitiveSibling(resolveInside(root, rename.path), change.path))) continue;
+    renames.push(rename);
+    newcomers.delete(uid);
+  }
+  return renames;
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */
@@ -171,6 +232,33 @@ async function withoutIncompleteRemovals(
   run.leftAlone.set(path, `${path} was not removed here: ${found.problem}.`);
   // The others may have needed this one.
   return withoutIncompleteRemovals(run, recorded.toSpliced(found.member, 1), typeToFolder);
+}
+
+/**
+ * A new entry keeps the identity that it has on the other device. One that something else here has or had would have the
+ * whole landing refused, so such an entry gets one of this computer's.
+ */
+async function withFreeIdentitiesLocked(
+  { root, worldUid }: SyncRun,
+  members: readonly CrossFamilyMember[],
+  folderToType: FolderMap,
+): Promise<CrossFamilyMember[]> {
+  if (!members.some((member) => "newUid" in member)) return [...members];
+  const occupancy = await occupancyForProof(root, folderToType);
+  const state = await readRevisionState(root, worldUid);
+  const given = new Set<string>();
+  return members.map((member) => {
+    if (member.family !== "entry" || member.newUid === undefined) return member;
+    const { newUid, ...entry } = member;
+    const target = objectTarget({ kind: "entry", type: member.type, id: member.id }, newUid);
+    const isTaken =
+      given.has(newUid) ||
+      occupancy.holdersOf(newUid).length > 0 ||
+      occupancy.reservedBy(newUid) !== undefined ||
+      (state !== null && getEntityRevision(state, target) !== null);
+    given.add(newUid);
+    return isTaken ? entry : member;
+  });
 }
 
 async function syncIntentLocked(

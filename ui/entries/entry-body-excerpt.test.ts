@@ -39,8 +39,9 @@ test("keeps from the card what the reader chose not to see", () => {
   expect(plainExcerpt(text)).toBe("Known. He did it.");
 });
 
-test("a screenplay reads without its signs and its hidden lines", () => {
-  const body = "!FADE IN:\n\n@ODO\nLook.\n\n!> [spoiler:hidden] He did it.\n";
+test("a screenplay reads without its title page, its signs and its hidden lines", () => {
+  const body =
+    "Title: Bells\nContact:\n  Chalk Lane\n\n!FADE IN:\n\n@ODO\nLook.\n\n!> [spoiler:hidden] He did it.\n";
   const entry = { id: "bells", name: "Bells", entry_type: "document", format: "screenplay" };
   const row = {
     type: "document",
@@ -52,6 +53,20 @@ test("a screenplay reads without its signs and its hidden lines", () => {
     byteHash: "absent" as const,
   };
   expect(entryExcerpt(row, { entries: [row], threshold: "public" })).toBe("FADE IN: ODO Look.");
+});
+
+test("a linked entry on a map tells its tagline before its page", () => {
+  const entry = {
+    id: "mill",
+    name: "The Mill",
+    entry_type: "place",
+    summary: " ",
+    tagline: "It never stops.",
+  };
+  const row = { type: "place", entry, body: "Built in 1200.", parseErrors: [] } as unknown as LoadedEntry;
+  const reader = { entries: [row], threshold: "public" } as const;
+  expect(entryExcerpt(row, reader, { prefer: "summary" })).toBe("It never stops.");
+  expect(entryExcerpt(row, reader)).toBe("Built in 1200.");
 });
 
 test("a link by its address and a picture's words tell no more than the page does", () => {

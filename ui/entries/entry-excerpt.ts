@@ -43,14 +43,20 @@ export function maskedExcerpt(
 
 /** A line of a screenplay may begin with a sign that says what the line is. */
 const SCRIPT_SIGN = /^[ \t]*(?:[!@]|\.(?!\.))/gm;
+/** Lines such as `Author: Ann`, up to the first empty one. */
+const TITLE_PAGE = /^\s*\p{L}\p{Ll}[\p{L} ]*:[^]*?(?:\n\s*\n|$)/u;
 
 /** Empty for a hidden entry. Many entries say what they are in a field and leave their page empty. */
 export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: ExcerptOptions = {}): string {
   if (isEntryHidden(row, reader.threshold)) return "";
   const { entry, body } = entryForThreshold(row, reader.threshold);
-  const words = entry["format"] === "screenplay" ? beginningOf(body).replace(SCRIPT_SIGN, "") : body;
-  const texts = options.prefer === "summary" ? [entry["summary"], words] : [words, entry["summary"]];
-  for (const text of [...texts, entry["description"], entry["caption"]]) {
+  const words =
+    entry["format"] === "screenplay"
+      ? beginningOf(body).replace(TITLE_PAGE, "").replace(SCRIPT_SIGN, "")
+      : body;
+  const { summary, tagline, description, caption } = entry as Record<string, unknown>;
+  const told = [summary, tagline, description];
+  for (const text of [...(options.prefer === "summary" ? [...told, words] : [words, ...told]), caption]) {
     const excerpt = maskedExcerpt(text, reader, options.limit);
     if (excerpt !== "") return excerpt;
   }

@@ -56,9 +56,9 @@ export function WorldLoadingScreen(props: WorldLoadingScreenProps) {
     <main className="shell-splash" data-testid="world-loading">
       <BrandLockup large />
       <Spinner>Loading your world…</Spinner>
-      <FirstCards />
-      {/* Another folder starts the wait anew. */}
+      {/* Another folder starts the wait anew. Above the cards, which may fill the window. */}
       <StalledPart key={path} {...props} />
+      <FirstCards />
     </main>
   );
 }

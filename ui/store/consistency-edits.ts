@@ -4,7 +4,7 @@
  */
 import { listOrNone } from "../../common/unknown-values.ts";
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
-import { CONNECTION_TYPES, resolveConnectionType } from "./rules/connection-types.ts";
+import { CONNECTION_TYPES, CUSTOM_CONNECTION_TYPE, resolveConnectionType } from "./rules/connection-types.ts";
 import { linkTargets } from "./rules/cross-checks.ts";
 import { renamedObjectives, withObjectiveOfOther } from "./rules/graphs/objective-key.ts";
 import { wikiLink, wikiLinkTarget } from "./rules/wiki-links.ts";
@@ -92,7 +92,8 @@ function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): Consiste
       (back) => linkIn(back, "person") === next.id && meaningOf(textIn(back, "type")) === meaningOf(inverse),
     );
     if (isMutual) return [];
-    const added = { person: wikiLink(next.id), type: inverse, notes: "" };
+    const label = inverse === CUSTOM_CONNECTION_TYPE.id && textIn(row, "label");
+    const added = { person: wikiLink(next.id), type: inverse, ...(label && { label }), notes: "" };
     const nextEntry = { ...other.entry, relationships: [...relationships, added] };
     edited.set(otherId, { ...other, entry: nextEntry });
     return {
@@ -133,6 +134,7 @@ const INVERSES: ReadonlyMap<string, string> = new Map([
   ["student", "mentor"],
   ["liege", "vassal"],
   ["vassal", "liege"],
+  [CUSTOM_CONNECTION_TYPE.id, CUSTOM_CONNECTION_TYPE.id],
 ]);
 
 /** The connection type that a word stands for, so that a father is not listed as a parent again. */

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { hiddenEntryFinder } from "./rules/names-hidden-entry.ts";
-import type { SpoilerThreshold } from "./rules/spoilers.ts";
+import { matchesWorldFilter, type SpoilerThreshold } from "./rules/spoilers.ts";
 import { entriesForThreshold, visibleEntries } from "./rules/visible-entries.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { useWorldStore, useEntriesOfType } from "./world-store.ts";
@@ -28,6 +28,21 @@ export function useMaskedEntries(): readonly LoadedEntry[] {
   return entriesForThreshold(
     useWorldStore((world) => world.entries),
     useSpoilerThreshold(),
+  );
+}
+
+/**
+ * For the views that draw a whole world: of a folder that holds several, only the one chosen in the settings. The
+ * setting stays when another folder is opened; one that knows nothing of that world is shown whole.
+ */
+export function useEntriesOfChosenWorld(rows: readonly LoadedEntry[]): readonly LoadedEntry[] {
+  const chosen = useSettingsStore((settings) => settings.view.worldFilter);
+  const isKnown = useWorldStore(
+    ({ entries }) => chosen !== "all" && entries.some(({ entry }) => entry["world"] === chosen),
+  );
+  return useMemo(
+    () => (isKnown ? rows.filter(({ entry }) => matchesWorldFilter(entry["world"], chosen)) : rows),
+    [rows, chosen, isKnown],
   );
 }
 

@@ -119,6 +119,24 @@ test("an entry takes its identity along to its new file name", async () => {
   });
 });
 
+test("a file name that has capitals is no obstacle to itself in lower case", async () => {
+  await put("events/Harvest-Home.md", "Sheaves.");
+  const renamed = await save({
+    family: "entry-rename",
+    type: "event",
+    fromId: "Harvest-Home",
+    toId: "harvest-home",
+    frontmatter: { id: "harvest-home" },
+    body: "Sheaves.",
+    expected: entryByteHash("Sheaves."),
+    ...authored,
+  });
+  expect(renamed).toMatchObject({ ok: true });
+  expect(Object.keys(await filesOfWorld()).filter((file) => /harvest/i.test(file))).toEqual([
+    "events/harvest-home.md",
+  ]);
+});
+
 const picture = Buffer.from([0x89, 0x50, 0xff]);
 const copy = (relativePath: string, sourcePath?: string): CrossFamilyMember => ({
   family: "opaque",

@@ -8,6 +8,7 @@ import {
   useRuleContradictionFindingsStore,
 } from "../../editing/warnings/finding-stores.ts";
 import { HeldBackNote } from "../../editing/warnings/held-back-note.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -19,6 +20,7 @@ import { ASK_ROUTE } from "../ask-route.ts";
 import { newFocusedConversation, prepareQuestion } from "../ask/assistant-store.ts";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { composeFindingDraft, type HubFinding } from "./hub-findings.ts";
+import { useLawsRun, useReadingRun } from "./scan-runs.ts";
 import type { HubFindings } from "./use-hub-findings.ts";
 
 const ROWS_AT_A_TIME = 50;
@@ -33,6 +35,9 @@ interface FindingsListProps {
 export function FindingsList({ kind, findings, aboutId }: FindingsListProps) {
   const lore = useLoreReviewFindingsStore();
   const rule = useRuleContradictionFindingsStore();
+  const readingProgress = useReadingRun((run) => run.progress);
+  const lawsProgress = useLawsRun((run) => run.progress);
+  const clearing = useAttempt();
   const heading = useRef<HTMLHeadingElement>(null);
   const { last_scan_at: lastScan, status, error } = kind === "lore" ? lore : rule;
   const isAbout = ({ entryId, law }: HubFinding) => Number(entryId === aboutId || law?.id === aboutId);
@@ -45,6 +50,15 @@ export function FindingsList({ kind, findings, aboutId }: FindingsListProps) {
   if (!findings.isKnown || (lastScan === null && open.length + ignored.length + heldBack.length === 0))
     return null;
 
+  const isRunning = (kind === "lore" ? readingProgress : lawsProgress).state === "scanning";
+  async function clear(): Promise<void> {
+    const message = "What you have ignored stays ignored. The next run finds again what still holds.";
+    const words = { title: "Clear the findings?", okLabel: "Clear them", cancelLabel: "Keep them" };
+    if (await confirmDialog(message, { ...words, danger: true })) {
+      await clearing.attempt(() => (kind === "lore" ? lore : rule).clear(), "The findings were not cleared:");
+    }
+  }
+
   // The pressed button goes with its row; the keyboard goes on from here.
   const onMoved = () => heading.current?.focus({ preventScroll: true });
   return (
@@ -54,7 +68,17 @@ export function FindingsList({ kind, findings, aboutId }: FindingsListProps) {
           Findings
         </h2>
         {lastScan && <span className="hvk-note hvk-end">Last run {lastCheckedText(lastScan)}</span>}
+        {!isRunning && (
+          <Button size="small" look="quiet" busy={clearing.isBusy} onClick={() => void clear()}>
+            Clear the findings…
+          </Button>
+        )}
       </header>
+      {clearing.problem && (
+        <SeverityNotice severity="danger" live>
+          {clearing.problem}
+        </SeverityNotice>
+      )}
       {open.length + heldBack.length === 0 && <p className="hvk-note">No open findings.</p>}
       <Rows rows={open} isIgnored={false} onMoved={onMoved} />
       <HeldBackNote count={heldBack.length} />

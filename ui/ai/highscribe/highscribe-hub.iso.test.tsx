@@ -83,6 +83,16 @@ test("a reading goes on past a failure, adds the failed entry later, and a stopp
   expect([titles(), tavro.broker.calls.length]).toEqual([["again"], 5]);
 });
 
+test("findings can be cleared", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  tavro.broker.script("lore-review", found("of Ash"), found("of Bel"), found("of Cor"));
+  await readCharacters();
+  await press("Clear the findings…");
+  await press("Clear them");
+  await lists();
+  expect(await tavro.bridge.loreReviewFindingsRead()).toMatchObject({ last_scan_at: null, findings: [] });
+});
+
 test("a world that is opened during a run gets nothing of it", async () => {
   await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
   await using other = await worldOnDisk(files);

@@ -20,7 +20,7 @@ import { placeAfterKey } from "./table-keys.ts";
 import type { TableSort } from "./table-order.ts";
 
 export interface DataTableGridHandle {
-  /** Gives the keyboard back to the cell where it was. */
+  /** Gives the keyboard back to the table. What is in view stays there; the next arrow key goes to the marked cell. */
   focus(): void;
 }
 
@@ -107,7 +107,6 @@ export const DataTableGrid = memo(function DataTableGrid(props: DataTableGridPro
   useImperativeHandle(ref, () => ({
     focus() {
       grid.current?.focus({ preventScroll: true });
-      reveal(marked);
     },
   }));
 
@@ -148,7 +147,10 @@ export const DataTableGrid = memo(function DataTableGrid(props: DataTableGridPro
     const cell = (event.target as Element).closest<HTMLElement>("[data-row] > *");
     const row = cell?.parentElement?.dataset["row"];
     if (!cell || row === undefined) return;
-    if (cell.dataset["tick"] !== undefined) return onToggleRow(row, { upToLast: event.shiftKey });
+    if (cell.dataset["tick"] !== undefined) {
+      setMarked({ row, column: null });
+      return onToggleRow(row, { upToLast: event.shiftKey });
+    }
     const clicked = { row, column: cell.dataset["column"] ?? null };
     setMarked(clicked);
     // The name is a link and leads on by itself.

@@ -28,3 +28,18 @@ test("a cell that is pressed again while it is being saved opens with what was s
   fireEvent.click(screen.getByTestId("cell-editor-save"));
   await expect.poll(() => tavro.read("characters/ann.md")).toContain("1170");
 });
+
+test("a table that is scrolled stays there when a panel over it closes", async () => {
+  await using _tavro = await pageOnCore({
+    files: { "characters/ann.md": "---\nname: Ann\n---\n" },
+    route: "/data-table?type=character",
+  });
+  const table = await screen.findByTestId("data-table");
+  const scroller = table.parentElement!;
+  fireEvent.click(table.querySelector('[data-row="ann"] [data-column="born"]')!);
+  const editor = await screen.findByTestId("cell-editor");
+  scroller.scrollTop = 300;
+  fireEvent.keyDown(within(editor).getByLabelText(/^Born/), { key: "Escape" });
+  await waitFor(() => expect(document.activeElement).toBe(table));
+  expect(scroller.scrollTop).toBe(300);
+});

@@ -16,6 +16,7 @@ import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { LockIcon } from "../../widgets/lock-icon.tsx";
 import { SelectionDock } from "../../widgets/selection-dock.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
 import { EntryLockToggle } from "../form/entry-lock-toggle.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
@@ -48,11 +49,18 @@ export function DataTable() {
 
 type OpenPanel =
   | { kind: "cell"; row: LoadedEntry; field: TableField; anchor: Anchor }
-  | { kind: "columns" | "bulk-set"; anchor: Anchor };
+  | { kind: "columns" | "bulk-set"; anchor: Anchor; opener: HTMLElement };
+
+/** A panel that hangs from the button that opened it. */
+const panelOf = (kind: "columns" | "bulk-set", opener: HTMLElement): OpenPanel => ({
+  kind,
+  anchor: opener.getBoundingClientRect(),
+  opener,
+});
 
 function TypeTable({ schema }: { schema: Schema }) {
   const { rows, columns, sort, sortBy, toggleColumn, selection } = useDataTable(schema);
-  const { offered, offer, dismiss, undo } = useChangeOffer();
+  const { offered, takingBack, offer, dismiss, undo } = useChangeOffer();
   const navigate = useNavigate();
   const grid = useRef<DataTableGridHandle>(null);
   const { panel, openPanel, closePanel, editor } = useOnePanel(() => grid.current?.focus());
@@ -119,9 +127,7 @@ function TypeTable({ schema }: { schema: Schema }) {
           icon="table-2"
           aria-haspopup="true"
           aria-expanded={panel?.kind === "columns"}
-          onClick={({ currentTarget }) =>
-            void openPanel(() => ({ kind: "columns", anchor: currentTarget.getBoundingClientRect() }))
-          }
+          onClick={({ currentTarget }) => void openPanel(() => panelOf("columns", currentTarget))}
           data-testid="data-table-columns"
         >
           Columns
@@ -162,9 +168,7 @@ function TypeTable({ schema }: { schema: Schema }) {
               <Button
                 look="quiet"
                 disabled={isLocked}
-                onClick={({ currentTarget }) =>
-                  void openPanel(() => ({ kind: "bulk-set", anchor: currentTarget.getBoundingClientRect() }))
-                }
+                onClick={({ currentTarget }) => void openPanel(() => panelOf("bulk-set", currentTarget))}
                 data-testid="data-table-bulk-set"
               >
                 Set a field…
@@ -218,6 +222,13 @@ function TypeTable({ schema }: { schema: Schema }) {
           />
         </AnchoredPopover>
       )}
+      {takingBack > 1 && (
+        <ToastPlace>
+          <div className="hvk-toast">
+            <Spinner>{`Taking it back on ${takingBack.toLocaleString("en-GB")} entries…`}</Spinner>
+          </div>
+        </ToastPlace>
+      )}
       {offered && (
         <ToastPlace>
           <Toast
@@ -247,11 +258,14 @@ function useOnePanel(onAllClosed: () => void) {
     if (editor.current && !(await editor.current.finish())) return;
     show(next());
   }, []);
-  const closePanel = () => {
+  const closePanel = (way?: unknown) => {
+    const opener = way !== "press" && panel && "opener" in panel ? panel.opener : null;
     show(null);
-    // The keyboard goes back to the table, unless another panel follows at once.
+    // The keyboard goes back to the button or to the table, unless another panel follows at once.
     requestAnimationFrame(() => {
-      if (shown.current === null) onAllClosed();
+      if (shown.current !== null) return;
+      if (opener?.isConnected) opener.focus();
+      else onAllClosed();
     });
   };
   return { panel, openPanel, closePanel, editor };

@@ -10,6 +10,8 @@ const OFFERED_MS = 6000;
 export function useChangeOffer() {
   const [last, setLast] = useState<readonly CellChange[]>([]);
   const [isOffered, setOffered] = useState(false);
+  /** How many entries are being taken back; of many one has to wait for the last. */
+  const [takingBack, setTakingBack] = useState(0);
   useEffect(() => {
     if (!isOffered) return;
     const timer = setTimeout(() => setOffered(false), OFFERED_MS);
@@ -23,13 +25,15 @@ export function useChangeOffer() {
       setLast(changes);
       setOffered(true);
     },
+    takingBack,
     dismiss: () => setOffered(false),
     async undo() {
       if (last.length === 0) return;
       setLast([]);
       setOffered(false);
+      setTakingBack(last.length);
       try {
-        const { left } = await takeBack(last);
+        const { left } = await takeBack(last).finally(() => setTakingBack(0));
         if (left > 0) await alertDialog(leftSentence(left, last), { title: "Changed again since" });
       } catch (error) {
         setLast(last);

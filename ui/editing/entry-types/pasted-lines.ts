@@ -1,7 +1,13 @@
 import type { ClipboardEvent } from "react";
 
+export interface PastedLines {
+  lines: string[];
+  /** They come in place of what the field holds: all of it was selected, or there is nothing. */
+  replaces: boolean;
+}
+
 /** The lines of a pasted list. One line alone is nothing to take apart: it goes into the field as ever. */
-export function pastedLines(event: ClipboardEvent): string[] | null {
+export function pastedLines(event: ClipboardEvent<HTMLInputElement>): PastedLines | null {
   const lines = event.clipboardData
     .getData("text")
     .split(/\r?\n/)
@@ -9,5 +15,7 @@ export function pastedLines(event: ClipboardEvent): string[] | null {
     .filter((line) => line !== "");
   if (lines.length < 2) return null;
   event.preventDefault();
-  return lines;
+  const { value, selectionStart, selectionEnd } = event.currentTarget;
+  const isSelected = selectionStart === 0 && selectionEnd === value.length;
+  return { lines, replaces: isSelected || value.trim() === "" };
 }

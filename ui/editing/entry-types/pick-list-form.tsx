@@ -96,7 +96,7 @@ export function PickListForm({ opened, onSaved, onGone }: PickListFormProps) {
 function Values(props: {
   rows: readonly ValueRow[];
   onChange: (rows: readonly ValueRow[]) => void;
-  onAdd: (texts: readonly string[], at: number) => void;
+  onAdd: (texts: readonly string[], at: number, replaced?: number) => void;
 }) {
   const { rows, onChange, onAdd } = props;
   const list = useRef<HTMLDivElement>(null);
@@ -125,9 +125,10 @@ function Values(props: {
     } else return;
     event.preventDefault();
   };
-  const onPaste = (event: ClipboardEvent, index: number) => {
-    const lines = pastedLines(event);
-    if (lines) onAdd(lines, index + 1);
+  const onPaste = (event: ClipboardEvent<HTMLInputElement>, index: number) => {
+    const pasted = pastedLines(event);
+    if (pasted?.replaces) onAdd(pasted.lines, index, 1);
+    else if (pasted) onAdd(pasted.lines, index + 1);
   };
 
   return (

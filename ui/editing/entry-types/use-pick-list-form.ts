@@ -111,8 +111,9 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
     isDirty,
     change,
     setId: setTypedId,
-    addRows: (texts: readonly string[], at: number) =>
-      change({ rows: withValues(now.current.rows, texts, at) }),
+    /** Adds them from this place on; `replaced` rows that stand there go. */
+    addRows: (texts: readonly string[], at: number, replaced = 0) =>
+      change({ rows: withValues(now.current.rows.toSpliced(at, replaced), texts, at) }),
     isChangedElsewhere,
     /** After a change elsewhere: the next save replaces it. */
     keepMine: () => void adopt(),

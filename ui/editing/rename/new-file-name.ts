@@ -34,6 +34,8 @@ export function validateNewFileName(
   }
   if (name === entry.id) return refuse("same", "That is the file name it already has.");
   // Names that differ in case only are one file on most computers.
-  const isTaken = entries.some((row) => row.type === type && row.entry.id.toLowerCase() === name);
+  const isTaken = entries.some(
+    (row) => row.type === type && row.entry.id !== entry.id && row.entry.id.toLowerCase() === name,
+  );
   return isTaken ? refuse("taken", `Another ${typeName} already has this file name.`) : { ok: true };
 }

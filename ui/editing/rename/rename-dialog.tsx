@@ -177,7 +177,7 @@ function Names({ names }: { names: readonly { type: string; name: string }[] }) 
   return (
     <ul className="editing-rename__names">
       {names.slice(0, more > 1 ? MOST_NAMES : undefined).map(({ type, name }, index) => (
-        <li key={index} className="hvk-clip">
+        <li key={index}>
           <span className="hvk-dot" data-entry-type={type} /> {name}
         </li>
       ))}

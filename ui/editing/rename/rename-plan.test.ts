@@ -286,3 +286,8 @@ test.each([
   );
   expect(check.ok ? undefined : check.problem).toBe(problem);
 });
+
+test("a file whose name came with capitals can have it in lower case", () => {
+  const gate = row("place", "North-Gate");
+  expect(validateNewFileName(gate, "north-gate", [gate, mill], "place")).toEqual({ ok: true });
+});

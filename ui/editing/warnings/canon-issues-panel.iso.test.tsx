@@ -63,6 +63,14 @@ test("a warning can be ignored, and be brought back", async () => {
   expect(buttons("Ignore")).toHaveLength(1);
 });
 
+test("a link to nothing can be ignored in one field alone", async () => {
+  await showRule();
+  fireEvent.click(buttons("Ignore only in…")[0]!);
+  fireEvent.click(await screen.findByText("Their field Body"));
+  await screen.findByRole("button", { name: "1 ignored" });
+  expect(kept()).toMatchObject([{ linkText: "keep", sourceEntryType: "rule", sourceField: "body" }]);
+});
+
 test("a warning that could not be ignored stays, and the person is told", async () => {
   await showRule();
   core.answer("crossrefIgnoresSave", () => () => Promise.reject(new Error("The disk is full.")));

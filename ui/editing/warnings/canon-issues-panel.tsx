@@ -12,10 +12,11 @@ import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { Menu } from "../../widgets/menu.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { LinkToEntry } from "../read-view/field-value.tsx";
-import { canBeIgnored, setWarningIgnored, useEntryIssues } from "./entry-issues.ts";
+import { canBeIgnored, setWarningIgnored, useEntryIssues, type IgnoreChoice } from "./entry-issues.ts";
 import { HeldBackNote } from "./held-back-note.tsx";
 import { isFindingMasked } from "./masked-findings.ts";
 
@@ -80,7 +81,12 @@ export function CanonIssuesPanel({ entryId, entryType, isReading, isBegun }: Can
             and save. The flag clears automatically.
           </SeverityNotice>
         )}
-        <Warnings open={open} ignored={ignored} fieldLabel={fieldLabel} />
+        <Warnings
+          open={open}
+          ignored={ignored}
+          fieldLabel={fieldLabel}
+          typeLabel={schema?.name ?? humanizeLabel(entryType)}
+        />
         <HeldBackNote count={heldBack} />
       </CollapsibleSection>
     </div>
@@ -91,9 +97,10 @@ interface WarningsProps {
   open: readonly ShownWarning[];
   ignored: readonly ShownWarning[];
   fieldLabel: (path: string) => string;
+  typeLabel: string;
 }
 
-function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
+function Warnings({ open, ignored, fieldLabel, typeLabel }: WarningsProps) {
   const [showsIgnored, setShowsIgnored] = useState(false);
   const ignoredButton = useRef<HTMLButtonElement>(null);
   const hasPressed = useRef(false);
@@ -125,6 +132,8 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
           <IgnoreButton
             warning={warning}
             isIgnored={isIgnored}
+            typeLabel={typeLabel}
+            fieldLabel={fieldLabel(warning.field)}
             onPress={() => {
               hasPressed.current = true;
             }}
@@ -175,16 +184,19 @@ function withDatesTogether(warnings: readonly EntryWarning[]): ShownWarning[] {
 interface IgnoreButtonProps {
   warning: EntryWarning;
   isIgnored: boolean;
+  typeLabel: string;
+  fieldLabel: string;
   onPress: () => void;
 }
 
-function IgnoreButton({ warning, isIgnored, onPress }: IgnoreButtonProps) {
+function IgnoreButton({ warning, isIgnored, typeLabel, fieldLabel, onPress }: IgnoreButtonProps) {
   const [isBusy, setBusy] = useState(false);
-  const change = async () => {
+  const isLink = warning.rule === "broken-link";
+  const change = async (within?: IgnoreChoice["within"]) => {
     setBusy(true);
     onPress();
     try {
-      await setWarningIgnored(warning, { ignored: !isIgnored });
+      await setWarningIgnored(warning, { ignored: !isIgnored, ...(within && { within }) });
     } catch (error) {
       await alertDialog(`Nothing was changed: ${messageOf(error)}`);
     } finally {
@@ -192,15 +204,30 @@ function IgnoreButton({ warning, isIgnored, onPress }: IgnoreButtonProps) {
     }
   };
   return (
-    <Button
-      look="link"
-      className="canon-issues__ignore"
-      title={warning.rule === "broken-link" ? "In every entry of this world" : undefined}
-      busy={isBusy}
-      onClick={() => void change()}
-    >
-      {isIgnored ? "Stop ignoring" : "Ignore"}
-    </Button>
+    <>
+      <Button
+        look="link"
+        className="canon-issues__ignore"
+        title={isLink ? "In every entry of this world" : undefined}
+        busy={isBusy}
+        onClick={() => void change()}
+      >
+        {isIgnored ? "Stop ignoring" : "Ignore"}
+      </Button>
+      {isLink && !isIgnored && (
+        <Menu
+          trigger={
+            <Button look="link" className="canon-issues__ignore" disabled={isBusy}>
+              Ignore only in…
+            </Button>
+          }
+          lines={[
+            { label: `Entries of the type ${typeLabel}`, onSelect: () => void change("type") },
+            { label: `Their field ${fieldLabel}`, onSelect: () => void change("field") },
+          ]}
+        />
+      )}
+    </>
   );
 }
 

@@ -112,8 +112,14 @@ export function canBeIgnored(warning: EntryWarning): boolean {
   return source?.kind === "lore" || source?.kind === "rule" || brokenLinkOf(warning) !== undefined;
 }
 
-/** Throws when the choice could not be saved. A link is ignored wherever it stands. */
-export async function setWarningIgnored(warning: EntryWarning, choice: { ignored: boolean }): Promise<void> {
+export interface IgnoreChoice {
+  ignored: boolean;
+  /** How far it reaches for a link to nothing, which stands in more than one entry as a rule. The default is all. */
+  within?: "all" | "type" | "field";
+}
+
+/** Throws when the choice could not be saved. */
+export async function setWarningIgnored(warning: EntryWarning, choice: IgnoreChoice): Promise<void> {
   const { source } = warning;
   if (source?.kind === "lore" || source?.kind === "rule") {
     const { upsertIgnore, deleteIgnore } = findingIgnores[source.kind].getState();
@@ -123,7 +129,14 @@ export async function setWarningIgnored(warning: EntryWarning, choice: { ignored
   const linkText = brokenLinkOf(warning);
   if (linkText === undefined) return;
   const { ignores, upsertIgnore, deleteIgnore } = useCrossRefIgnoresStore.getState();
-  if (choice.ignored) return upsertIgnore({ linkText });
+  if (choice.ignored) {
+    const { within = "all" } = choice;
+    return upsertIgnore({
+      linkText,
+      ...(within !== "all" && { sourceEntryType: warning.entryType }),
+      ...(within === "field" && { sourceField: warning.field }),
+    });
+  }
   for (const ignore of ignores.filter((one) => isAbout(one, warning))) {
     await deleteIgnore(crossRefIgnoreKey(ignore));
   }

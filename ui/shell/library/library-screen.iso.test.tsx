@@ -157,3 +157,37 @@ test("chosen entries are named before they go, and stay chosen when they cannot"
   expect(byTestId("browser-selection-bar").textContent).toContain("9 selected");
   expect(cards()).toHaveLength(10);
 });
+
+test("an entry that comes back from the Bin is not chosen any more", async () => {
+  await openLibrary([entry("place", "inn"), entry("place", "mill")]);
+  const choose = async (name: string, line: string) => {
+    fireEvent.contextMenu(screen.getByText(name));
+    fireEvent.click(await screen.findByTestId(`browser-entry-menu-${line}`));
+  };
+  await choose("inn", "select");
+  fireEvent.click(screen.getByRole("checkbox", { name: "mill" }));
+  const { entries } = useWorldStore.getState();
+  await choose("mill", "delete");
+  fireEvent.click(await screen.findByRole("button", { name: "Move to Bin" }));
+  await waitFor(() => expect(cards()).toHaveLength(1));
+  act(() => useWorldStore.setState({ entries }));
+  await waitFor(() => expect(cards()).toHaveLength(2));
+  expect(byTestId("browser-selection-bar").textContent).toContain("1 selected");
+});
+
+test("a list keeps its place for a coming back, and gives it to no other list", async () => {
+  const style = document.head.appendChild(document.createElement("style"));
+  style.textContent = ".hvk-scroll { overflow-y: auto; }";
+  const router = await openLibrary([entry("place", "inn"), entry("character", "ann")], "/browser?type=place");
+  const scroller = () => document.querySelector(".hvk-scroll")!;
+  const topOf = async (address: string) => {
+    await act(() => router.navigate("/elsewhere"));
+    await act(() => router.navigate(address));
+    return scroller().scrollTop;
+  };
+  scroller().scrollTop = 500;
+  fireEvent.scroll(scroller());
+  expect(await topOf("/browser?type=place")).toBe(500);
+  expect(await topOf("/browser")).toBe(0);
+  style.remove();
+});

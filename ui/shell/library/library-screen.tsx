@@ -59,7 +59,7 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
     setBulkQuestion(undefined);
   }
 
-  const { rows: selected, clear: clearSelection } = selection;
+  const { rows: selected, clear: clearSelection, select } = selection;
   const removeSelected = useCallback(async () => {
     if (await moveSelectedToBin(selected)) clearSelection();
   }, [selected, clearSelection]);
@@ -67,6 +67,10 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
     (row: LoadedEntry) => void (selected.length > 0 ? removeSelected() : moveEntryToBin(row)),
     [selected, removeSelected],
   );
+  /** Undone, it would come back as a chosen one. */
+  const removeFromMenu = async (row: LoadedEntry) => {
+    if (await moveEntryToBin(row)) select(rowKey(row), false);
+  };
 
   /** The library lists assets only when it is asked for them. */
   async function takeFiles(paths: readonly string[]): Promise<void> {
@@ -98,7 +102,7 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
           <EntryRowMenu
             onOpen={(row) => void navigate(entryRoute(row.entry.id, row.type))}
             onCopyAsNew={setCopied}
-            onRemove={(row) => void moveEntryToBin(row)}
+            onRemove={(row) => void removeFromMenu(row)}
             isSelected={(row) => selection.keys.has(rowKey(row))}
             onToggleSelect={(row) => selection.select(rowKey(row), !selection.keys.has(rowKey(row)))}
           >

@@ -145,11 +145,7 @@ function SaveFiltersDialog({ filters, onClose }: { filters: BrowserFilters; onCl
           <TextField
             label="Name"
             placeholder="e.g. People of the harbour"
-            hint={
-              filters.search.trim() === ""
-                ? undefined
-                : "The search is kept with it, but a roll on the set does not use it."
-            }
+            hint={filters.search.trim() === "" ? undefined : "The search is kept with it."}
             warning={
               namesake && !isBusy
                 ? "A set has this name already. These filters will take its place."

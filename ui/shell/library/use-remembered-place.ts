@@ -5,6 +5,8 @@ import { coveredTopOf, scrollerOf } from "../../entries/home-grid-window.ts";
 import type { Library } from "./use-library.ts";
 
 interface Place {
+  /** The types and worlds that were on show: in another list the same height means nothing. */
+  list: string;
   scrollTop: number;
   /** The grid's height, without which there would be nowhere to scroll to before the cards are laid out. */
   height: number;
@@ -27,8 +29,14 @@ export function useRememberedPlace(
   { shownFilters, search }: Pick<Library, "shownFilters" | "search">,
 ): RememberedPlace {
   const viewKey = viewKeyOf(worldPath);
-  const [before] = useState(() => recallView<Place>(viewKey));
+  const list = JSON.stringify([[...shownFilters.types], [...shownFilters.worlds]]);
+  const [before] = useState(() => {
+    const left = recallView<Place>(viewKey);
+    return left?.list === list ? left : undefined;
+  });
   const card = useRef(before?.card);
+  const shownList = useRef(list);
+  useLayoutEffect(() => void (shownList.current = list), [list]);
 
   useLayoutEffect(() => {
     const element = grid.current;
@@ -45,7 +53,12 @@ export function useRememberedPlace(
     scroller.addEventListener("scroll", follow, { passive: true });
     return () => {
       scroller.removeEventListener("scroll", follow);
-      rememberView(viewKey, { scrollTop, height: element.offsetHeight, card: card.current } satisfies Place);
+      rememberView(viewKey, {
+        list: shownList.current,
+        scrollTop,
+        height: element.offsetHeight,
+        card: card.current,
+      } satisfies Place);
     };
   }, [grid, viewKey, before]);
 

@@ -21,3 +21,17 @@ test("a theme of one's own goes to the Bin, gives way to its base, and comes bac
   fireEvent.click(await screen.findByTestId("bin-toast-undo"));
   await screen.findByTestId(`theme-tile-custom:${theme.id}`);
 });
+
+test("a theme that finds no room is not dropped in silence", async () => {
+  const themes = Array.from({ length: 200 }, (_, place) =>
+    newCustomTheme(`Tide ${place}`, "vellum", new Date()),
+  );
+  await using tavro = await pageOnCore({
+    route: "/settings",
+    prepare: (bridge) => bridge.updateCustomThemes(themes),
+  });
+  const file = new File([JSON.stringify({ format: "halvek-theme", schema: 1, name: "Ebb" })], "ebb.json");
+  fireEvent.change(await screen.findByTestId("theme-import"), { target: { files: [file] } });
+  await screen.findByText(/^“Ebb” was not added: there is no room for another theme/);
+  expect((await tavro.bridge.getSettings()).customThemes).toHaveLength(200);
+});

@@ -6,6 +6,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { promptDialog } from "../../services/dialogs.tsx";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { sayIfNotKept } from "./settings-saving.ts";
 import { themeStudioRoute } from "./settings-topics.ts";
 import { builtinTheme } from "./themes-tokens.ts";
@@ -78,8 +79,16 @@ async function addTheme(theme: CustomTheme): Promise<boolean> {
   const { customThemes, setCustomThemes } = useSettingsStore.getState();
   const adding = setCustomThemes([...customThemes, theme]);
   sayIfNotKept("The list of your themes", adding);
-  await adding.catch(() => undefined);
+  const isSaved = await adding.then(
+    () => true,
+    () => false,
+  );
+  if (!isSaved) return false;
   const isKept = useSettingsStore.getState().customThemes.some(({ id }) => id === theme.id);
   if (isKept) chooseTheme(`custom:${theme.id}`);
+  else {
+    const message = `“${theme.name}” was not added: there is no room for another theme. Move one to the Bin first.`;
+    useNotificationStore.getState().push({ kind: "problem", message });
+  }
   return isKept;
 }

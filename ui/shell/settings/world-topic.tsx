@@ -1,11 +1,17 @@
-import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
+import { useMemo } from "react";
+
+import { DEFAULT_VIEW, SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
+import { NO_FILTERS } from "../../entries/apply-filters.ts";
 import { RevisionHistorySection } from "../../history/revision-history-section.tsx";
 import { WorldIdentityCard } from "../../history/world-identity-card.tsx";
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Segments } from "../../widgets/segments.tsx";
+import { Select } from "../../widgets/select.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { IdentitySettingsSection } from "../identity-banners.tsx";
+import { worldsOf } from "../library/library-toolbar.tsx";
 import { GameSystemSection } from "./game-system-card.tsx";
 import { sayIfNotKept } from "./settings-saving.ts";
 import { SETTINGS_MANAGE_LINKS } from "./settings-topics.ts";
@@ -53,7 +59,34 @@ function SpoilersSection() {
           }
         />
       </SettingRow>
+      <WorldFilterRow threshold={threshold} />
     </section>
+  );
+}
+
+/** For a folder that holds several worlds. */
+function WorldFilterRow({ threshold }: { threshold: SpoilerThreshold }) {
+  const entries = useVisibleEntries();
+  const chosen = useSettingsStore((settings) => settings.view.worldFilter);
+  const worlds = useMemo(() => worldsOf(entries, NO_FILTERS, threshold), [entries, threshold]);
+  if (worlds.length === 0) return null;
+  return (
+    <SettingRow
+      title="Show only one world"
+      note="In the trees, the timeline, the calendar and the webs. The library and exports have a choice of their own."
+      htmlFor="settings-world-filter"
+    >
+      <Select
+        id="settings-world-filter"
+        className="settings__choice"
+        value={worlds.includes(chosen) ? chosen : DEFAULT_VIEW.worldFilter}
+        options={[{ value: DEFAULT_VIEW.worldFilter, label: "All worlds" }, ...worlds]}
+        onChange={(worldFilter) =>
+          sayIfNotKept("What is shown", useSettingsStore.getState().updateView({ worldFilter }))
+        }
+        data-testid="settings-world-filter"
+      />
+    </SettingRow>
   );
 }
 

@@ -5,7 +5,7 @@ import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
 import type { DatedItem } from "../../store/rules/dated-items.ts";
 import { useSelectedDayStore } from "../../store/selected-day-store.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
@@ -17,6 +17,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { moveBetweenDays } from "../../editing/dates/day-keys.ts";
 import { MonthChooser, type ShownMonth } from "../../editing/dates/month-chooser.tsx";
 import { calendarMonthTitle, monthItems, nearestDates } from "./month-items.ts";
+import { moonPhasesOf, type MoonPhase } from "./moon-phases.ts";
 import { layOutMonth } from "../../editing/dates/month-layout.ts";
 import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 
@@ -27,7 +28,7 @@ export function CalendarScreen() {
   const math = useCalendarMath();
   const { calendar } = math;
   useLoaded(useEventTypesStore);
-  const entries = useMaskedEntries();
+  const entries = useEntriesOfChosenWorld(useMaskedEntries());
   const selected = useSelectedDayStore((state) => state.day);
   const selectDay = useSelectedDayStore((state) => state.selectDay);
   const [wanted, setMonth] = useState<ShownMonth>(selected ?? { year: 1, monthIndex: 0 });
@@ -39,11 +40,17 @@ export function CalendarScreen() {
     () => monthItems(entries, { year, monthIndex }, calendar),
     [entries, year, monthIndex, calendar],
   );
+  const moons = useMemo(() => moonPhasesOf({ year, monthIndex }, calendar), [year, monthIndex, calendar]);
   const isShown = selected?.year === year && selected.monthIndex === monthIndex;
   return (
     <Page className="hvk-calendar">
       <RouteHero
         title={calendarMonthTitle(month, calendar)}
+        subtitle={
+          calendar.months.some(({ season }) => season !== "")
+            ? calendar.months[monthIndex]?.season
+            : undefined
+        }
         actions={
           <>
             <MonthChooser month={month} onChange={setMonth} math={math} />
@@ -60,10 +67,18 @@ export function CalendarScreen() {
         month={month}
         math={math}
         byDay={byDay}
+        moons={moons}
         selectedDay={isShown ? selected.day : null}
         onSelect={(day) => selectDay({ year, monthIndex, day })}
       />
-      {isShown && <DayList date={selected} items={byDay.get(selected.day) ?? []} math={math} />}
+      {isShown && (
+        <DayList
+          date={selected}
+          items={byDay.get(selected.day) ?? []}
+          moons={moons.get(selected.day) ?? []}
+          math={math}
+        />
+      )}
       {unreadable > 0 && (
         <SeverityNotice severity="info">
           {unreadable === 1 ? "One date is" : `${unreadable} dates are`} missing here: the calendar “
@@ -83,7 +98,7 @@ function EmptyMonth(props: {
   hasUnreadable: boolean;
 }) {
   const { month, math, onGo, hasUnreadable } = props;
-  const entries = useMaskedEntries();
+  const entries = useEntriesOfChosenWorld(useMaskedEntries());
   const { before, after } = useMemo(
     () => nearestDates(entries, month, math.calendar),
     [entries, month, math.calendar],
@@ -118,11 +133,12 @@ interface MonthGridProps {
   month: ShownMonth;
   math: CalendarMath;
   byDay: ReadonlyMap<number, readonly DatedItem[]>;
+  moons: ReadonlyMap<number, readonly MoonPhase[]>;
   selectedDay: number | null;
   onSelect: (day: number) => void;
 }
 
-function MonthGrid({ month, math, byDay, selectedDay, onSelect }: MonthGridProps) {
+function MonthGrid({ month, math, byDay, moons, selectedDay, onSelect }: MonthGridProps) {
   const layout = layOutMonth(month.year, month.monthIndex, math.calendar);
   const { columns, weekdays, lead, tail, days } = layout;
   const empty = (count: number, place: string) =>
@@ -160,7 +176,14 @@ function MonthGrid({ month, math, byDay, selectedDay, onSelect }: MonthGridProps
             tabIndex={day === (selectedDay ?? 1) ? 0 : -1}
             onClick={() => onSelect(day)}
           >
-            <span className="hvk-month__number">{day}</span>
+            <span className="hvk-month__number">
+              {day}
+              {moons.get(day)?.map(({ symbol, words }, index) => (
+                <span key={index} role="img" aria-label={words} title={words}>
+                  {symbol}
+                </span>
+              ))}
+            </span>
             {items.slice(0, rest === 1 ? items.length : SHOWN_PER_DAY).map((item, index) => (
               <span key={index} className="hvk-month__item">
                 <ItemMark item={item} />
@@ -176,12 +199,18 @@ function MonthGrid({ month, math, byDay, selectedDay, onSelect }: MonthGridProps
   );
 }
 
-function DayList(props: { date: CalendarDate; items: readonly DatedItem[]; math: CalendarMath }) {
-  const { date, items, math } = props;
+function DayList(props: {
+  date: CalendarDate;
+  items: readonly DatedItem[];
+  moons: readonly MoonPhase[];
+  math: CalendarMath;
+}) {
+  const { date, items, moons, math } = props;
   const weekday = math.calendar.weekdays[math.weekdayOf(date)];
   return (
     <section>
       <h2 className="hvk-heading">{[weekday, math.format(date)].filter(Boolean).join(", ")}</h2>
+      {moons.length > 0 && <p className="hvk-note">{moons.map(({ words }) => words).join(", ")}</p>}
       {items.length === 0 ? (
         <p className="hvk-text">Nothing is dated on this day.</p>
       ) : (

@@ -11,7 +11,11 @@ import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useMaskedEntries, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import {
+  useEntriesOfChosenWorld,
+  useMaskedEntries,
+  useSpoilerThreshold,
+} from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -38,7 +42,7 @@ export function TimelineScreen() {
   useLoaded(useEventTypesStore);
   const types = useEventTypesStore((state) => state.types);
   const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
-  const entries = useMaskedEntries();
+  const entries = useEntriesOfChosenWorld(useMaskedEntries());
   const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
   const events = useMemo(() => buildTimelineEvents(rows, calendar), [rows, calendar]);
   const all = useWorldStore((world) => world.entries);

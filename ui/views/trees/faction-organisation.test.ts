@@ -11,7 +11,10 @@ import {
   factionRelations,
   factionSpan,
   filterOffices,
+  keptOfficeFilter,
   NO_OFFICE_FILTER,
+  officeFilterOf,
+  type OfficeFilter,
   projectOffices,
 } from "./faction-organisation.ts";
 import { officeChartLayout } from "./office-chart.ts";
@@ -94,6 +97,14 @@ test("a filter keeps the offices above a match", () => {
   expect(shown({ title: "CLERK" })).toEqual(["clerk", "mid", "top"]);
   expect(shown({ branch: "mid" })).toEqual(["clerk", "mid", "top"]);
   expect(shown({ occupancy: "occupied" })).toEqual([]);
+});
+
+test("a filter is there again with its chart, but for a branch that has gone meanwhile", () => {
+  const { offices } = project({ roles: [office("top")] });
+  const chosen: OfficeFilter = { branch: "top", title: "cl", occupancy: "vacant" };
+  expect(officeFilterOf(keptOfficeFilter(chosen), offices)).toEqual(chosen);
+  expect(officeFilterOf(keptOfficeFilter({ ...chosen, branch: "gone" }), offices).branch).toBe("all");
+  expect(keptOfficeFilter(NO_OFFICE_FILTER)).toEqual({});
 });
 
 test("the chart is a tidy tree around what was moved by hand", () => {

@@ -3,6 +3,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { addTo } from "../../../common/groups.ts";
+import type { TreeFilters } from "../../../common/tree-layouts.ts";
 import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -384,6 +385,24 @@ export interface OfficeFilter {
 }
 
 export const NO_OFFICE_FILTER: OfficeFilter = { branch: "all", title: "", occupancy: "all" };
+
+/** How a tree's layout keeps the filter: only what was chosen. */
+export function keptOfficeFilter(filter: OfficeFilter): TreeFilters {
+  const chosen = Object.entries({ ...filter }).filter(
+    ([key, value]) => value !== NO_OFFICE_FILTER[key as keyof OfficeFilter],
+  );
+  return Object.fromEntries(chosen.map(([key, value]) => [key, [value]]));
+}
+
+/** A branch that is not in the chart any more would leave nothing of it. */
+export function officeFilterOf(kept: TreeFilters, offices: readonly ProjectedOffice[]): OfficeFilter {
+  const [branch, title, occupancy] = [kept["branch"]?.[0], kept["title"]?.[0], kept["occupancy"]?.[0]];
+  return {
+    branch: offices.some(({ id }) => id === branch) ? branch! : NO_OFFICE_FILTER.branch,
+    title: title ?? NO_OFFICE_FILTER.title,
+    occupancy: occupancy === "occupied" || occupancy === "vacant" ? occupancy : NO_OFFICE_FILTER.occupancy,
+  };
+}
 
 /** The offices that match, and those above them for context. */
 export function filterOffices(offices: readonly ProjectedOffice[], filter: OfficeFilter): ProjectedOffice[] {

@@ -77,6 +77,16 @@ test("who married into a family stands beside the partner, and a childless aunt 
   expect(new Set(rows).size).toBe(3);
 });
 
+test("a married sister stands beside her brother when only his parents are named", () => {
+  const married = ["sis sibling me", "sis spouse love", "me parent ma"];
+  for (const records of [married, [...married, "me parent pa"]]) {
+    const { positions } = place("ma pa me sis love", records);
+    const rows = ["me", "sis", "love"].map((id) => positions.get(id)!.y);
+    expect(new Set(rows).size).toBe(1);
+    expect(rows[0]).toBeGreaterThan(positions.get("ma")!.y);
+  }
+});
+
 test("who has no kin stands in four columns, whatever was saved", () => {
   const alone = place("a b c d e", [], { e: { x: 900, y: 900 } });
   expect([...alone.positions.values()].map(({ x }) => x)).toEqual([0, 248, 496, 744, 0]);

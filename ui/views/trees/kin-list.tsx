@@ -4,6 +4,7 @@ import { confirmDialog } from "../../services/dialogs.tsx";
 import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
+import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
@@ -13,21 +14,66 @@ import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
 import { KIN_RELATION_OPTIONS, kinEdgeOf, withoutKin, type KinEdge } from "./kin.ts";
 import { roleOfOther } from "./kin-words.ts";
 import { useEntrySave } from "./tree-entries.ts";
 
 /** The question names the other already. */
-const ROLES = KIN_RELATION_OPTIONS.map(({ value, label }) => ({
-  value,
-  label: label.replace(" (of the other)", ""),
-}));
+const ROLES = [
+  ...KIN_RELATION_OPTIONS.map(({ value, label }) => ({ value, label: label.replace(" (of the other)", "") })),
+  { value: CUSTOM_CONNECTION_TYPE.id, label: CUSTOM_CONNECTION_TYPE.label },
+];
+
+interface Kind {
+  type: string;
+  /** The person's own words for a custom one. */
+  label: string;
+}
+
+const NOT_CHOSEN: Kind = { type: "", label: "" };
+
+/** A custom one without words would say nothing. */
+const isNamed = ({ type, label }: Kind): boolean =>
+  type !== "" && (type !== CUSTOM_CONNECTION_TYPE.id || label.trim() !== "");
+
+function KindFields(props: {
+  question: string;
+  kind: Kind;
+  onChange: (kind: Kind) => void;
+  allowEmpty?: boolean;
+}) {
+  const { question, kind, onChange, allowEmpty = true } = props;
+  return (
+    <>
+      <SelectField
+        label={question}
+        value={kind.type}
+        onChange={(type = "") => onChange({ ...kind, type })}
+        options={ROLES}
+        allowEmpty={allowEmpty}
+        emptyLabel="Choose"
+        data-testid="kin-type"
+      />
+      {kind.type === CUSTOM_CONNECTION_TYPE.id && (
+        <TextField
+          label="In your own words"
+          placeholder="e.g. sworn sister"
+          value={kind.label}
+          onChange={(label) => onChange({ ...kind, label })}
+          data-testid="kin-label"
+        />
+      )}
+    </>
+  );
+}
 const CHARACTERS = { source_mode: "types" as const, target_types: ["character"] };
 
 /** Records on a character what another one is to it; the save adds the other side. */
-function withKin(row: LoadedEntry, personId: string, type: string): LoadedEntry {
+function withKin(row: LoadedEntry, personId: string, { type, label }: Kind): LoadedEntry {
   const before = listOrNone(row.entry["relationships"]);
-  const added = { person: wikiLink(personId), type };
+  const isCustom = type === CUSTOM_CONNECTION_TYPE.id;
+  const added = { person: wikiLink(personId), type, ...(isCustom && { label: label.trim() }) };
   const edgeId = kinEdgeOf(row.entry.id, added)?.id;
   if (before.some((record) => kinEdgeOf(row.entry.id, record)?.id === edgeId)) return row;
   const relationships = [...before, added];
@@ -46,16 +92,16 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const targets = useLinkTargets();
   const nameOf = (personId: string) => targets.get(personId)?.name ?? personId;
   const [personId, setPersonId] = useState<string | null>(null);
-  const [type, setType] = useState<string | undefined>();
+  const [kind, setKind] = useState(NOT_CHOSEN);
   const { edit, isBusy, problem } = useEntrySave();
   const [removal, setRemoval] = useState<string | null>(null);
   const own = edges.filter(({ source, target }) => source === id || target === id);
 
   const add = async () => {
-    if (personId === null || type === undefined) return;
-    if (await edit("character", id, (now) => withKin(now, personId, type))) {
+    if (personId === null || !isNamed(kind)) return;
+    if (await edit("character", id, (now) => withKin(now, personId, kind))) {
       setPersonId(null);
-      setType(undefined);
+      setKind(NOT_CHOSEN);
     }
   };
   const remove = async (edge: KinEdge, other: LoadedEntry | undefined) => {
@@ -105,18 +151,15 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
       </OfferedEntries>
       {personId !== null && (
         <>
-          <SelectField
-            label={`What is ${nameOf(personId)} to ${nameOf(id)}?`}
-            value={type}
-            onChange={setType}
-            options={ROLES}
-            emptyLabel="Choose"
-            data-testid="kin-type"
+          <KindFields
+            question={`What is ${nameOf(personId)} to ${nameOf(id)}?`}
+            kind={kind}
+            onChange={setKind}
           />
           <div className="hvk-actions">
             <Button
               size="small"
-              disabled={type === undefined}
+              disabled={!isNamed(kind)}
               busy={isBusy}
               busyLabel="Saving…"
               onClick={() => void add()}
@@ -150,11 +193,11 @@ export function NewKinDialog(props: {
   onClose: () => void;
 }) {
   const { from, to, onClose } = props;
-  const [type, setType] = useState<string>("parent");
+  const [kind, setKind] = useState<Kind>({ type: "parent", label: "" });
   const { edit, isBusy, problem } = useEntrySave();
   if (!from || !to) return null;
   const connect = async () => {
-    if (await edit("character", to.entry.id, (now) => withKin(now, from.entry.id, type))) onClose();
+    if (await edit("character", to.entry.id, (now) => withKin(now, from.entry.id, kind))) onClose();
   };
   return (
     <AppDialog
@@ -165,17 +208,22 @@ export function NewKinDialog(props: {
           <Button look="quiet" onClick={onClose}>
             Not now
           </Button>
-          <Button look="primary" busy={isBusy} busyLabel="Saving…" onClick={() => void connect()}>
+          <Button
+            look="primary"
+            disabled={!isNamed(kind)}
+            busy={isBusy}
+            busyLabel="Saving…"
+            onClick={() => void connect()}
+          >
             Connect
           </Button>
         </>
       }
     >
-      <SelectField
-        label={`What is ${from.entry.name} to ${to.entry.name}?`}
-        value={type}
-        onChange={(value) => setType(value ?? "parent")}
-        options={ROLES}
+      <KindFields
+        question={`What is ${from.entry.name} to ${to.entry.name}?`}
+        kind={kind}
+        onChange={setKind}
         allowEmpty={false}
       />
       {problem && <SeverityNotice severity="danger">{problem}</SeverityNotice>}

@@ -43,3 +43,9 @@ test("an office that is held or reported to is not removed", () => {
   expect(removeFactionRole(organisation, "role_bbbbbb")).toMatchObject({ tenureIds: ["tenure_aaaaaa"] });
   expect(removeFactionRole(organisation, "role_aaaaaa")).toMatchObject({ childRoleIds: ["role_bbbbbb"] });
 });
+
+test("of two offices that share an id, which files from elsewhere may hold, only the one shown goes", () => {
+  const page = { id: "role_cccccc", title: "Page" };
+  const twice = { roles: [page, { ...page, title: "Cook" }], tenures: [] };
+  expect(removeFactionRole(twice, page.id)).toMatchObject({ next: { roles: [{ title: "Cook" }] } });
+});

@@ -98,13 +98,14 @@ function parentProblem(
 
 export function removeFactionRole(organisation: FactionOrganisation, roleId: string): OrganisationEditResult {
   const { roles, tenures } = organisation;
-  if (!roles.some(({ id }) => id === roleId)) return refused("role-not-found");
+  const place = roles.findIndex(({ id }) => id === roleId);
+  if (place < 0) return refused("role-not-found");
   const tenureIds = tenures.filter((tenure) => tenure.role_id === roleId).map(({ id }) => id);
   const childRoleIds = roles.filter((role) => role.parent_role_id === roleId).map(({ id }) => id);
   if (tenureIds.length + childRoleIds.length > 0) {
     return { ok: false, reason: "referenced", tenureIds, childRoleIds };
   }
-  return { ok: true, next: { tenures, roles: roles.filter(({ id }) => id !== roleId) }, roleId };
+  return { ok: true, next: { tenures, roles: roles.toSpliced(place, 1) }, roleId };
 }
 
 export function addFactionTenure(

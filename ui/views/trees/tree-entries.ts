@@ -1,18 +1,14 @@
-import { useMemo, useRef, useState } from "react";
+import { useRef, useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { matchesWorldFilter } from "../../store/rules/spoilers.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
-import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
 /** The entries of one type that the person's choices in the settings let through. */
 export function useTreeEntries(type: string): readonly LoadedEntry[] {
-  const rows = useVisibleEntriesOfType(type);
-  const world = useSettingsStore((settings) => settings.view.worldFilter);
-  return useMemo(() => rows.filter(({ entry }) => matchesWorldFilter(entry["world"], world)), [rows, world]);
+  return useEntriesOfChosenWorld(useVisibleEntriesOfType(type));
 }
 
 export interface EntrySave {

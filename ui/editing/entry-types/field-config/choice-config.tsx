@@ -78,12 +78,15 @@ function OptionList({
       remove(index);
     }
   };
-  const onPaste = (event: ClipboardEvent, index: number) => {
-    const lines = pastedLines(event);
-    if (!lines) return;
-    const isEmpty = options[index]?.trim() === "";
-    const fresh = [...new Set(lines)].filter((line) => !options.includes(line));
-    onChange(options.toSpliced(isEmpty ? index : index + 1, isEmpty ? 1 : 0, ...fresh));
+  const onPaste = (event: ClipboardEvent<HTMLInputElement>, index: number) => {
+    const pasted = pastedLines(event);
+    if (!pasted) return;
+    const before = options.slice(0, pasted.replaces ? index : index + 1);
+    const after = options.slice(index + 1);
+    const fresh = [...new Set(pasted.lines)].filter(
+      (line) => !before.includes(line) && !after.includes(line),
+    );
+    onChange([...before, ...fresh, ...after]);
   };
 
   return (
