@@ -124,6 +124,10 @@ test("a damaged list of the world's pictures is named, and begun anew it takes t
 
 const BY_HAND = {
   "calendars/Harptos calendar.yaml": serialiseCalendarYaml({ ...GREGORIAN_DEFINITION, id: "harptos" }),
+  "calendars/Of 1204.yaml": serialiseCalendarYaml({ ...GREGORIAN_DEFINITION, id: "1204" }).replace(
+    "'1204'",
+    "1204",
+  ),
   "relationships/Ann and Bo.yaml": prepareRelationshipEdgeBytes(
     { id: "feud", from_entry_id: "ann", to_entry_id: "bo", type: "allied", score: 60 },
     null,
@@ -140,6 +144,8 @@ test("what another program has in a file of any name is saved and removed like t
   const harptos = (items as CalendarDefinition[]).find(({ id }) => id === "harptos")!;
   await bridge.calendarsSave({ ...harptos, name: "Harptos" }, tokens["harptos"]);
   expect(await readFile(join(home.world, "calendars/harptos.yaml"), "utf8")).toContain("name: Harptos");
+  // An id of digits alone is a text as well.
+  expect(tokens).toHaveProperty("1204");
 
   const removal = {
     family: "one-file-lifecycle",

@@ -33,6 +33,7 @@ test.each([
   ["---\r\n+\r\nid: a\r\n...\r\n---\r\nBody"],
   ["---\n{ id: a, + }\n---\nBody }\n"],
   ["---\n{+}\n---\n"],
+  ["---\n{ id: a,+ }\n---\n"],
 ])("fields that leave no room at their end take it elsewhere (%j)", (after) => {
   const before = after.replace(/^ *\+\r?\n|, \+|\+/m, "");
   expect(shown(giveIdentity(bytes(before), "entry", uid))).toBe(after.replace("+", `object_uid: ${uid}`));

@@ -87,7 +87,7 @@ function addFirstLine(characters: string, { start, end }: Region, uid: string): 
 function addInBraces(characters: string, { start, end }: Region, uid: string): string {
   const closing = start + characters.slice(start, end).lastIndexOf("}");
   const before = characters.slice(0, Math.max(closing, start)).trimEnd();
-  const comma = before.endsWith("{") ? "" : ", ";
+  const comma = /[{,]$/.test(before) ? "" : ", ";
   return `${before}${comma}${OBJECT_UID_FIELD}: ${uid}${characters.slice(before.length)}`;
 }
 

@@ -183,7 +183,7 @@ function reportProblem(report: ObjectIdentityReport, endsCollision: boolean): At
     const copies = collisions[0]!.holders.map(({ relativePath }) => relativePath).join(", ");
     return refuse(
       "uid-duplicated",
-      `${collisions.length} identity value(s) are held by more than one object, so changes cannot be recorded against them. Look at ${copies}: open this world again, and Tavro tells the copy from its original.`,
+      `${collisions.length} identity value(s) are held by more than one object, so changes cannot be recorded against them. Look at ${copies}: choose the original where Tavro asks, and save again.`,
     );
   }
   return null;

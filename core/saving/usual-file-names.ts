@@ -3,7 +3,7 @@ import path from "node:path";
 
 import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../../common/yaml.ts";
+import { loadWithTexts } from "../../common/yaml.ts";
 import { readPlainText } from "../base/plain-files.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { publishExclusively } from "../disk/landing.ts";
@@ -48,7 +48,7 @@ async function renameLocked(root: string, address: OneFileObjectAddress): Promis
 
 function idIn(text: string): unknown {
   try {
-    const data: unknown = yamlCompat.load(text);
+    const data = loadWithTexts(text, new Set(["id"]));
     return isMapping(data) ? data["id"] : null;
   } catch {
     return null;

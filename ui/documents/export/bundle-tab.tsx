@@ -27,10 +27,12 @@ export function BundleTab({
     <>
       <p className="hvk-note">
         Every entry travels as a markdown file, with its pictures
-        {bundle?.manifest.threshold === "all" && " and its designer notes"}. Whoever has Tavro can open the
-        folder as a world, without your calendars and entry types: those travel only in a copy of this world’s
-        own folder. To give somebody a story as a PDF or a Word document, export it from its page under{" "}
-        <a href="#/documents">Documents</a>.
+        {bundle?.manifest.threshold === "all"
+          ? " and its designer notes"
+          : "; a picture that no entry shows or links to stays at home"}
+        . Whoever has Tavro can open the folder as a world, without your calendars and entry types: those
+        travel only in a copy of this world’s own folder. To give somebody a story as a PDF or a Word
+        document, export it from its page under <a href="#/documents">Documents</a>.
       </p>
       <section className="hvk-stack">
         <h2 className="hvk-heading">For a game engine</h2>

@@ -35,6 +35,13 @@ export function inGenerations({
 }: FamilyTies): Map<string, TreePosition> {
   const positions = new Map<string, TreePosition>();
   const ties = [...unionEdges, ...plainKin];
+  const sourcesOf = new Map<string, string[]>();
+  for (const { source, target } of [...unionEdges, ...plainKin.filter((edge) => !isSiblinghood(edge))])
+    sourcesOf.set(target, [...(sourcesOf.get(target) ?? []), source]);
+  const parentsOf = (id: string): string[] =>
+    (sourcesOf.get(id) ?? []).flatMap((source) =>
+      source.startsWith("union:") ? (sourcesOf.get(source) ?? []) : [source],
+    );
   const blocks = separateFamilies([...ids, ...unionIds], ties).map((members): Block => {
     const graph = new Graph();
     graph.setGraph({ rankdir: "TB", nodesep: 28, ranksep: 36, ranker: putInRows });
@@ -46,9 +53,10 @@ export function inGenerations({
     for (const edge of plainKin) {
       if (!own.has(edge.source)) continue;
       if (isSiblinghood(edge)) {
-        // Siblings whose parents nobody named stand in one row as if below them.
+        // Siblings stand in one row as if below their parents, whom nobody named, or only for one of them.
         const above = `siblings:${edge.id}`;
         graph.setNode(above, { ...UNION_NODE });
+        for (const parent of [edge.source, edge.target].flatMap(parentsOf)) graph.setEdge(parent, above);
         graph.setEdge(above, edge.source);
         graph.setEdge(above, edge.target);
       } else {
