@@ -63,13 +63,13 @@ export async function loadChangeReviewForCurrentWorld(
     if (error instanceof DeliveryConflictError) {
       return refuse(
         `conflicting-delivery-${error.changesetUid}`,
-        "Two different versions of the same change arrived together, so Halvek cannot tell which one you would be deciding about. Nothing has been changed.",
+        "Two different versions of the same change arrived together, so Tavro cannot tell which one you would be deciding about. Nothing has been changed.",
       );
     }
     if (!isHostedProposalsUnavailable(error)) throw error;
     return refuse(
       `hosted-proposals-${error.code}`,
-      `Halvek could not read the Vodeziz' Eviz, so these changes may be incomplete: ${error.message}`,
+      `Tavro could not read the Vodeziz' Eviz, so these changes may be incomplete: ${error.message}`,
     );
   }
   if (!isCurrent()) {
