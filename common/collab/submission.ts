@@ -85,8 +85,8 @@ export interface OutboxItemView {
   nextAttemptAt: string | null;
   lastFailure: string | null;
   entryCount: number;
-  /** Written in another world than the one that is open. */
-  isOfOtherWorld?: true;
+  /** Written in another world than the one that is open, or under another account than this one. */
+  isFromElsewhere?: true;
   /** Its first send is under way, or delivered it. It is listed only so that the page can find out what became of it. */
   neverWaited?: true;
 }

@@ -122,14 +122,10 @@ test.each([true, false])(
     const { accessibility } = await ask(settingsCalls.getSettings);
     let endFetch!: () => void;
     const fetched = new Promise<void>((resolve) => (endFetch = resolve));
-    // They are fetched one after the other.
+    // The German one is refused at once.
     dictionaries.set(
       "fr",
       fetched.then(() => comes),
-    );
-    dictionaries.set(
-      "de",
-      fetched.then(() => false),
     );
     const french = ask(settingsCalls.updateAccessibility, { ...accessibility, spellLanguage: "fr" });
     const german = ask(settingsCalls.updateAccessibility, {

@@ -1,5 +1,6 @@
 /** What the page asks of the settings, the app log and the development switches. */
 import { settingsCalls } from "../../common/bridge/settings.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { AccessibilitySettings, AppSettings } from "../../common/settings.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
@@ -72,6 +73,7 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     return null;
   });
 
+  const checks = createKeyedQueue();
   let checkedLanguage: string | undefined;
   registry.handle(calls.updateAccessibility, async (next) => {
     const sent = sectionAsSent<AccessibilitySettings>(next);
@@ -79,20 +81,22 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
     const { accessibility: before } = settings.current();
     checkedLanguage ??= before.spellLanguage;
     await settings.change({ accessibility: sent });
-    if (spellLanguage !== before.spellLanguage) {
-      // A dictionary may be long in coming, and more is changed meanwhile: another language, too.
-      if (await services.setSpellLanguage(spellLanguage)) checkedLanguage = spellLanguage;
-      else await takeBack(spellLanguage, checkedLanguage);
-    }
+    // A dictionary may be long in coming, and more is changed meanwhile: another language, too.
+    if (spellLanguage !== before.spellLanguage) await checks.run("language", () => checkIn(spellLanguage));
     if (isFilledText(theme) && theme !== before.theme)
       services.recordAchievementCandidate("theme_applied", theme);
     return settings.current().accessibility;
   });
 
-  async function takeBack(refused: string, spellLanguage: string): Promise<void> {
+  /** One at a time: what cannot be had gives way to the language that the checker has by then. */
+  async function checkIn(language: string): Promise<void> {
+    if (await services.setSpellLanguage(language)) {
+      checkedLanguage = language;
+      return;
+    }
     const { accessibility } = settings.current();
-    if (accessibility.spellLanguage === refused)
-      await settings.change({ accessibility: { ...accessibility, spellLanguage } });
+    if (accessibility.spellLanguage === language)
+      await settings.change({ accessibility: { ...accessibility, spellLanguage: checkedLanguage ?? "" } });
   }
 
   registry.handle(calls.updateCustomThemes, async (next) => {

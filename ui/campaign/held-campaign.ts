@@ -9,6 +9,7 @@ import { watchUnsavedWork } from "../services/close-guard.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { resetWithWorld } from "../store/world-reset.ts";
 import { createProjectionRegistry, type ProjectionRegistry } from "./audience/projection-registry.ts";
+import { campaignLabel } from "./files/campaign-files.ts";
 import { campaignFilesSentence } from "./files/plain-sentences.ts";
 import { followSessions } from "./store/campaign-date.ts";
 import type { Campaign } from "./store/campaign-record.ts";
@@ -102,8 +103,11 @@ export async function campaignSaved(): Promise<boolean> {
 /** True when all is saved, or the game master gives up what is not. */
 export async function mayLeaveCampaign(): Promise<boolean> {
   if (await campaignSaved()) return true;
+  const campaign = heldCampaign();
+  if (!campaign) return true;
+  // It is asked on every screen, where nothing else may name the campaign.
   const givesUp = await confirmDialog(
-    "Your latest changes to this campaign are not saved. If you leave now, they are lost.",
+    `Your latest changes to the campaign “${campaignLabel(campaign)}” are not saved. If you leave now, they are lost.`,
     {
       title: "Leave without saving?",
       okLabel: "Discard and leave",

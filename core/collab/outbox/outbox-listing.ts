@@ -16,7 +16,7 @@ export async function listSubmissionOutbox(sources: OutboxSources): Promise<Outb
   // Without a session the list is needed most: it shows that the work is still there.
   const ensured = await sources.ensure().catch(() => null);
   const session = ensured?.outcome === "active" ? ensured.activation : null;
-  const worldUid = await openWorldUid();
+  const [worldUid, accountId] = [await openWorldUid(), await sources.localAccountId()];
   const items = load.items.map((item): OutboxItemView => ({
     changesetUid: item.changesetUid,
     intent: item.changeSet.intent,
@@ -26,7 +26,7 @@ export async function listSubmissionOutbox(sources: OutboxSources): Promise<Outb
     nextAttemptAt: item.state === "pending" ? timeText(item.nextAttemptAtMs) : null,
     lastFailure: item.lastFailure ?? null,
     entryCount: item.changeSet.objects.length,
-    ...(item.worldUid !== worldUid && { isOfOtherWorld: true }),
+    ...((item.worldUid !== worldUid || item.accountId !== accountId) && { isFromElsewhere: true }),
     ...((item.deliveredAtOnce || underWay.has(item.changesetUid)) && { neverWaited: true }),
   }));
   return { outcome: "ok", sessionKnown: session !== null, items };

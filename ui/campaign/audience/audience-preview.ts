@@ -17,11 +17,17 @@ export function concealedReferencesIn(
   concealed: readonly Concealment[],
   audienceKey: string,
 ): ConcealedReference[] {
+  const isTheirs = ({ reaches }: Concealment) => reaches.includes(audienceKey);
+  const known = new Set(
+    concealed.filter(isTheirs).flatMap(({ needles }) => needles.map((needle) => needle.toLowerCase())),
+  );
   const hits = scanForNeedles(
     payload,
-    concealed.filter(({ reaches }) => !reaches.includes(audienceKey)),
+    concealed.filter((other) => !isTheirs(other)),
   );
-  return [...new Set(hits.map(({ label }) => label))].map((label) => ({ label }));
+  // A language and its people often share a name: whoever may know the one learns nothing of the other by it.
+  const told = hits.filter(({ needle }) => !known.has(needle.toLowerCase()));
+  return [...new Set(told.map(({ label }) => label))].map((label) => ({ label }));
 }
 
 export interface AudiencePreview {

@@ -20,6 +20,7 @@ import {
   moveProposalsOfOthers,
   proposalKept,
   worldOfDesk,
+  writerOfDesk,
 } from "./kept-proposals.ts";
 import { loadOutboxListing } from "./outbox-listing.ts";
 import {
@@ -210,6 +211,7 @@ function finishSend(key: string, answer: ProposalSubmissionOutcome): void {
     changesetUid: answer.changesetUid,
     intent: draft.intent,
     world: worldOfDesk(key),
+    writer: writerOfDesk(key),
     sentAt: sendingSince,
     entryCount: draft.entries.length,
     changedFields: changedFieldsOf(draft, worldEntries()),

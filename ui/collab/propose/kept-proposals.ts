@@ -4,10 +4,10 @@
  */
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
-import { useAccountStore } from "../../account/account-store.ts";
 import { createMemoryDraftDatabase, openPageDatabase } from "../../store/draft-database.ts";
 import { tellUnreadable } from "../../store/kept-drafts.ts";
 import { readStored, store } from "../window-storage.ts";
+import { currentWriter } from "./current-writer.ts";
 import { EMPTY_DRAFT, type ProposalDraft } from "./proposal-draft.ts";
 
 // A test's page has no database.
@@ -19,22 +19,20 @@ const database =
 const writes = createKeyedQueue();
 const newest = new Map<string, ProposalDraft>();
 
-const WRITER_KEY = "halvek.collab.proposal-writer";
 const BETWEEN = "\0";
 
-/**
- * Whoever signs in next neither sees nor sends what somebody else was writing. While nobody is signed in, as after a
- * session has run out, it is still the last one's.
- */
+/** Each writer has one for each world. */
 export function deskKeyOf(world: string): string {
-  const last = readStored(WRITER_KEY);
-  const { userId: writer = isText(last) ? last : "" } = useAccountStore.getState().identity ?? {};
-  if (writer !== "" && writer !== last) store(WRITER_KEY, writer);
+  const writer = currentWriter();
   return writer === "" ? world : world + BETWEEN + writer;
 }
 
 export function worldOfDesk(desk: string): string {
   return desk.split(BETWEEN)[0]!;
+}
+
+export function writerOfDesk(desk: string): string {
+  return desk.split(BETWEEN)[1] ?? "";
 }
 
 /** Where earlier versions kept it. */

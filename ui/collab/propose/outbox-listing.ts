@@ -113,7 +113,7 @@ function readOutboxRow(row: unknown): OutboxItemView | null {
     entryCount: Number(entryCount),
     nextAttemptAt: isText(nextAttemptAt) ? nextAttemptAt : null,
     lastFailure: isText(lastFailure) ? lastFailure : null,
-    ...(row["isOfOtherWorld"] === true && { isOfOtherWorld: true }),
+    ...(row["isFromElsewhere"] === true && { isFromElsewhere: true }),
     ...(row["neverWaited"] === true && { neverWaited: true }),
   };
 }

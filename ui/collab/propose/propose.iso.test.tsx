@@ -14,6 +14,7 @@ import { useAccountStore } from "../../account/account-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeDraft } from "./draft-store.ts";
 import { requestOf } from "./proposal-draft.ts";
+import { rememberedChanges, rememberSentChange } from "./sent-changes.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
 const FILES = {
@@ -184,7 +185,7 @@ test("a draft whose send arrived just before Tavro was killed is not offered a s
   expect(proposals).toHaveLength(1);
 });
 
-test("whoever signs in next finds an empty proposal, and the writer their own again", async () => {
+test("whoever signs in next finds an empty proposal and no titles of what was sent, and the writer their own again", async () => {
   await using standIns = await startStandIns();
   await hostForBram(standIns);
   await using _tavro = await pageOnCore({
@@ -198,11 +199,23 @@ test("whoever signs in next finds an empty proposal, and the writer their own ag
   await expect.poll(() => useAccountStore.getState().identity, PATIENTLY).not.toBeNull();
   const bram = useAccountStore.getState().identity!;
   const becomes = (identity: typeof bram | null) => act(() => useAccountStore.setState({ identity }));
+  const sent = () => rememberedChanges().map((change) => change.intent);
+  rememberSentChange({
+    changesetUid: "pv2-1",
+    intent: "Bram's twist",
+    world: useWorldStore.getState().path!,
+    sentAt: "2026-01-01",
+    entryCount: 1,
+    newEntries: [],
+  });
   type(await intent(), "Bram's secret");
   becomes(null);
   await shown().toBe("Bram's secret");
+  expect(sent()).toEqual(["Bram's twist"]);
   becomes({ ...bram, userId: "cleo" });
   await shown().toBe("");
+  expect(sent()).toEqual([]);
   becomes(bram);
   await shown().toBe("Bram's secret");
+  expect(sent()).toEqual(["Bram's twist"]);
 });

@@ -2,6 +2,7 @@
 import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
 import { isMapping, isText, isTextList } from "../../../common/unknown-values.ts";
 import { readStored, store } from "../window-storage.ts";
+import { currentWriter } from "./current-writer.ts";
 
 const STORAGE_KEY = "halvek.collab.sent-changes";
 
@@ -10,6 +11,8 @@ export interface SentChange {
   intent: string;
   /** The folder of the world that it was written in. */
   world: string;
+  /** The account that it was sent under. */
+  writer?: string;
   sentAt: string;
   entryCount: number;
   /** Of the entries that were there before, by their identities. A verdict names only what is decided. */
@@ -20,14 +23,24 @@ export interface SentChange {
   verdicts?: RecordedVerdictSummary[];
 }
 
-/** Of every world, oldest first. Those that still wait in the outbox are among them. */
+/** The writer's own, of every world, oldest first. Those that still wait in the outbox are among them. */
 export function rememberedChanges(): SentChange[] {
+  const [changes, writer] = [changesOfAll(), currentWriter()];
+  if (writer !== "" && changes.some((change) => !change.writer)) {
+    // Sent before anybody had signed in, or by an earlier version: they are now this writer's alone.
+    for (const change of changes) change.writer ||= writer;
+    store(STORAGE_KEY, changes);
+  }
+  return changes.filter((change) => (change.writer ?? "") === writer);
+}
+
+function changesOfAll(): SentChange[] {
   const stored = readStored(STORAGE_KEY);
   return Array.isArray(stored) ? stored.filter(isSentChange) : [];
 }
 
 export function rememberSentChange(change: SentChange): void {
-  store(STORAGE_KEY, [...others(change.changesetUid), change]);
+  store(STORAGE_KEY, [...others(change.changesetUid), { writer: currentWriter(), ...change }]);
 }
 
 export function forgetSentChange(changesetUid: string): void {
@@ -36,7 +49,7 @@ export function forgetSentChange(changesetUid: string): void {
 
 /** The world lies in another folder now. */
 export function moveSentChanges(fromWorld: string, toWorld: string): void {
-  const changes = rememberedChanges();
+  const changes = changesOfAll();
   if (!changes.some(({ world }) => world === fromWorld)) return;
   store(
     STORAGE_KEY,
@@ -45,7 +58,7 @@ export function moveSentChanges(fromWorld: string, toWorld: string): void {
 }
 
 function others(changesetUid: string): SentChange[] {
-  return rememberedChanges().filter((change) => change.changesetUid !== changesetUid);
+  return changesOfAll().filter((change) => change.changesetUid !== changesetUid);
 }
 
 function isSentChange(value: unknown): value is SentChange {
@@ -55,13 +68,14 @@ function isSentChange(value: unknown): value is SentChange {
     intent,
     world,
     sentAt,
+    writer = "",
     entryCount,
     newEntries,
     changedFields = {},
     verdicts = [],
   } = value;
   return (
-    [changesetUid, intent, world, sentAt].every(isText) &&
+    [changesetUid, intent, world, sentAt, writer].every(isText) &&
     typeof entryCount === "number" &&
     Array.isArray(newEntries) &&
     newEntries.every((entry) => isMapping(entry) && isText(entry["name"])) &&

@@ -24,7 +24,7 @@ export function sentChangesOf(
   );
   const known = new Set(remembered.map(({ changesetUid }) => changesetUid));
   const others = outbox
-    .filter(({ changesetUid, isOfOtherWorld }) => !known.has(changesetUid) && !isOfOtherWorld)
+    .filter(({ changesetUid, isFromElsewhere }) => !known.has(changesetUid) && !isFromElsewhere)
     .map(({ changesetUid, intent, queuedAt: sentAt, entryCount }) => ({
       changesetUid,
       intent,

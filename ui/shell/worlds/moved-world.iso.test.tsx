@@ -39,7 +39,7 @@ test.each([
   await within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
   await tavro.go("/vodeziz-eviz?tab=propose");
   await screen.findByDisplayValue("Say when the ferry runs");
-  expect(rememberedChanges()).toEqual([{ ...sent, world: renamed }]);
+  expect(rememberedChanges()).toMatchObject([{ ...sent, world: renamed }]);
 });
 
 test("a backup copy that is opened while the drive is away does not take what was typed from the original", async () => {
