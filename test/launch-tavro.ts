@@ -144,6 +144,7 @@ export async function launchTavro(options: LaunchOptions = {}): Promise<RunningT
   }
 }
 
+const isTavros = (page: Page) => page.url().startsWith("http://tavro.localhost/");
 const isMessageBox = (page: Page) => page.url().includes("/message-box");
 /** Open for a moment whenever the spelling learns a word. */
 const isSpelling = (page: Page) => page.url().startsWith("chrome://settings/languages");
@@ -151,7 +152,8 @@ const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => co
 
 /** The page of the main window, once the application has taken the splash's place. */
 export async function mainPage(browser: Browser): Promise<Page> {
-  const page = await until(() => pagesOf(browser).find((one) => !isMessageBox(one) && !isSpelling(one)));
+  // The spelling's page has no address yet when it opens, and closes again soon.
+  const page = await until(() => pagesOf(browser).find((one) => isTavros(one) && !isMessageBox(one)));
   page.on("dialog", async (dialog) => {
     // Whether a page may unload is for the application to say.
     if (dialog.type() === "beforeunload") return;
@@ -173,7 +175,7 @@ export async function findStrangers(browser: Browser): Promise<void> {
   if (!screen) return;
   await screen.parkPointer();
   for (const page of pagesOf(browser).filter((one) => !isSpelling(one))) {
-    if (!page.url().startsWith("http://tavro.localhost/")) strangers.push(`a page at ${page.url()}`);
+    if (!isTavros(page)) strangers.push(`a page at ${page.url()}`);
     // Each in a colour of its own, for one may stand beside another.
     const colour = 0xff0000 + (looks++ % 256);
     const covered = Promise.all([page.evaluate(coverPage, colour), page.bringToFront()]).catch(

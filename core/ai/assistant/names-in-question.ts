@@ -20,6 +20,10 @@ function foldedNames({ name, aliases = [] }: RetrievalEntry): FoldedNames {
     .filter(({ length }) => length > 0);
 }
 
+/** The most entries that are found by a part of their name. */
+const HITS_BY_PART = 5;
+
+/** Those named in full come first. */
 export function entriesNamedIn(question: string, entries: readonly RetrievalEntry[]): RetrievalEntry[] {
   const names = namesOfLists.get(entries) ?? entries.map(foldedNames);
   namesOfLists.set(entries, names);
@@ -27,8 +31,16 @@ export function entriesNamedIn(question: string, entries: readonly RetrievalEntr
   const isAsked = wordFinder(wordsIn(asked));
   const isNamed = (name: readonly string[] | string) =>
     typeof name === "string" ? asked.includes(name) : name.every(isAsked);
-  return entries.filter((_, place) => names[place]!.some(isNamed));
+  // People say "Мирослава" of Мирослава Кузнецова. The fuzzy search knows such a part by its Latin capital.
+  const isPart = wordFinder(capitalisedIn(question).map(asciiFold));
+  const isNamedInPart = (name: readonly string[] | string) => typeof name !== "string" && name.some(isPart);
+  const inFull = entries.filter((_, place) => names[place]!.some(isNamed));
+  const inPart = entries.filter((_, place) => names[place]!.some(isNamedInPart));
+  return [...inFull, ...inPart.filter((entry) => !inFull.includes(entry)).slice(0, HITS_BY_PART)];
 }
+
+const capitalisedIn = (question: string): string[] =>
+  question.match(/(?<![\p{L}\p{N}])(?!\p{Script=Latin})\p{Lu}[\p{L}\p{N}]+/gu) ?? [];
 
 const STEM = 3;
 

@@ -62,15 +62,17 @@ test.each([
   ["緑の丘の魔女はどこに住んでいますか", "witch"],
   ["could somebody please tell me who keeps the old mill these days?", "mill"],
   ["Где здесь можно поесть жареного угря?", "quay"],
-])("finds what is named in small letters or another script: %s", async (question, id) => {
+  ["Видела ли Злата, как Мира ушла?", "mira zlata"],
+])("finds what is named in small letters or another script: %s", async (question, ids) => {
   const world = [
     { ...entry("character", "Мира"), id: "mira" },
+    { ...entry("character", "Злата Ковач"), id: "zlata" },
     { ...entry("character", "Μίρα"), id: "mira-greek" },
     { ...entry("character", "緑の丘の魔女"), id: "witch" },
     { ...entry("place", "The Old Mill"), id: "mill" },
     entry("place", "Quay", {}, "Жареного угря подают на рассвете."),
   ];
-  expect((await planRetrieval(question, world)).entries.map((one) => one.id)).toEqual([id]);
+  expect((await planRetrieval(question, world)).entries.map(({ id }) => id).join(" ")).toBe(ids);
 });
 
 test("counts before it cuts, and gives a seed of a comparison five neighbours", async () => {

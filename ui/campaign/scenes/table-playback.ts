@@ -120,7 +120,8 @@ async function recallSound(sessionUid: string, path: string, offered: readonly s
   note(sessionUid, path, {
     ...SILENCE,
     positionMs,
-    sinceMs: playing ? Date.parse(atIso) : null,
+    // The service's clock may be ahead, and no sound can be told to begin before its beginning.
+    sinceMs: playing ? Math.min(Date.parse(atIso), Date.now()) : null,
     tracks: heard.map(({ sessionMediaUid }) => sessionMediaUid),
   });
 }
