@@ -54,8 +54,8 @@ export const applicationCalls = {
 
   bootInfo: facts<BootInfo>(),
   relaunchApp: ask<boolean>("boot:relaunch"),
-  /** A world is on screen, and the window goes on working. */
-  worldShown: ask<void>("boot:worldShown"),
+  /** A world is on screen, or the question before it, and the window goes on working. */
+  cameToLife: ask<void>("boot:cameToLife"),
 
   appUpdateStatus: ask<AppUpdateStatus>("appUpdate:status"),
   appUpdateCheckNow: ask<AppUpdateStatus>("appUpdate:checkNow"),

@@ -23,7 +23,7 @@ export function registerShellChannels(registry: BridgeRegistry, services: ShellC
   const calls = applicationCalls;
 
   registry.handle(calls.relaunchApp, () => quitSequence.relaunchApp());
-  registry.handle(calls.worldShown, () => firstScreen.cameToLife());
+  registry.handle(calls.cameToLife, () => firstScreen.cameToLife());
 
   registry.handle(calls.setHasUnsavedChanges, (next, canSave) =>
     closeGuard.setHasUnsavedChanges(next, canSave),

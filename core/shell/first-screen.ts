@@ -18,7 +18,7 @@ const PATIENCE_MS = 20_000;
 export interface FirstScreen {
   /** Whether this start opens the world. */
   mayOpen(world: string): Promise<boolean>;
-  /** The page has shown a world, and goes on answering. */
+  /** The page has shown a world, or the question before it, and goes on answering. */
   cameToLife(): Promise<void>;
 }
 

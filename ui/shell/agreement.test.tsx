@@ -19,6 +19,7 @@ function startGate(...answers: (AgreementStatus | Error)[]) {
     }),
     eulaAccept: vi.fn<Devadidov["eulaAccept"]>(async (version) => version === "new"),
     eulaDecline: vi.fn<Devadidov["eulaDecline"]>(async () => undefined),
+    cameToLife: vi.fn<Devadidov["cameToLife"]>(async () => undefined),
   };
   render(
     <>

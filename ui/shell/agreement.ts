@@ -25,7 +25,7 @@ function askForAgreement(text: string): Promise<boolean> {
 
 /** Nobody works in Tavro before they have accepted the text that applies now. */
 export async function runAgreementGate(
-  core: Pick<Devadidov, "eulaStatus" | "eulaAccept" | "eulaDecline">,
+  core: Pick<Devadidov, "eulaStatus" | "eulaAccept" | "eulaDecline" | "cameToLife">,
 ): Promise<AgreementOutcome> {
   let status;
   try {
@@ -35,6 +35,8 @@ export async function runAgreementGate(
     console.warn("[devadidov] the agreement could not be read:", error);
     return "not-needed";
   }
+  // Whoever takes their time over the text has no window that stands still.
+  if (status.state === "required") void core.cameToLife().catch(() => undefined);
   while (status.state === "required") {
     if (await askForAgreement(status.text)) {
       if (await core.eulaAccept(status.version)) return "accepted";

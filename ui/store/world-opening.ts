@@ -35,7 +35,7 @@ const DRAWN_AFTER_MS = 3000;
 export async function openWorld(...world: Parameters<typeof readWorld>): Promise<void> {
   await readWorld(...world);
   // A window that stands still over what the world holds never comes to this, and the next start asks about the world.
-  const tell = async () => bridgeIfPresent()?.worldShown();
+  const tell = async () => bridgeIfPresent()?.cameToLife();
   setTimeout(() => void tell().catch(() => undefined), DRAWN_AFTER_MS);
 }
 
