@@ -1,3 +1,5 @@
+import { basename } from "node:path";
+
 import { messageOf } from "../../common/unknown-values.ts";
 
 const REFUSALS: ReadonlyMap<unknown, string> = new Map([
@@ -21,9 +23,12 @@ export function diskProblemOf(error: unknown): string {
   return PLAIN.has(code) ? refusal : `${refusal} (${code})`;
 }
 
-/** The same for an error that nobody caught. It may come from a read, and then a missing permission is another one. */
+/** The same for an error that nobody caught. It may come from a read, and then a lock looks like a missing permission. */
 export function diskErrorInWords(error: unknown): unknown {
-  const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException;
-  const isOfDisk = syscall !== undefined && REFUSALS.has(code) && code !== "EACCES" && code !== "EPERM";
-  return isOfDisk ? new Error(`${diskProblemOf(error)}.`, { cause: error }) : error;
+  const { code, syscall, path } = (error ?? {}) as NodeJS.ErrnoException;
+  if (syscall === undefined || !REFUSALS.has(code)) return error;
+  if (code !== "EACCES" && code !== "EPERM") return new Error(`${diskProblemOf(error)}.`, { cause: error });
+  if (path === undefined) return error;
+  const problem = `Another program holds ${basename(path)} at the moment, or Tavro has no permission for it`;
+  return new Error(`${problem} (${code}).`, { cause: error });
 }

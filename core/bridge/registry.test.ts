@@ -45,13 +45,15 @@ test("a save that is for another world than the open one is refused, and writes 
   setActiveWorld(null);
 });
 
-test("what the disk refused is told in words", async () => {
+test.each([
+  ["write", { code: "ENOSPC" }, "The disk is full."],
+  ["open", { code: "EACCES", path: "/world/places/mill.md" }, "Another program holds mill.md at the moment"],
+])("what the disk refused is told in words, at %s", async (syscall, refusal, words) => {
   const { registry, ask } = createTestBridge();
-  const refusal = Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
   registry.handle(bridgeCalls.randomFilterSetsList, () => {
-    throw Object.assign(refusal, { syscall: "write" });
+    throw Object.assign(new Error(`${refusal.code}: refused`), { syscall, ...refusal });
   });
-  await expect(ask(bridgeCalls.randomFilterSetsList)).rejects.toThrow("The disk is full.");
+  await expect(ask(bridgeCalls.randomFilterSetsList)).rejects.toThrow(words);
 });
 
 test("a guarded family answers only the page of the first open window", async () => {

@@ -13,6 +13,7 @@ import { randomUUID } from "node:crypto";
 import { closeSync, fsync, openSync, writeFileSync } from "node:fs";
 import { readdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { setTimeout as after } from "node:timers/promises";
 import { promisify } from "node:util";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -21,6 +22,7 @@ import type { RecoveryRecordCounts } from "../../common/world.ts";
 import { isNothingThere } from "../base/file-presence.ts";
 import { LARGEST_SMALL_FILE } from "../base/quick-work.ts";
 import { entryByteHash } from "./byte-token.ts";
+import { persistenceRouteOf, readLineageActivation } from "./lineage-fence.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { confinedFullPath } from "./world-file-access.ts";
 import { removePatiently, renamePatiently } from "../base/patient-rename.ts";
@@ -357,11 +359,27 @@ export async function listRecoveryIntentPaths(root: string): Promise<string[]> {
   throw new Error(`the recovery records in this world could not be listed (${listing.detail})`);
 }
 
-/** What every writer asks inside the world's transaction before it prepares anything; only `none` lets it write. */
+/** How often each record was found standing. */
+const looks = new Map<string, number>();
+const [LOOKS, LOOK_AGAIN_MS] = [30, 25];
+
+/**
+ * What every writer asks inside the world's transaction before it prepares anything; only `none` lets it write. Another
+ * Tavro, in a shared folder or with a data folder of its own, may be in the middle of a save: its record goes soon.
+ */
 export async function unresolvedRecoveryState(root: string): Promise<UnresolvedRecoveryState> {
-  const listing = await listRecoveryIntents(root);
-  if (listing.state === "unknown") return listing;
-  return listing.paths.length === 0 ? { state: "none" } : { state: "pending", count: listing.paths.length };
+  for (;;) {
+    const listing = await listRecoveryIntents(root);
+    if (listing.state === "unknown") return listing;
+    const fresh = listing.paths.filter((path) => (looks.get(path) ?? 0) < LOOKS);
+    if (fresh.length === 0) {
+      return listing.paths.length === 0
+        ? { state: "none" }
+        : { state: "pending", count: listing.paths.length };
+    }
+    for (const path of fresh) looks.set(path, (looks.get(path) ?? 0) + 1);
+    await after(LOOK_AGAIN_MS);
+  }
 }
 
 /** The sentence that refuses a settings file or an intent across families; null when nothing is left to finish. */
@@ -375,6 +393,15 @@ export async function unfinishedLandingProblem(root: string): Promise<string | n
     case "unknown":
       return `Tavro could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`;
   }
+}
+
+/**
+ * Why no file may be changed past the landing now, as by a repair; null when one may. Such a change could be taken for that
+ * of another program by whoever finishes an interrupted save. The caller holds the world's lock.
+ */
+export async function repairProblemLocked(root: string): Promise<string | null> {
+  const route = persistenceRouteOf(await readLineageActivation(root));
+  return route.route === "refused" ? route.message : unfinishedLandingProblem(root);
 }
 
 export async function classifyPendingRecovery(

@@ -56,18 +56,21 @@ test("removing a folder that is not listed leaves the file as it is", async () =
   ]);
 });
 
-test("a damaged list is kept aside, and the next world begins a new one", async () => {
-  await mkdir(path.dirname(file));
-  await writeFile(file, '[{"path":');
-  expect(await paths()).toEqual([]);
-  expect(console.warn).toHaveBeenCalledOnce();
-  await recent.removeRecentFolder("/a");
-  expect(await readFile(file, "utf8")).toBe('[{"path":');
-  await recent.addRecentFolder("/a");
-  expect(await paths()).toEqual(["/a"]);
-  const [aside] = (await readdir(path.dirname(file))).filter((name) => name.includes(".unreadable-"));
-  expect(await readFile(path.join(path.dirname(file), aside!), "utf8")).toBe('[{"path":');
-});
+test.each(['[{"path":', '{"version":2}'])(
+  "%s is kept aside, and the next world begins a new list",
+  async (text) => {
+    await mkdir(path.dirname(file));
+    await writeFile(file, text);
+    expect(await paths()).toEqual([]);
+    expect(console.warn).toHaveBeenCalledOnce();
+    await recent.removeRecentFolder("/a");
+    expect(await readFile(file, "utf8")).toBe(text);
+    await recent.addRecentFolder("/a");
+    expect(await paths()).toEqual(["/a"]);
+    const [aside] = (await readdir(path.dirname(file))).filter((name) => name.includes(".unreadable-"));
+    expect(await readFile(path.join(path.dirname(file), aside!), "utf8")).toBe(text);
+  },
+);
 
 test("a card counts entries as the library of the world does", async () => {
   const world = path.join(base, "world");

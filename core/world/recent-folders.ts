@@ -76,7 +76,8 @@ export function createRecentFolders({
 const LIST_FORMAT = {
   parse(text: string): RecentFolder[] {
     const stored: unknown = JSON.parse(text);
-    return Array.isArray(stored) ? stored.filter(isRecentFolder) : [];
+    if (!Array.isArray(stored)) throw new Error("the file holds no list");
+    return stored.filter(isRecentFolder);
   },
   serialise: (folders: RecentFolder[]) => JSON.stringify(folders, null, 2),
   empty: (): RecentFolder[] => [],

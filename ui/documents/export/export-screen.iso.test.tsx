@@ -67,6 +67,8 @@ test(
         "images/odo.png": "Odo",
         "images/maps/isle.map.png": "Odo, drawn on the isle",
         "images/maps/isle.map.svg": islandMap(),
+        "maps/lost.md": "---\nname: Lost\ndrawing: images/maps/lost.map.svg\n---\n",
+        "images/maps/lost.map.png": "Odo, on a map whose drawing is gone",
         "characters/torn.md": "---\nname: [Odo\nspoiler_level: hidden\n---\nOdo did it.\n",
       },
     });
@@ -89,11 +91,12 @@ test(
     await shown(/^Stopped/);
     await expect(tavro.read("../out/export-manifest.json")).rejects.toThrow("ENOENT");
     press("Write the bundle");
-    await shown(/^Wrote 3 files/);
+    await shown(/^Wrote 4 files/);
     const map = await tavro.read("../out/images/maps/isle.map.svg");
     expect(map).toContain('"name": "Land"');
     expect(map).not.toMatch(/odo/i);
-    await expect(tavro.read("../out/images/maps/isle.map.png")).rejects.toThrow("ENOENT");
+    for (const id of ["isle", "lost"])
+      await expect(tavro.read(`../out/images/maps/${id}.map.png`)).rejects.toThrow("ENOENT");
     expect(await tavro.read("../out/places/quay.md")).not.toContain("Odo");
     expect(JSON.parse(await tavro.read("../out/export-manifest.json"))).toMatchObject({
       entriesDropped: 3,

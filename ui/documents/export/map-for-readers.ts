@@ -20,9 +20,12 @@ export async function mapsForReaders({ entries, includedEntries, hiddenIds, ...b
     const { drawing: path } = frontmatter;
     if (!isFilledText(path)) continue;
     const { entry } = includedEntries[index]!;
-    // What cannot be read cannot be copied either, and is told then.
     const opened = await openDrawing(entry).catch(() => null);
-    if (!opened || opened.text === null) continue;
+    if (!opened || opened.text === null) {
+      // A drawing that is missing is told of when it is copied. Of its picture, nobody can tell what is hidden.
+      if (threshold !== "all") imagesToCopy.delete(mapRenderPathFor(path) ?? "");
+      continue;
+    }
     const { drawing } = opened;
     const isSecretStamp = (item: MapItem) =>
       item.kind === "stamp" &&
