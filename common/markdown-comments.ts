@@ -1,4 +1,6 @@
-import { Lexer, type Token, walkTokens } from "marked";
+import { Marked, type Token, walkTokens } from "marked";
+
+import { emphasisSearch } from "./emphasis-search.ts";
 
 /**
  * The beginning of a comment. The second form is a link's definition that leads nowhere, which some writers use for their
@@ -74,9 +76,11 @@ function signsInCode(markdown: string): ReadonlySet<number> {
   return code;
 }
 
+const reader = new Marked({ tokenizer: emphasisSearch });
+
 function blocksOf(text: string): Token[] {
   try {
-    return new Lexer().lex(text);
+    return reader.lexer(text);
   } catch (error) {
     // Nested deeper than it can be read.
     if (error instanceof RangeError) return [];

@@ -133,15 +133,24 @@ export function spoilerBlockAt(text: string, from: number, to = from): SpoilerBl
 
 /** The text with one block turned back into plain prose. */
 export function unwrapSpoilerBlock(text: string, block: Pick<SpoilerBlock, "start" | "end">): string {
-  const lines = text.slice(block.start, block.end).split("\n");
-  const prose = lines.map((line, index) => withoutPrefix(line, index === 0));
-  if (prose[0]!.trim() === "") prose.shift();
-  return text.slice(0, block.start) + prose.join("\n") + text.slice(block.end);
+  return text.slice(0, block.start) + proseOf(text, block) + text.slice(block.end);
 }
 
 export function unwrapSpoilerBlocks(text: string): string {
-  // From the last to the first, so that the offsets of those still to come stay true.
-  return spoilerBlocks(text).reduceRight(unwrapSpoilerBlock, text);
+  let open = "";
+  let from = 0;
+  for (const block of spoilerBlocks(text)) {
+    open += text.slice(from, block.start) + proseOf(text, block);
+    from = block.end;
+  }
+  return open + text.slice(from);
+}
+
+function proseOf(text: string, { start, end }: Pick<SpoilerBlock, "start" | "end">): string {
+  const lines = text.slice(start, end).split("\n");
+  const prose = lines.map((line, index) => withoutPrefix(line, index === 0));
+  if (prose[0]!.trim() === "") prose.shift();
+  return prose.join("\n");
 }
 
 /** A field's own level; "unreadable" when something is stored that is no level, and null when nothing is. */

@@ -102,5 +102,7 @@ test("a value inside itself, and a few lines that stand for millions, are refuse
 
   expect(() => yamlCompat.load("a: &x\n  me: *x\n")).toThrow("without end");
   expect(() => yamlCompat.load(["k0: &a0 [x]", ...doubled].join("\n"))).toThrow("without end");
+  // A world may hold a thousand such files.
+  expect(() => yamlCompat.load(["k0: &a0 [x]", ...doubled.slice(0, 16)].join("\n"))).toThrow("without end");
   expect(yamlCompat.load("a: &x [1]\nb: *x\n")).toEqual({ a: [1], b: [1] });
 });

@@ -127,7 +127,7 @@ function loadFully(text: string, options: LoadOptions): unknown {
   const readOptions = { maxDepth: MOST_LEVELS, ...options };
   try {
     const value = loadDocument(text, readOptions);
-    if (text.includes("*")) refuseEndless(value, text.length + MOST_REPEATED_CHARACTERS);
+    if (text.includes("*")) refuseEndless(value, text.length);
     return value;
   } catch (error) {
     if (!holdsNoDocument(text, readOptions)) throw error;
@@ -135,15 +135,18 @@ function loadFully(text: string, options: LoadOptions): unknown {
   }
 }
 
-/** No file that people write comes near these. */
-const MOST_VALUES = 1_000_000;
-const MOST_REPEATED_CHARACTERS = 2_000_000;
+/** No file that people write comes near these. A world can hold thousands that do. */
+const MOST_REPEATED_VALUES = 20_000;
+const MOST_REPEATED_CHARACTERS = 200_000;
 
 /**
  * By its anchors, a text can hold a value inside itself, or a few lines can stand for more than the memory holds. Nothing
  * could show or write such a value, and one file would keep its whole world from opening.
  */
-function refuseEndless(root: unknown, mostCharacters: number): void {
+function refuseEndless(root: unknown, length: number): void {
+  // Each value that is written out takes a character at least.
+  const mostValues = length + MOST_REPEATED_VALUES;
+  const mostCharacters = length + MOST_REPEATED_CHARACTERS;
   let values = 0;
   let characters = 0;
   const visit = (value: unknown, level: number): void => {
@@ -153,7 +156,7 @@ function refuseEndless(root: unknown, mostCharacters: number): void {
       if (!Array.isArray(value)) for (const key of Object.keys(value)) characters += key.length;
       for (const inner of Object.values(value)) visit(inner, level + 1);
     }
-    if (++values > MOST_VALUES || characters > mostCharacters || level > MOST_LEVELS) {
+    if (++values > mostValues || characters > mostCharacters || level > MOST_LEVELS) {
       throw new Error("a value repeats itself without end");
     }
   };

@@ -15,7 +15,7 @@
  *
  * The caller holds the world's transaction.
  */
-import { lstat, readFile } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -34,6 +34,7 @@ import {
 } from "./recovery-records.ts";
 import { confinedFullPath } from "./world-file-access.ts";
 import { removePatiently, renamePatiently } from "../base/patient-rename.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { formerFilePathFor } from "./staged-temp-names.ts";
 
 export type MemberRecoveryState =
@@ -221,7 +222,7 @@ export async function memberHashOf(
 
 export async function readFileState(path: string): Promise<FileState<{ text: string }>> {
   try {
-    return { state: "present", text: await readFile(path, "utf8") };
+    return { state: "present", text: await readPlainText(path) };
   } catch (error) {
     return isNothingThere(error)
       ? { state: "absent" }

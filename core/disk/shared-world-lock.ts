@@ -3,12 +3,14 @@
  * save for an interrupted one, and settle it. So for the time of a save each puts a file of its own into the world's history,
  * and writes only while nobody else has one there. The name says whose it is.
  */
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { readdir, writeFile } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
 
 import { removePatiently } from "../base/patient-rename.ts";
+import { readPlainText } from "../base/plain-files.ts";
 import { HALVEK_DIR_NAME_MIRROR, readLineageActivation } from "./lineage-fence.ts";
 import { confinedFullPath } from "./world-file-access.ts";
 
@@ -29,9 +31,8 @@ export async function whileOthersWait<Result>(root: string, work: () => Promise<
   if (folder === null || (await readLineageActivation(root)).state === "not-activated") return work();
   const file = join(folder, OWN_NAME);
   await takeTurn(folder, file);
-  let beat = 0;
   const beating = setInterval(
-    () => void writeFile(file, String((beat += 1)), { flag: "r+" }).catch(() => undefined),
+    () => void writeFile(file, newSign(), { flag: "r+" }).catch(() => undefined),
     SIGN_OF_LIFE_MS,
   ).unref();
   try {
@@ -42,13 +43,16 @@ export async function whileOthersWait<Result>(root: string, work: () => Promise<
   }
 }
 
+/** Another one each time: many short saves in a row are not one that has stopped. All are equally long. */
+const newSign = (): string => randomUUID();
+
 async function takeTurn(folder: string, file: string): Promise<void> {
   const seen: Seen = new Map();
   for (const begun = performance.now(); ;) {
     let [other] = await writersIn(folder, seen);
     if (other === undefined) {
       // Where nothing can be written, the save will say so itself, and whoever only reads needs no turn.
-      await writeFile(file, "0").catch(() => undefined);
+      await writeFile(file, newSign()).catch(() => undefined);
       [other] = await writersIn(folder, seen);
       if (other === undefined) return;
       // Both came at once.
@@ -91,7 +95,7 @@ function isRunning(processId: number): boolean {
 }
 
 async function isSilent(file: string, seen: Seen): Promise<boolean> {
-  const text = await readFile(file, "utf8").catch(() => "");
+  const text = await readPlainText(file).catch(() => "");
   const now = performance.now();
   const before = seen.get(file);
   if (before?.text === text) return now - before.since > GONE_AFTER_MS;

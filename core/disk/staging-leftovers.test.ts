@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -32,3 +33,16 @@ test("what a killed save had staged goes an hour later, and what another program
   expect(left).toEqual(["mill.md", "pond.md", expect.stringContaining("pond.md.other-version")]);
   expect(await readFile(path.join(root, "places", left[2]!), "utf8")).toBe("edited there");
 });
+
+test.skipIf(process.platform === "win32")(
+  "a pipe in the place of a saved file holds up no later save",
+  async () => {
+    const root = await mkdtemp(path.join(tmpdir(), "staged-"));
+    onTestFinished(() => rm(root, { recursive: true, force: true }));
+    const mill = path.join(root, "mill.md");
+    execFileSync("mkfifo", [mill]);
+    await writeFile(formerFilePathFor(stagedTempPathFor(mill)), "old");
+    await removeStagingLeftovers(root, Date.now() + 2 * 60 * 60 * 1000);
+    expect(await readdir(root)).toEqual(["mill.md", expect.stringContaining("mill.md.other-version")]);
+  },
+);

@@ -2,10 +2,11 @@
  * Files that a save had staged when the process was killed, before any record named them. No opening of the world has a use
  * for them, and nobody else takes them away.
  */
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
 import { removePatiently } from "../base/patient-rename.ts";
+import { readPlainFile } from "../base/plain-files.ts";
 import { keepRivalVersion } from "./landing.ts";
 import { TRASH_DIR } from "./real-place.ts";
 import { unresolvedRecoveryState } from "./recovery-records.ts";
@@ -44,6 +45,8 @@ async function stagedFilesIn(folder: string): Promise<(StagedName & { folder: st
 }
 
 async function holdTheSame(one: string, other: string): Promise<boolean> {
-  const [first, second] = await Promise.all([one, other].map((file) => readFile(file).catch(() => null)));
+  const [first, second] = await Promise.all(
+    [one, other].map((file) => readPlainFile(file).catch(() => null)),
+  );
   return Boolean(first && second?.equals(first));
 }

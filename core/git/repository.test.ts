@@ -280,16 +280,16 @@ test("the status tells the kinds of change apart", async () => {
   });
 });
 
-test.skipIf(process.platform === "win32")("git waits for no pipe in the world's folder", async () => {
-  await initRepo(world);
-  await rm(path.join(world, ".gitignore"));
-  execFileSync("mkfifo", [path.join(world, ".gitignore")]);
-  await write({ "a.md": "A" });
-  expect(await commitPaths(world, ["a.md"], "A")).toMatchObject({
-    ok: false,
-    reason: expect.stringContaining(".gitignore is no ordinary file"),
-  });
-});
+test.skipIf(process.platform === "win32").each([".gitignore", ".git/info/exclude", ".git/HEAD"])(
+  "git waits for no pipe in the place of %s",
+  async (name) => {
+    await initRepo(world);
+    await rm(path.join(world, name));
+    execFileSync("mkfifo", [path.join(world, name)]);
+    await write({ "a.md": "A" });
+    expect(await commitPaths(world, ["a.md"], "A")).toMatchObject({ ok: false });
+  },
+);
 
 test("a new repository keeps the person's own ignore list", async () => {
   await write({ ".gitignore": "mine\n", "a.md": "1" });

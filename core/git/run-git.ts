@@ -9,7 +9,7 @@
  *   - git never waits for somebody to type.
  */
 import { spawn } from "node:child_process";
-import { constants, lstatSync } from "node:fs";
+import { constants, statSync } from "node:fs";
 import { access, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import path from "node:path";
@@ -117,15 +117,37 @@ interface GitRun {
   code: string;
 }
 
-/** What git reads in the world's folder. It would wait for the writer of a named pipe, and every later save for it. */
-const GIT_READS = [".gitignore", ".gitattributes", ".gitmodules"];
+/** What git reads at every call. It would wait for the writer of a named pipe, and every later save for it. */
+const GIT_RECORDS = [".git/HEAD", ".git/config", ".git/packed-refs"];
+/** What it reads besides when it looks at the world's files. */
+const GIT_READS = [
+  ".gitignore",
+  ".gitattributes",
+  ".gitmodules",
+  ".git/index",
+  ".git/info/exclude",
+  ".git/info/attributes",
+];
+
+function refusePipes(root: string, names: readonly string[]): void {
+  for (const name of names) {
+    if (isPipe(path.join(root, name))) throw new GitError(`this world's ${name} is no ordinary file`);
+  }
+}
+
+function isPipe(file: string): boolean {
+  try {
+    return statSync(file).isFIFO();
+  } catch {
+    // Git says itself what it cannot read.
+    return false;
+  }
+}
 
 async function start(root: string, args: readonly string[], input: string): Promise<GitRun> {
+  refusePipes(root, GIT_RECORDS);
   if (READS_ONLY_RECORDS.has(args[0] ?? "")) return startAsItIs(root, args, input);
-  for (const name of GIT_READS) {
-    if (lstatSync(path.join(root, name), { throwIfNoEntry: false })?.isFIFO())
-      throw new GitError(`this world's ${name} is no ordinary file`);
-  }
+  refusePipes(root, GIT_READS);
   const listing = await startAsItIs(
     root,
     ["config", "--show-scope", "-z", "--get-regexp", `${NAMES_A_PROGRAM}|${NAMES_THE_PERSON}`],

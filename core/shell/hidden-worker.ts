@@ -4,11 +4,11 @@ import type { HiddenPage, Windows } from "../../runtime/index.ts";
 /** Calls a function of the page, after all that was asked for before. Rejects when it throws, or its page ends. */
 export type HiddenWorker = (functionName: string, args: readonly unknown[]) => Promise<unknown>;
 
-/** Work that takes longer than `patienceMs` fails, and its page ends. */
+/** Work that takes longer than `patience` says, in milliseconds, fails, and its page ends. */
 export function createHiddenWorker(
   windows: Pick<Windows, "createHiddenPage">,
   html: string,
-  patienceMs?: number,
+  patience?: () => number,
 ): HiddenWorker {
   let page: Promise<HiddenPage> | undefined;
   /** Ends when everything asked for so far has ended. */
@@ -28,7 +28,7 @@ export function createHiddenWorker(
 
   async function work(...[functionName, args]: Parameters<HiddenWorker>): Promise<unknown> {
     const worker = await openPage();
-    const late = patienceMs === undefined ? undefined : setTimeout(() => worker.close(), patienceMs);
+    const late = patience && setTimeout(() => worker.close(), patience());
     return whileOpen(worker, worker.call(functionName, args)).finally(() => clearTimeout(late));
   }
 

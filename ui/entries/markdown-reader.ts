@@ -4,6 +4,7 @@
  */
 import { Lexer, Marked, type MarkedExtension, type Token, type Tokens, type TokensList } from "marked";
 
+import { emphasisSearch } from "../../common/emphasis-search.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
 
 /** Where a link can lead. The last form is a file's name. */
@@ -25,6 +26,7 @@ export function markdownReader(own: MarkedExtension = {}): Marked {
   return new Marked(
     {
       tokenizer: {
+        ...emphasisSearch,
         def(source) {
           const [, name = "^", address = ""] = this.rules.block.def.exec(source) ?? [];
           // False leaves it to the reader's own way.
@@ -62,8 +64,10 @@ const NEW_BLOCK = String.raw`[ \t]*(?:\n|$)| {0,3}(?:\[\^[^\s[\]]+\]:|#{1,6} |[>
 const NOTE = new RegExp(
   String.raw`^ {0,3}${LABEL}:[ \t]*([^\n]*(?:\n(?!${NEW_BLOCK})[^\n]+|(?:\n[ \t]*)*\n(?: {4}|\t)[^\n]*\S[^\n]*)*)`,
 );
-/** The lines of a paragraph down to a note that follows without a blank one. */
-const WORDS_ABOVE_NOTE = /^((?:[^\n]*\n(?![ \t]*\n))+?) {0,3}\[\^[^\s[\]]+\]:/;
+/** A line that ends a paragraph without a blank one. */
+const END_OF_WORDS = String.raw`[ \t]*\n| {0,3}(?:#{1,6}\s|>|\x60{3,}[^\x60\n]*\n|~{3}|(?:[*_][ \t]*){3,}\n)`;
+/** The lines of a paragraph down to a note that follows at once. */
+const WORDS_ABOVE_NOTE = new RegExp(String.raw`^((?:[^\n]*\n(?!${END_OF_WORDS}))+?) {0,3}\[\^[^\s[\]]+\]:`);
 
 const reader = markdownReader({
   // Each line break is one, as in the editor: poems are pasted with bare ones.

@@ -9,19 +9,30 @@ import { readPlainFile } from "../../base/plain-files.ts";
 import { createHiddenWorker } from "../../shell/hidden-worker.ts";
 
 const PATIENCE_MS = 5_000;
+/**
+ * After so many that were too slow, each other one gets less time: the window asks for its screens in the same queue as for its
+ * pictures, and would open none until all have been tried.
+ */
+const MANY = 2;
+const LITTLE_PATIENCE_MS = 500;
 
 /** Whether the window may draw this file. */
 export type VectorTrial = (file: string, facts: Pick<Stats, "size" | "mtimeMs">) => Promise<boolean>;
 
 export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): VectorTrial {
-  const draw = createHiddenWorker(windows, TRIAL_PAGE, PATIENCE_MS);
+  let failures = 0;
+  const patience = () => (failures < MANY ? PATIENCE_MS : LITTLE_PATIENCE_MS);
+  const draw = createHiddenWorker(windows, TRIAL_PAGE, patience);
   const verdicts = new Map<string, Promise<boolean>>();
 
   async function judge(file: string): Promise<boolean> {
     const picture = (await readPlainFile(file)).toString("base64");
     return draw("drawPicture", [picture]).then(
       () => true,
-      () => false,
+      () => {
+        failures += 1;
+        return false;
+      },
     );
   }
 

@@ -90,10 +90,14 @@ test("a sheet that reaches to its last possible cell is as large as what is in i
   });
 });
 
-test("a file that unpacks to hundreds of times its size is not read", async () => {
+test("a file that unpacks to hundreds of times its size is not read, however it hides that", async () => {
   const bytes = await archive({ "word/document.xml": Buffer.alloc(40_000_000, "<w:p/>") });
   expect(bytes.length).toBeLessThan(200_000);
-  expect(await parseDocx(bytes)).toMatchObject({ ok: false, error: expect.stringContaining("too large") });
+  const moved = Buffer.concat([Buffer.from("PK"), bytes]);
+  const saidToBePlain = Buffer.from(bytes);
+  saidToBePlain.writeUInt16LE(0, 8);
+  for (const file of [bytes, moved, saidToBePlain])
+    expect(await parseDocx(file)).toMatchObject({ ok: false, error: expect.stringContaining("too large") });
 });
 
 test("refuses a workbook that is empty or none", async () => {

@@ -12,22 +12,31 @@ export async function unpacksToTooMuch(bytes: Uint8Array): Promise<boolean> {
   const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   let left = MOST_GROWTH + bytes.length;
   for (const start of packedParts(data)) {
+    if (start === null) return true;
     left -= await unpackedLength(bytes.subarray(start), left);
     if (left <= 0) return true;
   }
   return false;
 }
 
-/** Where the packed files of an archive begin, by the list at its end. */
-function* packedParts(data: DataView): Generator<number> {
+const [FILE, LISTED_FILE, END_OF_LIST] = [0x04034b50, 0x02014b50, 0x06054b50];
+
+/**
+ * Where the files of an archive begin, by the list at its end; null for one that is not where it should be. The programs that
+ * read the archive afterwards know other ways to find it, and no office program needs them.
+ */
+function* packedParts(data: DataView): Generator<number | null> {
+  const isAt = (place: number, sign: number) =>
+    place + 46 <= data.byteLength && data.getUint32(place, true) === sign;
   let end = data.byteLength - 22;
-  while (end >= 0 && data.getUint32(end, true) !== 0x06054b50) end -= 1;
+  while (end >= 0 && data.getUint32(end, true) !== END_OF_LIST) end -= 1;
   if (end < 0) return;
   let place = data.getUint32(end + 16, true);
-  for (let left = data.getUint16(end + 10, true); left > 0 && place + 46 <= data.byteLength; left -= 1) {
-    const file = data.getUint32(place + 42, true);
-    if (file + 30 <= data.byteLength && data.getUint16(file + 8, true) === 8)
-      yield file + 30 + data.getUint16(file + 26, true) + data.getUint16(file + 28, true);
+  const count = Math.max(data.getUint16(end + 8, true), data.getUint16(end + 10, true));
+  for (let index = 0; index < count || isAt(place, LISTED_FILE); index += 1) {
+    const file = isAt(place, LISTED_FILE) ? data.getUint32(place + 42, true) : data.byteLength;
+    if (!isAt(file, FILE)) return yield null;
+    yield file + 30 + data.getUint16(file + 26, true) + data.getUint16(file + 28, true);
     const lengths = [28, 30, 32].map((at) => data.getUint16(place + at, true));
     place += lengths.reduce((sum, length) => sum + length, 46);
   }
