@@ -18,6 +18,8 @@ export interface ProfileWishes {
   readonly spellingLanguages: readonly string[];
 }
 
+const BEYOND_THE_SCREEN = { left: 10_000, top: 10_000, right: 10_001, bottom: 10_001, maximized: false };
+
 /** Writes our wishes into the browser's preferences and keeps all else that stands there. */
 export async function prepareProfile(folder: string, wishes: ProfileWishes): Promise<void> {
   const file = join(folder, "Default", "Preferences");
@@ -29,6 +31,8 @@ export async function prepareProfile(folder: string, wishes: ProfileWishes): Pro
     // The browser reads a placement by the whole name, but writes it as if the dots were branches.
     placements[address] = placementOf(size, address.split(".").reduce(branch, placements));
   }
+  // The browser's settings open where its last ordinary window stood, before they go where they are told to.
+  browser["window_placement"] = BEYOND_THE_SCREEN;
   // Windows have the frame of the system, as every other program's.
   browser["custom_chrome_frame"] = false;
   preferences["credentials_enable_service"] = false;

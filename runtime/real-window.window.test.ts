@@ -33,6 +33,19 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     second.destroy();
   });
 
+  // A second try would find the browser's settings where the first one has put them.
+  test("nothing covers the window while the spelling learns a word", { retry: 0 }, async () => {
+    await desktop.run(window, () => void (document.documentElement.style.background = "#ff0123"));
+    const seen = () => screen.count(0xff0123);
+    await expect.poll(seen).toBe(800 * 600);
+    let isLearnt = false;
+    const learning = desktop.spelling.addWord("Merrowhythe").finally(() => (isLearnt = true));
+    let least = Infinity;
+    while (!isLearnt) least = Math.min(least, await seen());
+    expect(await learning).toBe(true);
+    expect(least).toBe(800 * 600);
+  });
+
   const question = {
     title: "Save your changes?",
     message: "You have <b>changes</b>.",

@@ -47,6 +47,8 @@ test("finds a place by what people look for there, before names that only resemb
   expect(groupsOf([row("The empty bay")], places, "Theme")[0]?.items).toEqual([settings]);
   expect(groupsOf([], places, "dark")[0]?.items[0]).toBe(settings);
   expect(groupsOf([row("Theme")], places, "theme")[0]?.name).toBe("Entries");
+  const trees = { ...action("Trees", "Navigate"), alsoCalled: ["Family tree"] };
+  expect(groupsOf([], [trees], "family tree")[0]?.items).toEqual([trees]);
 });
 
 test("offers what takes up any text last, however well its words fit", () => {

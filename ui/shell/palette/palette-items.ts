@@ -21,7 +21,7 @@ export interface PaletteAction {
   /** Keys that do the same. */
   meta?: string | undefined;
   group: "Actions" | "Navigate";
-  /** In small letters: what people look for there, or what other programs call it. */
+  /** What people look for there, or what other programs call it. */
   alsoCalled?: readonly string[] | undefined;
   /** Takes up whatever was typed, so it is offered for every text, after all that fits. */
   always?: true;
@@ -85,7 +85,8 @@ function searchActions(actions: readonly PaletteAction[], query: string): Palett
   );
   const wanted = query.trim().toLowerCase();
   for (const action of actions) {
-    if (wanted.length < 3 || !action.alsoCalled?.some((word) => word.startsWith(wanted))) continue;
+    if (wanted.length < 3 || !action.alsoCalled?.some((word) => word.toLowerCase().startsWith(wanted)))
+      continue;
     scores.set(action, Math.min(scores.get(action) ?? 1, OTHER_WORD_SCORE));
   }
   return [...scores]
