@@ -4,6 +4,8 @@ import { connectionLabel, connectionVisual, resolveConnectionType } from "./conn
 test("a stored word names its connection type, by id or by another word for it", () => {
   expect(resolveConnectionType(" Mother ")?.id).toBe("parent");
   expect(resolveConnectionType("student")?.id).toBe("mentor");
+  for (const kin of ["husband", "wife", "twin", "adoptive-parent"])
+    expect(connectionVisual(kin)).toBe("family");
   expect(connectionVisual("Rival")).toBe("bond-negative");
   for (const unknown of ["cousin", "constructor", "", null]) expect(connectionVisual(unknown)).toBe("custom");
 });
