@@ -371,12 +371,11 @@ export async function unresolvedRecoveryState(root: string): Promise<UnresolvedR
   for (;;) {
     const listing = await listRecoveryIntents(root);
     if (listing.state === "unknown") return listing;
+    if (listing.paths.length === 0) return { state: "none" };
     const fresh = listing.paths.filter((path) => (looks.get(path) ?? 0) < LOOKS);
-    if (fresh.length === 0) {
-      return listing.paths.length === 0
-        ? { state: "none" }
-        : { state: "pending", count: listing.paths.length };
-    }
+    // With a history, whoever holds the world's transaction knows that nobody else is writing.
+    const isLeftOver = fresh.length === 0 || (await readLineageActivation(root)).state !== "not-activated";
+    if (isLeftOver) return { state: "pending", count: listing.paths.length };
     for (const path of fresh) looks.set(path, (looks.get(path) ?? 0) + 1);
     await after(LOOK_AGAIN_MS);
   }
