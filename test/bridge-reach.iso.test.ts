@@ -45,7 +45,6 @@ const WITHOUT_SCREEN = {
     "recentFoldersRemove",
     "schemasBundledIds",
     "sessionCaptureDetachWorker",
-    "treeLayoutSetFilters",
     "writeAnchors",
   ],
   "nothing makes a game joinable, so an invitation could only be refused": ["discordInviteFriend"],
