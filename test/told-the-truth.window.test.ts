@@ -112,6 +112,10 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
   const pieces = (phone: Phone) => phone.look().then(() => cellsOn(phone));
   await expect.poll(() => pieces(bram!), PATIENT).toEqual(["1,1", "0,0"]);
 
+  // Whose piece is whose, the table hears just after it shows them.
+  const declaredBoard = () => service.table().generations.get(service.table().current ?? 0)?.board;
+  await expect.poll(declaredBoard, PATIENT).toBeDefined();
+
   // Bram walks into the dark, and the room behind him closes.
   await dragPiece(bram!, [1, 1], [5, 4]);
   await bram!.sees("Moved. Your token is on the new square");
