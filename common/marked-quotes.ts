@@ -7,8 +7,9 @@
 const QUOTED = /^\s*(?:!\s*)?>/;
 /** Heading, code, item, a line across the page or a comment: no such line goes on with the words above it. */
 const BEGINS_BLOCK =
-  /^ {0,3}(?:#{1,6}(?:\s|$)|`{3}|~{3}|[-*+][ \t]+\S|\d{1,9}[.)][ \t]+\S|([-*_])(?:[ \t]*\1){2,}[ \t]*$|<!--)/;
-const HAS_WORDS = /[^\s>]/;
+  /^ {0,3}(?:#{1,6}(?:\s|$)|`{3,}[^`]*$|~{3}|[-*+][ \t]+\S|\d{1,9}[.)][ \t]+\S|([-*_])(?:[ \t]*\1){2,}[ \t]*$|<!--)/;
+/** As markdown counts: a line with nothing but a no-break space, as pasted text has, is no empty one. */
+const HAS_WORDS = /[^ \t\r>]/;
 
 /** Whether a line belongs to the quote that the line above it is in. Markdown lets words go on without a ">". */
 export function continuesQuote(line: string, above: string): boolean {

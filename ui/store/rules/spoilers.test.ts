@@ -45,6 +45,8 @@ test.each([
   "> \\[spoiler:hidden\\] x",
   "   > [spoiler:hidden] x\n   > x",
   "> [spoiler:hidden] x\nx, where the quote goes on\n  x",
+  "> [spoiler:hidden] x\n\u00a0\nx, below a line that only looks empty",
+  "> [spoiler:hidden] x\n```x``` is code within a line",
   "- a\n  > [spoiler:hidden] x\n  > x",
   "- > [spoiler:hidden] x",
   "> > [spoiler:hidden] x\n> x",
