@@ -123,7 +123,10 @@ export async function askToEnd(): Promise<void> {
 /** Nobody can fetch them once the table is gone. A table that has closed by itself holds none any more. */
 async function mayLoseLetters(): Promise<boolean> {
   const { failure } = usePostbox.getState();
-  if (!failure || (failure.outcome === "refused" && failure.code === "session-not-live")) return true;
+  const hasClosed = failure?.outcome === "refused" && failure.code === "session-not-live";
+  // Without a failure the answer was kept back, as when somebody was admitted in the same moment.
+  if (hasClosed || liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid) === null)
+    return true;
   return confirmDialog(
     "Tavro could not fetch what your players sent you last. If the table ends now, those notes are lost.",
     {
