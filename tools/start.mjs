@@ -9,7 +9,8 @@ prepareBrowser();
 const { buildAll } = await import("./build.mjs");
 await buildAll();
 
-const tavro = spawn(process.execPath, [join(projectFolder, "build/core/main.js"), ...process.argv.slice(2)], {
+const main = join(projectFolder, process.env.TAVRO_BUILD ?? "build", "core/main.js");
+const tavro = spawn(process.execPath, [main, ...process.argv.slice(2)], {
   cwd: projectFolder,
   stdio: "inherit",
 });
