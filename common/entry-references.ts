@@ -1,6 +1,6 @@
 /** Finds what names another entry, anywhere in an entry, and points it elsewhere: links, and ids that stand bare. */
 import { decodeUriSafely } from "./decoded-uri.ts";
-import type { SchemaFieldDef, SchemaFieldType } from "./schemas.ts";
+import { linkedTypes, type SchemaFieldDef, type SchemaFieldType } from "./schemas.ts";
 import { isFilledText, isMapping } from "./unknown-values.ts";
 import { replaceLinkTargets } from "./wiki-links.ts";
 
@@ -19,9 +19,8 @@ function possibleTypesOf(field: SchemaFieldDef | undefined): PossibleTypes {
   if (field?.type === "image_asset") return ["asset"];
   if (field?.type === "relationship_list") return field.target_type ? [field.target_type] : null;
   if (field?.type !== "link" && field?.type !== "link_list") return null;
-  const { source_mode: mode, target_types: types, target_type: type } = field;
-  if (mode === "types" && types && types.length > 0) return types;
-  return type && mode !== "any" && mode !== "entries" ? [type] : null;
+  const types = linkedTypes(field) ?? [];
+  return types.length > 0 ? types : null;
 }
 
 const LINK_FIELDS: ReadonlySet<SchemaFieldType> = new Set(["link", "link_list", "image_asset"]);

@@ -85,6 +85,14 @@ export interface ReferenceRules {
   allowed_entries?: string[];
 }
 
+/** The types whose entries a link may point at; undefined when it may be any entry, or only a few chosen ones. */
+export function linkedTypes(rules: ReferenceRules): readonly string[] | undefined {
+  const { source_mode, target_type, target_types } = rules;
+  if (source_mode === "any" || source_mode === "entries") return undefined;
+  if (source_mode === "types" && target_types) return target_types;
+  return target_type?.trim() ? [target_type] : undefined;
+}
+
 export interface LinkField extends FieldBase<"link">, ReferenceRules {}
 
 export interface LinkListField extends FieldBase<"link_list">, ReferenceRules {

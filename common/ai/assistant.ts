@@ -15,8 +15,12 @@ export const TITLE_MAX_CHARS = 60;
 /** What the person chose for one question. */
 export interface AskChoices {
   focusedEntryId?: string | undefined;
+  /** Ids are unique within a type only. Absent in older conversations. */
+  focusedEntryType?: string | undefined;
   /** Taken out of a breadth warning. */
   excludeEntryIds?: readonly string[] | undefined;
+  /** In the same order. Without its type, an id stands for all that share it. */
+  excludeEntryTypes?: readonly string[] | undefined;
   /** Answer although the question matches many entries. */
   forceProceed?: boolean | undefined;
   contextBudgetMode?: ContextBudgetMode | undefined;
@@ -66,6 +70,8 @@ export interface AssistantAnswer {
   /** Empty when no call was made. */
   model: string;
   retrievedEntryIds: string[];
+  /** In the same order. */
+  retrievedEntryTypes?: string[];
   /** What it hides was not given to the model. Absent when nothing is hidden. */
   spoilerThreshold?: SpoilerThreshold;
   reasoningNote?: string;
@@ -93,6 +99,8 @@ export interface AssistantMessage extends AiMessage {
   tokenUsage?: TokenUsage;
   missingEntities?: (MissingEntity & { resolvedToEntryId?: string })[];
   retrievedEntryIds?: string[];
+  /** In the same order. Absent in older conversations. */
+  retrievedEntryTypes?: string[];
   /** The filter under which this answer was made. Absent, the model was given everything. */
   spoilerThreshold?: SpoilerThreshold;
   /** The folder of the world that it was said in. What was said in another one is not sent along. */
@@ -117,6 +125,7 @@ export interface AssistantConversation {
   /** Always 0 today, but earlier versions read no conversation without it. */
   estimatedCostGbp: number;
   focusedEntryId?: string;
+  focusedEntryType?: string;
   contextBudgetMode?: ContextBudgetMode;
 }
 
@@ -124,4 +133,5 @@ export interface NewConversation {
   /** Gives the title. It is not stored as a message. */
   initialQuestion: string;
   focusedEntryId?: string | undefined;
+  focusedEntryType?: string | undefined;
 }

@@ -92,10 +92,11 @@ function registerConversationChannels(
   });
   registry.handle(calls.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
   registry.handle(calls.assistantConversationsCreate, (input) => {
-    const { initialQuestion, focusedEntryId } = mappingOrEmpty(input);
+    const { initialQuestion, focusedEntryId, focusedEntryType } = mappingOrEmpty(input);
     return conversations.createConversation({
       initialQuestion: textOrEmpty(initialQuestion),
       focusedEntryId: textOrUndefined(focusedEntryId),
+      focusedEntryType: textOrUndefined(focusedEntryType),
     });
   });
   registry.handle(calls.assistantConversationsAppendMessage, (id, message) =>
@@ -137,12 +138,15 @@ function readMessages(value: unknown): AiMessage[] {
   }));
 }
 
-/** These four and no more: the pinned entries, the calendar and the entries are the core's to read. */
+/** These and no more: the pinned entries, the calendar and the entries are the core's to read. */
 function readChoices(value: unknown): AskChoices {
-  const { focusedEntryId, excludeEntryIds, forceProceed, contextBudgetMode: mode } = mappingOrEmpty(value);
+  const choices = mappingOrEmpty(value);
+  const { forceProceed, contextBudgetMode: mode } = choices;
   return {
-    focusedEntryId: textOrUndefined(focusedEntryId),
-    excludeEntryIds: textItems(excludeEntryIds),
+    focusedEntryId: textOrUndefined(choices["focusedEntryId"]),
+    focusedEntryType: textOrUndefined(choices["focusedEntryType"]),
+    excludeEntryIds: textItems(choices["excludeEntryIds"]),
+    excludeEntryTypes: textItems(choices["excludeEntryTypes"]),
     forceProceed: forceProceed === true,
     contextBudgetMode: isOneOf(CONTEXT_BUDGET_MODES, mode) ? mode : undefined,
   };

@@ -1,21 +1,24 @@
 import { useNavigate } from "react-router";
 
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { useVisibleEntries } from "../store/use-visible-entries.ts";
 import { IconButton } from "../widgets/icon-button.tsx";
 import { Menu } from "../widgets/menu.tsx";
 import { highscribeHubPath } from "../widgets/routes.ts";
 import { ASK_ROUTE } from "./ask-route.ts";
-import { isReadByAssistant, isReadByScans } from "./read-by-ai.ts";
+import { isMeantByScans, isReadByAssistant, isReadByScans } from "./read-by-ai.ts";
 
 /** The ways from an entry's page to the assistant and to Highscribe. Neither sends anything yet. */
 export function EntryAiMenu({ row }: { row: LoadedEntry }) {
   const navigate = useNavigate();
   const { id, name } = row.entry;
+  const visible = useVisibleEntries();
+  const isRule = row.type === "rule";
   if (!isReadByScans(row)) return null;
 
   async function ask(): Promise<void> {
     const { newFocusedConversation } = await import("./ask/assistant-store.ts");
-    await newFocusedConversation(id, name).catch((error: unknown) =>
+    await newFocusedConversation(id, name, row.type).catch((error: unknown) =>
       console.warn("[devadidov] could not open a focused conversation:", error),
     );
     await navigate(ASK_ROUTE);
@@ -29,11 +32,15 @@ export function EntryAiMenu({ row }: { row: LoadedEntry }) {
         ...(isReadByAssistant(row)
           ? [{ label: "Ask Tavro about this", icon: "feather" as const, onSelect: () => void ask() }]
           : []),
-        {
-          label: "Check in Highscribe",
-          icon: "book-open-check",
-          onSelect: () => void navigate(row.type === "rule" ? `${hub}&tab=laws` : hub),
-        },
+        ...(isRule || isMeantByScans(row, visible)
+          ? [
+              {
+                label: "Check in Highscribe",
+                icon: "book-open-check" as const,
+                onSelect: () => void navigate(isRule ? `${hub}&tab=laws` : hub),
+              },
+            ]
+          : []),
       ]}
     />
   );

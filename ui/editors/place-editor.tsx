@@ -60,7 +60,7 @@ function WayDown() {
       {way.map((step, position) => (
         <Fragment key={step}>
           {position > 0 && <Icon name="chevron-right" size={12} />}
-          <LinkToEntry id={step} />
+          <LinkToEntry id={step} types={["place"]} />
         </Fragment>
       ))}
     </p>

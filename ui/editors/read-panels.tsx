@@ -90,7 +90,9 @@ function Panel({ title, facts }: { title: string; facts: Parameters<typeof Facts
 function People(props: { title: string; rows: unknown; about: (row: Record<string, unknown>) => ReactNode }) {
   const facts = recordsIn(props.rows).flatMap((row) => {
     const id = wikiLinkTarget(row["character"]);
-    return id === null ? [] : [[<LinkToEntry key={id} id={id} />, props.about(row)] as const];
+    return id === null
+      ? []
+      : [[<LinkToEntry key={id} id={id} types={["character"]} />, props.about(row)] as const];
   });
   return <Panel title={props.title} facts={facts} />;
 }
@@ -106,7 +108,7 @@ function QuestsInOrder({ rows }: { rows: unknown }) {
   return (
     <Panel
       title="Quests"
-      facts={ids.map((id, place) => [`${place + 1}.`, <LinkToEntry key={id} id={id} />])}
+      facts={ids.map((id, place) => [`${place + 1}.`, <LinkToEntry key={id} id={id} types={["quest"]} />])}
     />
   );
 }
@@ -126,7 +128,7 @@ function ServiceRecord({ characterId }: { characterId: string }) {
         {roleLabel(row)}
       </Held>
     ));
-    return [<LinkToEntry key={factionId} id={factionId} />, held] as const;
+    return [<LinkToEntry key={factionId} id={factionId} types={["faction"]} />, held] as const;
   });
   return <Panel title="Faction service" facts={facts} />;
 }
@@ -141,7 +143,7 @@ function Offices({ faction }: { faction: FrontMatter }) {
         .filter((tenure) => tenure.role_id === role.id && tenure.character !== "")
         .map((tenure, position) => (
           <Held key={position} tenure={tenure}>
-            <LinkToEntry id={linkedId(tenure.character)} />
+            <LinkToEntry id={linkedId(tenure.character)} types={["character"]} />
           </Held>
         ));
       return [officeTitle(role), holders.length > 0 ? holders : "Never held"] as const;

@@ -1,5 +1,5 @@
 /** What the fields of every screen can link to, as far as the reader chose to see the world. */
-import { findEntryById } from "../store/entry-index.ts";
+import { findLinkedEntry } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { foldForSearch } from "../store/rules/folded-text.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
@@ -25,8 +25,8 @@ function targetsOf(entries: readonly LoadedEntry[], threshold: SpoilerThreshold)
     );
   return {
     find: (text, limits) => (all ??= allTargets()).find(text, limits),
-    get(id) {
-      const row = findEntryById(entries, id);
+    get(id, types) {
+      const row = findLinkedEntry(entries, id, types);
       if (!row) return undefined;
       const { type } = row;
       return isEntryHidden(row, threshold)

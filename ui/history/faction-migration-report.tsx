@@ -111,7 +111,11 @@ function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }
   return (
     <>
       {isWithheld ? WITHHELD : message}{" "}
-      {row && <a href={`#${entryRoute(row.entry.id, row.type)}`}>Open {targets.get(row.entry.id)?.name}</a>}
+      {row && (
+        <a href={`#${entryRoute(row.entry.id, row.type)}`}>
+          Open {targets.get(row.entry.id, [row.type])?.name}
+        </a>
+      )}
       {sides && (
         <>
           <p className="hvk-note">

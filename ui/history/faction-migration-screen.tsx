@@ -120,6 +120,7 @@ function Preview({ preview, isRunning }: { preview: FactionMigrationPreflight; i
 
 function PlannedFactions({ factions }: { factions: readonly PlannedFaction[] }) {
   const targets = useLinkTargets();
+  const factionOf = (id: string) => targets.get(id, ["faction"]);
   return (
     <Table
       label="Factions to update"
@@ -129,13 +130,13 @@ function PlannedFactions({ factions }: { factions: readonly PlannedFaction[] }) 
         {
           key: "faction",
           head: "Faction",
-          cell: ({ factionId }) => targets.get(factionId)?.name || factionId,
+          cell: ({ factionId }) => factionOf(factionId)?.name || factionId,
         },
         {
           key: "offices",
           head: "Offices",
           cell: ({ factionId, roles }) =>
-            targets.get(factionId)?.isHidden ? HIDDEN_BY_FILTER : roles.map(({ title }) => title).join(", "),
+            factionOf(factionId)?.isHidden ? HIDDEN_BY_FILTER : roles.map(({ title }) => title).join(", "),
         },
         { key: "tenures", head: "Tenures", number: true, cell: ({ tenures }) => tenures.length },
       ]}

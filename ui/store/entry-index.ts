@@ -69,19 +69,41 @@ function indexAfterSave(before: readonly LoadedEntry[], entries: readonly Loaded
 }
 
 /**
- * The entry that a link's id names. In older worlds a picture can have the id of the person it shows, and the link means
- * the person.
+ * The entries that a link's id can mean: several where types share it. In older worlds a picture can have the id of the
+ * person it shows, and the link means the person.
  */
+export function entriesMeantBy(entries: readonly LoadedEntry[], id: string): readonly LoadedEntry[] {
+  const { byId } = entryIndexOf(entries);
+  // An id that was copied from a file's name on a Mac keeps its accents apart.
+  const rows = byId.get(id) ?? byId.get(id.normalize()) ?? [];
+  const written = rows.filter((row) => row.type !== "asset");
+  return written.length > 0 ? written : rows;
+}
+
+/** The entry that a link's id names: the first of them. */
 export function findEntryById(
   entries: readonly LoadedEntry[],
   id: string,
   type?: string,
 ): LoadedEntry | undefined {
-  const index = entryIndexOf(entries);
-  if (type !== undefined) return index.byKey.get(entryKey(type, id));
-  // An id that was copied from a file's name on a Mac keeps its accents apart.
-  const rows = index.byId.get(id) ?? index.byId.get(id.normalize());
-  return rows?.find((row) => row.type !== "asset") ?? rows?.[0];
+  if (type !== undefined) return entryIndexOf(entries).byKey.get(entryKey(type, id));
+  return entriesMeantBy(entries, id)[0];
+}
+
+/**
+ * The entry that a field's link names: one of the types that the field is for, or else whatever has the id, for a field
+ * may hold what it should not.
+ */
+export function findLinkedEntry(
+  entries: readonly LoadedEntry[],
+  id: string,
+  types: readonly string[] = [],
+): LoadedEntry | undefined {
+  for (const type of types) {
+    const row = findEntryById(entries, id, type);
+    if (row) return row;
+  }
+  return findEntryById(entries, id);
 }
 
 /** Whether a new entry of the type can have the id. Two that differ in case only are one file on most computers. */

@@ -27,7 +27,7 @@ export function LinkPicker(props: LinkPickerProps) {
   const { label, optional, hint, error, help, fieldKey, wide, inline, ...control } = props;
   const targets = useLinkTargets();
   const id = useId();
-  const linked = props.value ? targets.get(props.value) : undefined;
+  const linked = props.value ? targets.get(props.value, props.types) : undefined;
   const broken = Boolean(props.value) && !linked;
   const warning = props.warning ?? (broken ? `No entry is called “${props.value}” any more.` : undefined);
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };

@@ -1,5 +1,7 @@
 import { createContext, useContext } from "react";
 
+import { groupBy } from "../../common/groups.ts";
+
 export interface EntryReference {
   id: string;
   type: string;
@@ -15,7 +17,8 @@ export interface LinkTargetLimits {
 
 /** The entries that a field can link to. The frame hands in those of the open world. */
 export interface LinkTargets {
-  get: (id: string) => EntryReference | undefined;
+  /** Of several that share the id, one of the types is meant. */
+  get: (id: string, types?: readonly string[]) => EntryReference | undefined;
   /** The best matches first, and no more than a person would read. */
   find: (text: string, limits: LinkTargetLimits) => EntryReference[];
 }
@@ -35,12 +38,12 @@ export function linkTargetsOf(
   fold: (text: string) => string,
 ): LinkTargets {
   let indexed: { entry: EntryReference; text: string }[] | undefined;
-  let byId: ReadonlyMap<string, EntryReference> | undefined;
+  let byId: ReadonlyMap<string, readonly EntryReference[]> | undefined;
   return {
-    get(id) {
-      // The first of several with one id, as on every page.
-      byId ??= new Map(entries.toReversed().map((entry) => [entry.id, entry]));
-      return byId.get(id);
+    get(id, types) {
+      byId ??= groupBy(entries, (entry) => entry.id);
+      const namesakes = byId.get(id) ?? [];
+      return namesakes.find(({ type }) => types?.includes(type)) ?? namesakes[0];
     },
     find(text, { types, excludedIds }) {
       indexed ??= entries

@@ -8,11 +8,11 @@ import { formatEntryForPrompt } from "./assistant-prompt.ts";
 
 async function ask(
   world: RetrievalEntry[],
-  options: Partial<AssistantOptions> = {},
+  { question = "List all places", ...options }: Partial<AssistantOptions> & { question?: string } = {},
   history: AiMessage[] = [],
 ) {
   let prompt: string | undefined;
-  const response = await askAssistant("List all places", history, {
+  const response = await askAssistant(question, history, {
     loadAllEntriesImpl: () => Promise.resolve(world),
     brokerImpl({ system }) {
       prompt = system;
@@ -57,6 +57,28 @@ test("the focused and the pinned entries go first, beyond budget and exclusions;
   expect((await ask(world, options)).response).toMatchObject({
     retrievedEntryIds: ["huge", "pin", "p0", "small"],
   });
+});
+
+test("entries of two types that share an id are told apart", async () => {
+  const world = [
+    entry("character", "Ash", {}, "A smith."),
+    entry("place", "Ash", {}, "A valley."),
+    entry("spell", "Ember", {}, "Burns [[ash]]."),
+  ];
+  const asked = async (options: Partial<AssistantOptions>) => {
+    const { response, prompt } = await ask(world, { question: "Tell me about Ash", ...options });
+    expect(response).toMatchObject({ ok: true });
+    return prompt?.match(/^\[\w+\] (?:Ash|Ember)|type: \w+(?=\)\. Use)/gm)?.join(" ");
+  };
+  expect(await asked({})).toBe("[character] Ash [place] Ash [spell] Ember");
+  expect(await asked({ focusedEntryId: "ash", focusedEntryType: "place" })).toBe(
+    "type: place [place] Ash [character] Ash [spell] Ember",
+  );
+  expect(await asked({ focusedEntryId: "ash", focusedEntryType: "faction" })).not.toContain("type:");
+  expect(await asked({ excludeEntryIds: ["ash"], excludeEntryTypes: ["character"] })).toBe(
+    "[place] Ash [spell] Ember",
+  );
+  expect(await asked({ question: "xxxxxxxx", pinnedEntryIds: ["ash"] })).toBe("[character] Ash [place] Ash");
 });
 
 test("only the last six turns go along, and an empty plan is still asked", async () => {

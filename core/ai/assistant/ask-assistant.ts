@@ -15,7 +15,7 @@ import {
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
-import { entryMeantBy, type RetrievalEntry } from "../lore/retrieval-entry.ts";
+import { entryMeantBy, namesakesMeantBy, type RetrievalEntry } from "../lore/retrieval-entry.ts";
 import { answerPreview } from "./answer-stream.ts";
 import { parseAssistantPayload } from "./assistant-answer.ts";
 import { composeSystemPrompt, selectEntriesForBudget } from "./assistant-prompt.ts";
@@ -39,7 +39,7 @@ export async function askAssistant(
   conversationHistory: readonly AiMessage[],
   options: AssistantOptions,
 ): Promise<AssistantResponse> {
-  const { focusedEntryId, pinnedEntryIds = [], onAnswerText, brokerImpl = sendMessage } = options;
+  const { pinnedEntryIds = [], onAnswerText, brokerImpl = sendMessage } = options;
   let world: readonly RetrievalEntry[];
   try {
     world = await options.loadAllEntriesImpl();
@@ -54,17 +54,19 @@ export async function askAssistant(
   }
 
   const plan = await planRetrieval(question, world, { calendar: options.calendar });
-  const excluded = new Set(options.excludeEntryIds);
-  const candidates = plan.entries.filter(({ id }) => !excluded.has(id));
+  const { excludeEntryIds = [], excludeEntryTypes = [] } = options;
+  const isExcluded = ({ id, type }: RetrievalEntry) =>
+    excludeEntryIds.some((other, place) => other === id && (excludeEntryTypes[place] ?? type) === type);
+  const candidates = plan.entries.filter((entry) => !isExcluded(entry));
   if (options.forceProceed !== true && plan.totalMatched > BREADTH_WARNING_THRESHOLD) {
     const entries = candidates.map(({ id, name, type }) => ({ id, name, type }));
     return heldBack({ entryCount: plan.totalMatched, entries });
   }
 
-  const focusedEntry = entryMeantBy(focusedEntryId, world);
-  const guaranteed = [focusedEntry, ...pinnedEntryIds.map((id) => entryMeantBy(id, world))].filter(
-    (entry) => entry !== undefined,
-  );
+  const focusedEntry = entryMeantBy(options.focusedEntryId, world, options.focusedEntryType);
+  // A pin tells no type, so all that share its id are read.
+  const pinned = pinnedEntryIds.flatMap((id) => namesakesMeantBy(id, world));
+  const guaranteed = focusedEntry ? [focusedEntry, ...pinned] : pinned;
   const mode = options.contextBudgetMode ?? DEFAULT_CONTEXT_BUDGET_MODE;
   const entries = selectEntriesForBudget(guaranteed, candidates, mode);
   const history = conversationHistory.slice(-HISTORY_TURN_LIMIT);
@@ -87,6 +89,7 @@ export async function askAssistant(
     tokenUsage: result.usage,
     model: result.model,
     retrievedEntryIds: entries.map(({ id }) => id),
+    retrievedEntryTypes: entries.map(({ type }) => type),
   };
 }
 
@@ -99,6 +102,7 @@ export function heldBack(breadthWarning: BreadthWarning): AssistantAnswer {
     tokenUsage: NO_USAGE,
     model: "",
     retrievedEntryIds: breadthWarning.entries.map(({ id }) => id),
+    retrievedEntryTypes: breadthWarning.entries.map(({ type }) => type),
     breadthWarning,
   };
 }

@@ -44,18 +44,18 @@ export function selectEntriesForBudget(
   retrieved: readonly RetrievalEntry[],
   mode: ContextBudgetMode,
 ): RetrievalEntry[] {
-  const chosen = new Map<string, RetrievalEntry>();
+  const chosen = new Set<RetrievalEntry>();
   let tokens = 0;
   const offer = (entry: RetrievalEntry, budget: number) => {
-    if (chosen.size >= RETRIEVAL_CAP || chosen.has(entry.id)) return;
+    if (chosen.size >= RETRIEVAL_CAP || chosen.has(entry)) return;
     const withIt = tokens + estimateEntryTokens(entry);
     if (withIt > budget) return;
-    chosen.set(entry.id, entry);
+    chosen.add(entry);
     tokens = withIt;
   };
   for (const entry of guaranteed) offer(entry, Infinity);
   for (const entry of retrieved) offer(entry, CONTEXT_BUDGET_TOKENS[mode]);
-  return [...chosen.values()];
+  return [...chosen];
 }
 
 const ROLE = `You are a worldbuilding assistant for the user's own fictional setting. ${MATERIAL}`;

@@ -25,6 +25,7 @@ const OPTIONAL_MESSAGE_MEMBERS = [
   "tokenUsage",
   "missingEntities",
   "retrievedEntryIds",
+  "retrievedEntryTypes",
   "spoilerThreshold",
   "worldPath",
   "worldUid",
@@ -97,6 +98,7 @@ export function createConversations(dataFolder: string) {
     async createConversation({
       initialQuestion,
       focusedEntryId,
+      focusedEntryType,
     }: NewConversation): Promise<AssistantConversation> {
       const createdAt = now();
       const conversation: AssistantConversation = {
@@ -108,6 +110,7 @@ export function createConversations(dataFolder: string) {
         tokenUsageTotal: { input: 0, output: 0, cache_read: 0, cache_write: 0 },
         estimatedCostGbp: 0,
         ...(focusedEntryId !== undefined && { focusedEntryId }),
+        ...(focusedEntryType !== undefined && { focusedEntryType }),
       };
       await changeRecords((records) => [...records, conversation]);
       return conversation;

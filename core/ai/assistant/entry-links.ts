@@ -1,10 +1,11 @@
 /** Which entries lie one link away from another. */
+import { groupBy } from "../../../common/groups.ts";
 import { collectLinkIds } from "../lore/link-finder.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 
 /**
- * For each seed, the entries it links to and then those that link to it, both in the order of the list. The world is
- * walked once, however many seeds there are.
+ * For each seed, the entries it links to and then those that link to it, both in the order of the list. One that links to
+ * its own id is among them. The world is walked once, however many seeds there are.
  */
 export function neighboursOf(
   seeds: readonly RetrievalEntry[],
@@ -16,18 +17,18 @@ export function neighboursOf(
     forward: [] as RetrievalEntry[],
     backward: [] as RetrievalEntry[],
   }));
-  const byId = new Map(found.map((seed) => [seed.id, seed]));
+  // A link tells no type, so it may mean any of those that share its id.
+  const byId = groupBy(found, ({ id }) => id);
   const linkedFromSeeds = new Set(found.flatMap(({ targets }) => [...targets]));
   for (const entry of entries) {
-    for (const id of linkTargets(entry)) byId.get(id)?.backward.push(entry);
+    for (const id of linkTargets(entry)) {
+      for (const seed of byId.get(id) ?? []) seed.backward.push(entry);
+    }
     if (!linkedFromSeeds.has(entry.id)) continue;
     for (const seed of found) if (seed.targets.has(entry.id)) seed.forward.push(entry);
   }
   return found.map(({ forward, backward }) => [...forward, ...backward]);
 }
 
-function linkTargets({ id, frontmatter, body }: RetrievalEntry): Set<string> {
-  const targets = collectLinkIds(body, collectLinkIds(frontmatter));
-  targets.delete(id);
-  return targets;
-}
+const linkTargets = ({ frontmatter, body }: RetrievalEntry): Set<string> =>
+  collectLinkIds(body, collectLinkIds(frontmatter));

@@ -22,10 +22,14 @@ export function kinAskedFor(
   if (!wantsAncestors && !wantsDescendants) return null;
   const { parents, children } = buildParentChildEdges(entries);
   const directions = [...(wantsAncestors ? [parents] : []), ...(wantsDescendants ? [children] : [])];
+  const characters = new Set(entries.filter(({ type }) => type === "character").map(({ id }) => id));
   return (id) =>
     directions.flatMap((ties) => {
       const reached = walk(id, ties);
-      return entries.filter((entry) => reached.has(entry.id));
+      // A place that shares a forebear's id is no kin.
+      return entries.filter(
+        ({ id: kin, type }) => reached.has(kin) && (type === "character" || !characters.has(kin)),
+      );
     });
 }
 

@@ -1,5 +1,6 @@
 /** Finds entries by a name that may be misspelt, and tells when a name fits several exactly. */
-import { slugifyName } from "../lore/name-folding.ts";
+import { addTo } from "../../../common/groups.ts";
+import { asciiFold } from "../lore/name-folding.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 import { nearMatcher } from "./near-match.ts";
 
@@ -31,7 +32,7 @@ function buildNameIndex(entries: readonly RetrievalEntry[]): NameIndex {
     const { name, id, aliases = [], tags = [] } = entry;
     return { entry, fields: [name, id, aliases.join(" "), tags.join(" ")].map((text) => text.toLowerCase()) };
   });
-  const bySlug = entriesBySlug(entries);
+  const byName = entriesByName(entries);
   return {
     searchByName(query, { limit }) {
       const wanted = query.trim().toLowerCase();
@@ -48,7 +49,7 @@ function buildNameIndex(entries: readonly RetrievalEntry[]): NameIndex {
         .map(({ entry }) => entry);
     },
     detectAmbiguity(query) {
-      const candidates = bySlug.get(slugifyName(query)) ?? [];
+      const candidates = byName.get(plainName(query)) ?? [];
       return candidates.length > 1 ? { query, candidates } : null;
     },
   };
@@ -65,16 +66,19 @@ function weightedScore(fields: readonly string[], match: (text: string) => numbe
   return total;
 }
 
-function entriesBySlug(entries: readonly RetrievalEntry[]): Map<string, RetrievalEntry[]> {
-  const bySlug = new Map<string, RetrievalEntry[]>();
+function entriesByName(entries: readonly RetrievalEntry[]): Map<string, RetrievalEntry[]> {
+  const byName = new Map<string, RetrievalEntry[]>();
   for (const entry of entries) {
-    for (const name of [entry.name, ...(entry.aliases ?? [])]) {
-      const slug = slugifyName(name);
-      const namesakes = bySlug.get(slug) ?? [];
-      if (namesakes.at(-1) !== entry) namesakes.push(entry);
-      bySlug.set(slug, namesakes);
+    for (const name of new Set([entry.name, ...(entry.aliases ?? [])].map(plainName))) {
+      addTo(byName, name, entry);
     }
   }
-  bySlug.delete("");
-  return bySlug;
+  byName.delete("");
+  return byName;
 }
+
+/** Equal for "Red Hall" and "red-hall", in every script. */
+const plainName = (name: string): string =>
+  asciiFold(name)
+    .replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, " ")
+    .trim();

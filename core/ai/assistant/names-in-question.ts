@@ -13,8 +13,10 @@ const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 type FoldedNames = readonly (readonly string[] | string)[];
 const namesOfLists = new WeakMap<readonly RetrievalEntry[], FoldedNames[]>();
 
-function foldedNames({ name, aliases = [] }: RetrievalEntry): FoldedNames {
-  return [name, ...aliases]
+const namesOf = ({ name, aliases = [] }: RetrievalEntry): string[] => [name, ...aliases];
+
+function foldedNames(names: readonly string[]): FoldedNames {
+  return names
     .map((one) => asciiFold(one).trim())
     .map((one) => (HAS_WORDS_APART.test(one) ? wordsIn(one) : one))
     .filter(({ length }) => length > 0);
@@ -23,9 +25,15 @@ function foldedNames({ name, aliases = [] }: RetrievalEntry): FoldedNames {
 /** The most entries that are found by a part of their name. */
 const HITS_BY_PART = 5;
 
-/** Those named in full come first. */
-export function entriesNamedIn(question: string, entries: readonly RetrievalEntry[]): RetrievalEntry[] {
-  const names = namesOfLists.get(entries) ?? entries.map(foldedNames);
+export interface NamedInQuestion {
+  /** Those named in full come first. */
+  entries: RetrievalEntry[];
+  /** The full names among them that have no Latin letters, and so no capitals that tell where they stand. */
+  otherScripts: string[];
+}
+
+export function entriesNamedIn(question: string, entries: readonly RetrievalEntry[]): NamedInQuestion {
+  const names = namesOfLists.get(entries) ?? entries.map((entry) => foldedNames(namesOf(entry)));
   namesOfLists.set(entries, names);
   const asked = asciiFold(question);
   const isAsked = wordFinder(wordsIn(asked));
@@ -36,7 +44,12 @@ export function entriesNamedIn(question: string, entries: readonly RetrievalEntr
   const isNamedInPart = (name: readonly string[] | string) => typeof name !== "string" && name.some(isPart);
   const inFull = entries.filter((_, place) => names[place]!.some(isNamed));
   const inPart = entries.filter((_, place) => names[place]!.some(isNamedInPart));
-  return [...inFull, ...inPart.filter((entry) => !inFull.includes(entry)).slice(0, HITS_BY_PART)];
+  return {
+    entries: [...inFull, ...inPart.filter((entry) => !inFull.includes(entry)).slice(0, HITS_BY_PART)],
+    otherScripts: inFull
+      .flatMap(namesOf)
+      .filter((name) => !/\p{Script=Latin}/u.test(name) && foldedNames([name]).some(isNamed)),
+  };
 }
 
 const capitalisedIn = (question: string): string[] =>

@@ -95,3 +95,15 @@ test("says when a name fits several entries", async () => {
   ]);
   expect(detectedAmbiguity).toEqual([{ query: "Red Hall", candidates: halls }]);
 });
+
+test("says so for the names of other scripts too, and takes none for another because of a number", async () => {
+  const world = [
+    { ...entry("character", "Мира"), id: "mira" },
+    { ...entry("place", "Мира"), id: "mira" },
+    { ...entry("event", "Битва 755"), id: "battle" },
+    { ...entry("event", "Пожар 755"), id: "fire" },
+  ];
+  const { detectedAmbiguity } = await planRetrieval("Что известно о Мире в 755?", world);
+  expect(detectedAmbiguity).toEqual([{ query: "Мира", candidates: world.slice(0, 2) }]);
+  expect((await planRetrieval("755", world)).detectedAmbiguity).toBeNull();
+});

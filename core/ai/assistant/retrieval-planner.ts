@@ -44,18 +44,17 @@ export async function planRetrieval(
   entries: readonly RetrievalEntry[],
   { cap = RETRIEVAL_CAP, expansionHops, calendar = GREGORIAN_DEFINITION }: RetrievalOptions = {},
 ): Promise<RetrievalPlan> {
-  // Links know no types, so entries are told apart by their id alone.
-  const gathered = new Map<string, RetrievalEntry>();
+  const gathered = new Set<RetrievalEntry>();
   const gather = (found: readonly RetrievalEntry[], most = Infinity) => {
     const full = gathered.size + most;
     for (const entry of found) {
-      if (gathered.size < full && !gathered.has(entry.id)) gathered.set(entry.id, entry);
+      if (gathered.size < full) gathered.add(entry);
     }
   };
   const expandedFrom: string[] = [];
   const ambiguities: AmbiguityMatch[] = [];
   const plan = (): RetrievalPlan => ({
-    entries: [...gathered.values()].slice(0, cap),
+    entries: [...gathered].slice(0, cap),
     expandedFrom,
     detectedAmbiguity: ambiguities.length > 0 ? ambiguities : null,
     totalMatched: gathered.size,
@@ -64,24 +63,30 @@ export async function planRetrieval(
 
   const shape = detectQuestionType(question);
   if (shape.kind === "broad-scan") {
-    for (const entry of entries) if (entry.type === shape.targetType) gathered.set(entry.id, entry);
+    gather(entries.filter(({ type }) => type === shape.targetType));
     return plan();
   }
 
   const names = nameIndexOf(entries);
+  const noteAmbiguity = (name: string) => {
+    const found = names.detectAmbiguity(name);
+    if (found && !ambiguities.some(({ candidates }) => candidates === found.candidates))
+      ambiguities.push(found);
+  };
   for (const candidate of extractCandidateNames(question)) {
-    const ambiguity = names.detectAmbiguity(candidate);
-    if (ambiguity) ambiguities.push(ambiguity);
+    noteAmbiguity(candidate);
     gather(names.searchByName(candidate, { limit: HITS_FOR_A_NAME }));
     // A pasted page may hold hundreds of names, and saves must go on meanwhile.
     await giveWay();
   }
 
-  gather(entriesNamedIn(question, entries));
+  const named = entriesNamedIn(question, entries);
+  named.otherScripts.forEach(noteAmbiguity);
+  gather(named.entries);
 
   const kinOf = kinAskedFor(question, entries);
   if (kinOf) {
-    for (const { id } of [...gathered.values()].filter(({ type }) => type === "character")) {
+    for (const { id } of [...gathered].filter(({ type }) => type === "character")) {
       gather(kinOf(id));
       expandedFrom.push(id);
     }
@@ -89,14 +94,13 @@ export async function planRetrieval(
 
   gather(eventsOfYearsIn(question, entries, calendar));
   if (gathered.size === 0) {
-    for (const entry of searchByKeyword(entries, question, { limit: KEYWORD_HITS }))
-      gathered.set(entry.id, entry);
+    gather(searchByKeyword(entries, question, { limit: KEYWORD_HITS }));
   }
 
   const hops = expansionHops ?? (shape.kind === "single-fact" ? 0 : 1);
   if (hops > 0 && gathered.size > 0) {
     const most = shape.kind === "comparison" ? NEIGHBOURS_IN_A_COMPARISON : Infinity;
-    for (const neighbours of neighboursOf([...gathered.values()], entries)) gather(neighbours, most);
+    for (const neighbours of neighboursOf([...gathered], entries)) gather(neighbours, most);
   }
   return plan();
 }

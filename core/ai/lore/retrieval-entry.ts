@@ -14,16 +14,27 @@ export interface RetrievalEntry {
   stats?: string;
 }
 
-/**
- * The entry that an id means when no type is told, as a link means it: in older worlds a picture can have the id of the
- * person it shows.
- */
+/** Ids are unique within a type only. */
 export function entryMeantBy(
   id: string | undefined,
   entries: readonly RetrievalEntry[],
+  type?: string,
 ): RetrievalEntry | undefined {
+  if (type !== undefined) return entries.find((entry) => entry.id === id && entry.type === type);
+  return namesakesMeantBy(id, entries)[0];
+}
+
+/**
+ * The entries that an id can mean when no type is told. In older worlds a picture can have the id of the person it shows,
+ * and then the person is meant.
+ */
+export function namesakesMeantBy(
+  id: string | undefined,
+  entries: readonly RetrievalEntry[],
+): RetrievalEntry[] {
   const namesakes = entries.filter((entry) => entry.id === id);
-  return namesakes.find(({ type }) => type !== "asset") ?? namesakes[0];
+  const written = namesakes.filter(({ type }) => type !== "asset");
+  return written.length > 0 ? written : namesakes;
 }
 
 export function toRetrievalEntry({ type, id, body, frontmatter }: ParsedEntry): RetrievalEntry {

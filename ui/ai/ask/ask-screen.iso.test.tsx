@@ -250,23 +250,26 @@ test("an answer that comes after Stop, or after another world was opened, goes t
   expect(tavro.broker.calls[2]?.system).not.toContain("Two?");
 });
 
-test("a conversation goes on after the world's folder was moved", async () => {
+test.each([
+  ["that has an identity", true],
+  ["that has none", false],
+])("a conversation goes on after the folder of a world %s was moved", async (_name, hasIdentity) => {
   await using tavro = await pageWithAi({ files, route });
   const isKnown = () => manifestOf(useWorldManifestStore.getState().resolution) !== null;
-  await act(() => useWorldManifestStore.getState().adopt());
-  await expect.poll(isKnown).toBe(true);
-  await ask("One?");
-  await expect.poll(() => useAssistantStore.getState().inFlight).toBe(false);
+  if (hasIdentity) await act(() => useWorldManifestStore.getState().adopt());
+  await expect.poll(isKnown).toBe(hasIdentity);
+  await ask("Where is Mira?");
+  await screen.findByTestId("halvek-drawn-from");
   const moved = `${tavro.world}-moved`;
   await rename(tavro.world, moved);
   tavro.drop(moved);
   await act(() => useWorldStore.getState().loadInto(moved, { activate: true }));
-  await expect.poll(isKnown).toBe(true);
+  await expect.poll(isKnown).toBe(hasIdentity);
   await tavro.go(route);
-  await press(/^One\?/);
+  await press(/^Where is Mira\?/);
   await ask("Two?");
   await expect.poll(() => tavro.broker.calls).toHaveLength(2);
-  expect(tavro.broker.calls[1]?.system).toContain("user: One?");
+  expect(tavro.broker.calls[1]?.system).toContain("user: Where is Mira?");
 });
 
 test("a stopped question can be asked again, and its late answer does not stand under the next one", async () => {
@@ -362,6 +365,31 @@ test("a conversation had in another world says so, and the spoiler filter does n
   await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
   await screen.findByTestId("halvek-message-held-back");
   expect(thread().textContent).not.toContain("SECRET");
+});
+
+test("a conversation about a place does not turn to the hidden person who shares its id", async () => {
+  await using tavro = await pageWithAi({
+    files: {
+      ...files,
+      "characters/chalk.md": "---\nname: SECRET-PERSON\nspoiler_level: hidden\n---\n",
+      "places/chalk.md": "---\nname: The Chalk Pits\n---\n",
+    },
+    route: "/entries/chalk?type=place",
+  });
+  await press("Tavro AI");
+  const askAboutThis = await screen.findByRole("menuitem", { name: "Ask Tavro about this" });
+  // Highscribe would read the person.
+  expect(screen.getAllByRole("menuitem")).toEqual([askAboutThis]);
+  fireEvent.click(askAboutThis);
+  await screen.findByTestId("halvek-focused-entry");
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  expect((await screen.findByTestId("halvek-focused-entry")).textContent).toContain("The Chalk Pits");
+  tavro.broker.script("assistant", answer("They are [[chalk|white]]."));
+  await ask("What are they?");
+  // Nothing hidden was read, so the answer is not held back, and it names what it drew on.
+  expect((await screen.findByTestId("halvek-drawn-from")).textContent).toContain("The Chalk Pits");
+  expect(tavro.broker.calls[0]?.system).toMatch(/^FOCUSED MODE:.*type: place/m);
+  expect(tavro.broker.calls[0]?.system).not.toContain("SECRET");
 });
 
 test("a conversation begun on an entry's page is about it, takes pins and a budget, and can be renamed and deleted", async () => {

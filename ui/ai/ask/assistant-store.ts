@@ -17,8 +17,10 @@ import {
   DEFAULT_CONTEXT_BUDGET_MODE,
   type NewAssistantMessage,
 } from "../../../common/ai/assistant.ts";
+import { groupBy } from "../../../common/groups.ts";
 import { isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
@@ -116,11 +118,20 @@ export function prepareQuestion(question: string): void {
   setDraft(question);
 }
 
-export async function newFocusedConversation(entryId: string, entryName: string): Promise<void> {
+export async function newFocusedConversation(
+  entryId: string,
+  entryName: string,
+  entryType?: string,
+): Promise<void> {
   const unused = getState().conversations.find(
-    ({ focusedEntryId, messages }) => focusedEntryId === entryId && messages.length === 0,
+    ({ focusedEntryId, focusedEntryType, messages }) =>
+      focusedEntryId === entryId && focusedEntryType === entryType && messages.length === 0,
   );
-  const input = { initialQuestion: `About ${entryName}`, focusedEntryId: entryId };
+  const input = {
+    initialQuestion: `About ${entryName}`,
+    focusedEntryId: entryId,
+    focusedEntryType: entryType,
+  };
   setActive((unused ?? adopt(await bridge().assistantConversationsCreate(input))).id);
 }
 
@@ -256,7 +267,7 @@ async function beginConversation(
 /** Asks the question behind a breadth warning again, and this time has it answered. */
 export async function proceedWithBreadth(
   messageId: string,
-  choice?: { excludeEntryIds: readonly string[] },
+  choice?: Pick<AskChoices, "excludeEntryIds" | "excludeEntryTypes">,
 ): Promise<void> {
   const found = questionBehind(messageId);
   if (!found?.message.breadthWarning) return;
@@ -338,7 +349,9 @@ async function runAsk(
     // Another world may be open by now, and the question was not meant for it.
     if (signal.aborted) return false;
     const place = saidHere();
-    const response = await askWithStream(requestFor(asked), signal);
+    const request = await requestFor(asked);
+    if (signal.aborted) return false;
+    const response = await askWithStream(request, signal);
     if (!response.ok) return fail(response.error.message, response.error.kind);
     if (signal.aborted && hasGoneOn(asked.conversation)) return false;
     const { conversation } = asked;
@@ -384,19 +397,51 @@ function isSameWorld(one: WorldMark, other: WorldMark): boolean {
   return one.worldPath === other.worldPath;
 }
 
-function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {
+/**
+ * A world without an identity is known by its folder alone. When that is gone, and everything that the answers drew on
+ * there is in the open world, this is the same one in a new place.
+ */
+async function foldersMovedHere(messages: readonly AssistantMessage[]): Promise<ReadonlySet<string>> {
+  const { entries, path } = useWorldStore.getState();
+  const elsewhere = messages.filter(
+    ({ worldPath, worldUid }) => worldUid === undefined && worldPath !== path,
+  );
+  const moved = new Set<string>();
+  for (const [folder, said] of groupBy(elsewhere, ({ worldPath = "" }) => worldPath)) {
+    const ids = said.flatMap(({ retrievedEntryIds = [] }) => retrievedEntryIds);
+    if (ids.length === 0 || !ids.every((id) => findEntryById(entries, id))) continue;
+    const isGone = await bridge()
+      .recentFoldersMetadata(folder)
+      .then(({ exists }) => !exists)
+      // It is in no list of worlds any more, so nothing tells what became of it.
+      .catch(() => false);
+    if (isGone) moved.add(folder);
+  }
+  return moved;
+}
+
+async function requestFor({
+  conversation,
+  question,
+  earlier,
+  choices,
+}: Question): Promise<AssistantAskRequest> {
+  const moved = await foldersMovedHere(earlier);
   const { spoilerThreshold } = useSettingsStore.getState().view;
   const { entries } = useWorldStore.getState();
   const here = saidHere();
+  const isFromHere = (one: AssistantMessage) =>
+    isSameWorld(one, here) || (one.worldUid === undefined && moved.has(one.worldPath ?? ""));
   const heldBack = heldBackAnswers(earlier, entries, spoilerThreshold);
   return {
     question,
     conversationHistory: earlier
-      .filter((one) => one.content !== "" && isSameWorld(one, here) && !heldBack.has(one.id))
+      .filter((one) => one.content !== "" && isFromHere(one) && !heldBack.has(one.id))
       .slice(-HISTORY_MESSAGES)
       .map(({ role, content }) => ({ role, content })),
     options: {
       focusedEntryId: conversation.focusedEntryId,
+      focusedEntryType: conversation.focusedEntryType,
       contextBudgetMode: contextBudgetModeOf(conversation),
       ...choices,
     },
@@ -425,7 +470,8 @@ async function askWithStream(request: AssistantAskRequest, signal: AbortSignal):
 }
 
 function messageFor(answer: AssistantAnswer): NewAssistantMessage {
-  const { tokenUsage: usage, missingEntities, retrievedEntryIds, proposedEntry, breadthWarning } = answer;
+  const { tokenUsage: usage, missingEntities, retrievedEntryIds, retrievedEntryTypes } = answer;
+  const { proposedEntry, breadthWarning } = answer;
   return {
     role: "assistant",
     content: answer.answer,
@@ -437,6 +483,7 @@ function messageFor(answer: AssistantAnswer): NewAssistantMessage {
     },
     missingEntities,
     retrievedEntryIds,
+    ...(retrievedEntryTypes && { retrievedEntryTypes }),
     ...(answer.spoilerThreshold && { spoilerThreshold: answer.spoilerThreshold }),
     ...(proposedEntry && { proposedEntry }),
     ...(breadthWarning && { breadthWarning }),

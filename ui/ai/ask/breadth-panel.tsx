@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import type { BreadthWarning } from "../../../common/ai/assistant.ts";
+import { entryKey } from "../../store/loaded-entry.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -18,7 +19,7 @@ interface BreadthPanelProps {
 
 /** A question matched many entries: the person takes out those that do not matter before anything is sent. */
 export function BreadthPanel({ messageId, warning, proceeded }: BreadthPanelProps) {
-  const [excluded, setExcluded] = useState<readonly string[]>([]);
+  const [excluded, setExcluded] = useState<BreadthWarning["entries"]>([]);
   const inFlight = useAssistantStore((state) => state.inFlight);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
@@ -45,16 +46,17 @@ export function BreadthPanel({ messageId, warning, proceeded }: BreadthPanelProp
         {" entries. Remove any that aren't relevant, then proceed."}
       </p>
       <div className="ask-breadth__chips" data-testid="halvek-breadth-chips">
-        {warning.entries.map(({ id, name, type }) => {
-          const isOut = excluded.includes(id);
+        {warning.entries.map((entry) => {
+          const { id, name, type } = entry;
+          const isOut = excluded.includes(entry);
           return (
             <FilterButton
-              key={id}
+              key={entryKey(type, id)}
               active={!isOut}
               entryType={type}
               title={isOut ? "Add back" : "Remove from this question"}
               onClick={() =>
-                setExcluded(isOut ? excluded.filter((other) => other !== id) : [...excluded, id])
+                setExcluded(isOut ? excluded.filter((other) => other !== entry) : [...excluded, entry])
               }
               data-testid={`halvek-breadth-chip-${id}`}
             >
@@ -66,7 +68,12 @@ export function BreadthPanel({ messageId, warning, proceeded }: BreadthPanelProp
       </div>
       <Button
         disabled={inFlight}
-        onClick={() => void proceedWithBreadth(messageId, { excludeEntryIds: excluded })}
+        onClick={() =>
+          void proceedWithBreadth(messageId, {
+            excludeEntryIds: excluded.map(({ id }) => id),
+            excludeEntryTypes: excluded.map(({ type }) => type),
+          })
+        }
         data-testid="halvek-breadth-proceed"
       >
         {inFlight ? "Proceeding…" : "Proceed"}

@@ -30,8 +30,7 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
   const inFlight = useAssistantStore((state) => state.inFlight);
   const pinned = usePinnedContextStore((state) => state.pinnedIds.length);
   const entries = useWorldStore((world) => world.entries);
-  const focusedId = conversation?.focusedEntryId;
-  const focused = focusedId ? findEntryById(entries, focusedId) : undefined;
+  const focused = conversation && focusedEntryOf(conversation, entries);
   const isFromElsewhere = useMemo(() => drewOnOtherWorld(conversation, entries), [conversation, entries]);
   const dictate = useDictation();
   const canAsk = ai.canUse && !inFlight && draft.trim() !== "";
@@ -58,7 +57,7 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
       )}
       {focused && (
         <p className="hvk-note" data-testid="halvek-focused-entry">
-          This conversation is about <LinkToEntry id={focused.entry.id} />.
+          This conversation is about <LinkToEntry id={focused.entry.id} types={[focused.type]} />.
         </p>
       )}
       <textarea
@@ -110,6 +109,13 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
     </form>
   );
 }
+
+/** The entry that the conversation is about, if the open world has it. */
+export const focusedEntryOf = (
+  { focusedEntryId, focusedEntryType }: AssistantConversation,
+  entries: readonly LoadedEntry[],
+): LoadedEntry | undefined =>
+  focusedEntryId ? findEntryById(entries, focusedEntryId, focusedEntryType) : undefined;
 
 /** Conversations belong to the person, and are in the rail whichever world is open. */
 function drewOnOtherWorld(

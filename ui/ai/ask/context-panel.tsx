@@ -6,6 +6,7 @@ import {
   type ContextBudgetMode,
 } from "../../../common/ai/assistant.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
+import { entriesMeantBy } from "../../store/entry-index.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold, useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -52,9 +53,14 @@ export function ContextPanel({ conversation, onClose }: ContextPanelProps) {
         <ul>
           {pinnedIds.map((id) => {
             const name = shownEntryName(entries, id, threshold);
+            // A pin tells no type, and all that share its id are read.
+            const rows = entriesMeantBy(entries, id);
             return (
               <li key={id} className="ask-line">
-                {name ? <LinkToEntry id={id} /> : <span className="hvk-note">An entry that is gone</span>}
+                {rows.map(({ type }) => (
+                  <LinkToEntry key={type} id={id} types={[type]} />
+                ))}
+                {rows.length === 0 && <span className="hvk-note">An entry that is gone</span>}
                 <IconButton
                   small
                   className="hvk-end"

@@ -1,7 +1,6 @@
 import { type AssistantConversation, TITLE_MAX_CHARS } from "../../../common/ai/assistant.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
-import { findEntryById } from "../../store/entry-index.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -10,7 +9,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { deleteConversation, renameConversation, setActive, useAssistantStore } from "./assistant-store.ts";
-import { focusComposer } from "./composer.tsx";
+import { focusComposer, focusedEntryOf } from "./composer.tsx";
 
 const ROWS_AT_A_TIME = 40;
 
@@ -21,8 +20,8 @@ export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   // Its title names the entry.
-  const isAboutHiddenEntry = ({ focusedEntryId }: AssistantConversation) => {
-    const row = focusedEntryId ? findEntryById(entries, focusedEntryId) : undefined;
+  const isAboutHiddenEntry = (conversation: AssistantConversation) => {
+    const row = focusedEntryOf(conversation, entries);
     return row !== undefined && isEntryHidden(row, threshold);
   };
   const shown = conversations.filter((one) => !isAboutHiddenEntry(one));

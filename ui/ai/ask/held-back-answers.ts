@@ -5,6 +5,19 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 
+/** For each entry that the model was given, the rows that this may have been: several where an older answer tells no type. */
+export function entriesReadFor(
+  { retrievedEntryIds = [], retrievedEntryTypes = [] }: AssistantMessage,
+  entries: readonly LoadedEntry[],
+): (readonly LoadedEntry[])[] {
+  return retrievedEntryIds.map((id, place) => {
+    const type = retrievedEntryTypes[place];
+    return (entryIndexOf(entries).byId.get(id) ?? []).filter(
+      (row) => type === undefined || row.type === type,
+    );
+  });
+}
+
 /**
  * The ids of the answers that may tell what the filter hides: those made under a wider filter from entries with a
  * secret, or from entries that this world does not have, and those that had such an answer before them to go on.
@@ -16,25 +29,24 @@ export function heldBackAnswers(
 ): Set<string> {
   const held = new Set<string>();
   if (threshold === "all") return held;
-  // Entries of two types can share an id, and either may have been read.
-  const { byId } = entryIndexOf(entries);
-  const isHidden = (entryId: string): boolean =>
-    byId.get(entryId)?.some((row) => isEntryHidden(row, threshold)) === true;
+  const isHidden = (rows: readonly LoadedEntry[]) => rows.some((row) => isEntryHidden(row, threshold));
   // A long conversation draws on the same few entries again and again.
-  const known = new Map<string, boolean>();
-  const mayHoldSecret = (entryId: string): boolean => {
-    const answer =
-      known.get(entryId) ?? byId.get(entryId)?.some((row) => holdsSecret(row, threshold)) ?? true;
-    known.set(entryId, answer);
+  const known = new Map<LoadedEntry, boolean>();
+  const hasSecret = (row: LoadedEntry): boolean => {
+    const answer = known.get(row) ?? holdsSecret(row, threshold);
+    known.set(row, answer);
     return answer;
   };
+  const mayHoldSecret = (rows: readonly LoadedEntry[]) => rows.length === 0 || rows.some(hasSecret);
   const noWider = SPOILER_THRESHOLDS.slice(0, SPOILER_THRESHOLDS.indexOf(threshold) + 1);
-  for (const { id, role, content, retrievedEntryIds = [], spoilerThreshold = "all" } of messages) {
+  for (const message of messages) {
+    const { id, role, content, spoilerThreshold = "all" } = message;
     if (role !== "assistant" || content === "") continue;
+    const read = entriesReadFor(message, entries);
     const mayTell = noWider.includes(spoilerThreshold)
       ? // An entry can have been hidden since.
-        retrievedEntryIds.some(isHidden)
-      : held.size > 0 || retrievedEntryIds.some(mayHoldSecret);
+        read.some(isHidden)
+      : held.size > 0 || read.some(mayHoldSecret);
     if (mayTell) held.add(id);
   }
   return held;

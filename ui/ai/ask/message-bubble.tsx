@@ -3,13 +3,14 @@ import { useState } from "react";
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { classNames } from "../../widgets/class-names.ts";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { useAssistantStore } from "./assistant-store.ts";
 import { BreadthPanel } from "./breadth-panel.tsx";
+import { entriesReadFor } from "./held-back-answers.ts";
 import { MissingEntities } from "./missing-entities.tsx";
 import { ProposalCard } from "./proposal-card.tsx";
 
@@ -63,14 +64,14 @@ export function HeldBackBubble() {
 }
 
 /** The entries that the answer cites, or else those that the model was given. */
-function sourcesOf(
-  { content, retrievedEntryIds = [] }: AssistantMessage,
-  entries: readonly LoadedEntry[],
-): LoadedEntry[] {
-  const loaded = (ids: readonly string[]) =>
-    [...new Set(ids)].flatMap((id) => findEntryById(entries, id) ?? []);
-  const cited = loaded(extractWikiLinks(content).map(({ id }) => id));
-  return cited.length > 0 ? cited : loaded(retrievedEntryIds);
+function sourcesOf(message: AssistantMessage, entries: readonly LoadedEntry[]): LoadedEntry[] {
+  const read = entriesReadFor(message, entries).flat();
+  const cited = extractWikiLinks(message.content).flatMap(({ id }) => {
+    // A link tells no type, but the answer can only mean what the model was given.
+    const meant = read.filter(({ entry }) => entry.id === id);
+    return meant.length > 0 ? meant : (findEntryById(entries, id) ?? []);
+  });
+  return [...new Set(cited.length > 0 ? cited : read)];
 }
 
 function DrawnFromRow({ message }: { message: AssistantMessage }) {
@@ -83,7 +84,7 @@ function DrawnFromRow({ message }: { message: AssistantMessage }) {
       )}
       {sources.map(({ type, entry: { id, name } }) => (
         <a
-          key={id}
+          key={entryKey(type, id)}
           className="hvk-filter"
           href={`#${entryRoute(id, type)}`}
           data-entry-type={type}

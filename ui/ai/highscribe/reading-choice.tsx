@@ -8,7 +8,7 @@ import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { Tag } from "../../widgets/tag.tsx";
 import { EntryPicker } from "../entry-picker.tsx";
-import { isReadByScans } from "../read-by-ai.ts";
+import { isMeantByScans, isReadByScans } from "../read-by-ai.ts";
 import { RunControls } from "./run-controls.tsx";
 import { useReadingRun } from "./scan-runs.ts";
 
@@ -26,7 +26,7 @@ export function ReadingChoice({ aboutId, canScan }: { aboutId: string | null; ca
   const [chosenIds, setChosenIds] = useState<readonly string[]>(aboutId ? [aboutId] : []);
 
   const readable = useMemo(
-    () => visible.filter((row) => isReadByScans(row) && row.type !== "asset"),
+    () => visible.filter((row) => isMeantByScans(row, visible) && row.type !== "asset"),
     [visible],
   );
   const { byType } = entryIndexOf(readable);
@@ -36,10 +36,7 @@ export function ReadingChoice({ aboutId, canScan }: { aboutId: string | null; ca
   );
   const targets = useMemo(() => {
     const rows = scope === CHOSEN ? chosen : scope === EVERYTHING ? readable : (byType.get(scope) ?? []);
-    // A scan is told an id alone, so entries of two types that share one are read once.
-    return [
-      ...new Map(rows.map(({ entry: { id, name } }) => [id, { entryId: id, entryName: name }])).values(),
-    ];
+    return rows.map(({ entry: { id, name } }) => ({ entryId: id, entryName: name }));
   }, [scope, chosen, readable, byType]);
 
   return (

@@ -22,7 +22,7 @@ import { hiddenFiles, isEntryHidden } from "../../store/rules/visible-entries.ts
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
-import { linkedIds, withoutLinksTo } from "./hidden-links.ts";
+import { idsNaming, linkedIds, withoutLinksTo } from "./hidden-links.ts";
 
 export interface LeftOutEntry {
   row: LoadedEntry;
@@ -40,7 +40,7 @@ export interface Bundle {
   includedEntries: LoadedEntry[];
   droppedEntries: ExportManifest["droppedEntries"];
   leftOut: LeftOutEntry[];
-  /** Those of them that only the manifest names. */
+  /** What names one of them for being hidden does not travel. */
   hiddenIds: ReadonlySet<string>;
   /** How many entries that stay behind are linked to from what travels. */
   leftOutLinks: number;
@@ -70,7 +70,7 @@ export function* exportBundleInSteps(
     open.push(withoutPictures(reduced(row, threshold, assets), files));
     yield;
   }
-  // Ids are unique within a type only.
+  // Ids are unique within a type only, and a link to one of several namesakes still leads somewhere.
   const travelling = new Set(includedEntries.map(({ entry }) => entry.id));
   const staying = leftOut.filter(({ row }) => !travelling.has(row.entry.id));
   const stayingIds = new Set(staying.map(({ row }) => row.entry.id));
@@ -80,8 +80,8 @@ export function* exportBundleInSteps(
     yield;
   }
   // Of another world and hidden as well, an entry is hidden.
-  const hidden = staying.filter(({ row }) => isEntryHidden(row, threshold));
-  const hiddenIds = new Set(hidden.map(({ row }) => row.entry.id));
+  const hidden = leftOut.map(({ row }) => row).filter((row) => isEntryHidden(row, threshold));
+  const hiddenIds = idsNaming(hidden, rows);
   const { schemas } = useSchemasStore.getState();
   const entries: BundleEntry[] = [];
   for (const [index, entry] of open.entries()) {

@@ -99,6 +99,26 @@ test("nothing that travels names a hidden entry by its id, and links to others s
   expect(leftOutLinks).toBe(1);
 });
 
+test("a hidden entry is not told of in links where an open one of another type shares its id", () => {
+  const quay = rowOf(
+    "quay",
+    { relationships: [{ person: "[[ash]]", notes: "SECRET" }] },
+    "Betrayed by [[ash|SECRET]], as [[moll]] said.",
+  );
+  const hidden = rowOf("ash", { type: "character", spoiler_level: "hidden" });
+  const portrait = rowOf("moll", { type: "asset", spoiler_level: "hidden" });
+  const rows = [
+    quay,
+    hidden,
+    rowOf("ash", { type: "place" }),
+    portrait,
+    rowOf("moll", { type: "character" }),
+  ];
+  const { entries } = buildExportBundle(rows, "public", "all");
+  expect(JSON.stringify(entries)).not.toContain("SECRET");
+  expect(entries[0]!.body).toBe("Betrayed by Hidden entry, as [[moll]] said.");
+});
+
 test("a hidden entry whose level cannot be read is not named in a bundle for one world either", () => {
   const quay = rowOf("quay", { world: "north" }, "Met [[the-spy]].");
   const torn = { ...rowOf("the-spy"), parseErrors: ["bad indentation"] };

@@ -8,12 +8,23 @@ import { bareReferencesOf } from "../../../common/entry-references.ts";
 import { replacePageLinks } from "../../../common/page-links.ts";
 import { isLinkField, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
+import { entriesMeantBy } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { withLinksAs } from "../link-names.ts";
 
 export function linkedIds({ frontmatter, body }: BundleEntry): string[] {
   return [...new Set([...frontmatterLinkIds(frontmatter), ...extractWikiLinks(body).map(({ id }) => id)])];
+}
+
+/**
+ * The ids by which something hidden can be named. A link tells no type: where an open entry shares the id, the words of the
+ * link may still be about the hidden one.
+ */
+export function idsNaming(hidden: readonly LoadedEntry[], entries: readonly LoadedEntry[]): Set<string> {
+  const named = hidden.filter((row) => entriesMeantBy(entries, row.entry.id).includes(row));
+  return new Set(named.map(({ entry }) => entry.id));
 }
 
 /** `fields` are those of the entry's type. In its links, an id that somebody wrote by hand may stand bare. */

@@ -43,7 +43,7 @@ export function ImageAssetField(props: ImageAssetFieldProps) {
           <img
             className="hvk-picture-field__picture"
             src={worldAssetUrlFor(path)}
-            alt={targets.get(assetId)?.name ?? ""}
+            alt={targets.get(assetId, ["asset"])?.name ?? ""}
           />
         )}
         <div className="hvk-actions">

@@ -1,4 +1,4 @@
-import { isLinkField } from "../../../common/schemas.ts";
+import { isLinkField, linkedTypes } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryForThreshold, HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
@@ -29,7 +29,7 @@ export function DataTableCell({ field, row }: { field: TableField; row: LoadedEn
   if (isHidden) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
   const content = cellContent(field, value, targets);
   const isLink = isLinkField(field);
-  const shownChip = (text: string) => (isLink && targets.get(text)?.name) || text;
+  const shownChip = (text: string) => (isLink && targets.get(text, linkedTypes(field))?.name) || text;
   switch (content.kind) {
     case "empty":
       return null;

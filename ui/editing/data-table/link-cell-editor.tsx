@@ -1,6 +1,6 @@
 import { useId, useMemo, useState, type KeyboardEvent } from "react";
 
-import type { LinkField, LinkListField } from "../../../common/schemas.ts";
+import { linkedTypes, type LinkField, type LinkListField } from "../../../common/schemas.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { TextInput } from "../../widgets/text-input.tsx";
@@ -50,6 +50,7 @@ export function LinkCellEditor({ field, label, value, onChange }: LinkCellEditor
       <span className="hvk-field__label">{label}</span>
       <Links
         ids={linksOf(value).map(linkedId)}
+        types={linkedTypes(field)}
         onRemove={(position) => onChange(withoutLink(field, value, position))}
       />
       <TextInput
@@ -93,13 +94,19 @@ export function LinkCellEditor({ field, label, value, onChange }: LinkCellEditor
 
 const keepInView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: "nearest" });
 
-function Links({ ids, onRemove }: { ids: readonly string[]; onRemove: (position: number) => void }) {
+interface LinksProps {
+  ids: readonly string[];
+  types: readonly string[] | undefined;
+  onRemove: (position: number) => void;
+}
+
+function Links({ ids, types, onRemove }: LinksProps) {
   const targets = useLinkTargets();
   if (ids.length === 0) return null;
   return (
     <div className="data-table-chips">
       {ids.map((id, position) => {
-        const entry = targets.get(id);
+        const entry = targets.get(id, types);
         const name = entry?.name || id;
         return (
           <button

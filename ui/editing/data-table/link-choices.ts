@@ -1,4 +1,4 @@
-import type { LinkField, LinkListField } from "../../../common/schemas.ts";
+import { linkedTypes, type LinkField, type LinkListField } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
@@ -12,8 +12,7 @@ export const linksOf = (value: unknown): string[] => textsOf(value) ?? [];
 
 /** The type whose entries the field names; undefined when it may name several. */
 export function targetTypeOf(field: TableLinkField): string | undefined {
-  if (field.source_mode === "any" || field.source_mode === "entries") return undefined;
-  const [only, ...others] = (field.source_mode === "types" && field.target_types) || [field.target_type];
+  const [only, ...others] = linkedTypes(field) ?? [];
   return others.length === 0 ? only?.trim() || undefined : undefined;
 }
 
@@ -36,13 +35,10 @@ export function linkChoices(
 }
 
 function allowedEntries(field: TableLinkField, entries: readonly LoadedEntry[]): readonly LoadedEntry[] {
-  const { source_mode, target_type, target_types, allowed_entries = [] } = field;
+  const { source_mode, allowed_entries = [] } = field;
   const { byType, byId } = entryIndexOf(entries);
-  if (source_mode === "any") return entries;
   if (source_mode === "entries") return allowed_entries.flatMap((id) => byId.get(id) ?? []);
-  const types =
-    source_mode === "types" && target_types ? target_types : target_type?.trim() ? [target_type] : null;
-  return types ? types.flatMap((type) => byType.get(type) ?? []) : entries;
+  return linkedTypes(field)?.flatMap((type) => byType.get(type) ?? []) ?? entries;
 }
 
 export function withLink(field: TableLinkField, value: unknown, id: string): unknown {

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useRef, useState } from "react";
 
-import type { Schema } from "../../../common/schemas.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
+import { isLinkField, linkedTypes, type Schema } from "../../../common/schemas.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -30,7 +30,8 @@ export function useDataTable(schema: Schema) {
   const sortedField = fields.find(({ id }) => id === sort?.fieldId);
   const targets = useLinkTargets();
   const threshold = useSpoilerThreshold();
-  const reading = { calendar, threshold, nameOf: (id: string) => targets.get(id)?.name || id };
+  const linked = sortedField && isLinkField(sortedField) ? linkedTypes(sortedField) : undefined;
+  const reading = { calendar, threshold, nameOf: (id: string) => targets.get(id, linked)?.name || id };
   const rows = useSteadyOrder(entries, (all) => orderRows(all, sort, sortedField, reading), [
     sort,
     sortedField,
@@ -139,7 +140,7 @@ export async function moveRowsToBin(rows: readonly LoadedEntry[], schema: Schema
     }
     return true;
   } catch (error) {
-    await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Still here" });
+    await alertDialog(withReason("Nothing was moved to the Bin:", error), { title: "Still here" });
     return false;
   }
 }

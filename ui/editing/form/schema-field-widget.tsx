@@ -309,7 +309,7 @@ function ClassNames({ value, ...words }: FieldWords & { value: unknown }) {
           const level = textOf(ownValue(one, "level")) ?? "";
           return (
             <span key={position} className="hvk-tag">
-              {`${targets.get(target)?.name || target} ${level}`.trim()}
+              {`${targets.get(target, ["class"])?.name || target} ${level}`.trim()}
             </span>
           );
         })}

@@ -88,6 +88,21 @@ test("shows fields by their kind, and marks those that players do not see", asyn
   expect(fact("Lost")).toBe("in a fire Hidden");
 });
 
+test("a field's link leads to the entry of the field's type, also where a hidden one shares its id", async () => {
+  await read({
+    threshold: "public",
+    fields: [{ id: "valley", name: "Valley", type: "link", target_type: "place" }],
+    entries: [
+      entry("place", "town", { valley: "[[ash]]" }),
+      entry("place", "ash", { name: "Ash Valley" }),
+      entry("character", "ash", { name: "Ash", spoiler_level: "hidden" }),
+    ],
+  });
+  expect(fact("Valley")).toBe("Ash Valley");
+  const link = screen.getByText("Ash Valley", { selector: "dd a" });
+  expect(link.getAttribute("href")).toBe("#/entries/ash?type=place");
+});
+
 test("keeps everything above the reader's threshold off the page", async () => {
   const secret = /Drowned|Sunken|masons|ashes|Below/;
   await read({

@@ -1,9 +1,10 @@
 import { Fragment, type ReactNode } from "react";
 
-import { isLinkField, type SchemaFieldDef } from "../../../common/schemas.ts";
+import { isLinkField, linkedTypes, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { itemWords } from "../../entries/field-values.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -19,32 +20,38 @@ export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNod
   return items.map((item, index) => (
     <Fragment key={index}>
       {index > 0 && ", "}
-      <LinkValue value={item} />
+      <LinkValue value={item} types={linkedTypes(field)} />
     </Fragment>
   ));
 }
 
-function LinkValue({ value }: { value: unknown }) {
+function LinkValue({ value, types }: { value: unknown; types: readonly string[] | undefined }) {
   const link = parseWikiLink(value);
   const words = asText(value);
   const isBareId = useWorldStore((world) => findEntryById(world.entries, words) !== undefined);
-  if (link) return <LinkToEntry id={link.id} label={link.display} />;
-  return isBareId ? <LinkToEntry id={words} /> : words;
+  if (link) return <LinkToEntry id={link.id} types={types} label={link.display} />;
+  return isBareId ? <LinkToEntry id={words} types={types} /> : words;
 }
 
 export interface LinkToEntryProps {
   id: string;
+  /** What it should be, where that is known. A link in a text does not tell. */
+  types?: readonly string[] | undefined;
   /** In place of the entry's name. */
   label?: string | undefined;
 }
 
 /** A link to an entry, unless the reader chose not to see that one. */
-export function LinkToEntry({ id, label }: LinkToEntryProps) {
-  const row = useWorldStore((world) => findEntryById(world.entries, id));
+export function LinkToEntry({ id, types, label }: LinkToEntryProps) {
+  const row = useWorldStore((world) => findLinkedEntry(world.entries, id, types));
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   if (row && isEntryHidden(row, threshold)) return <HiddenEntry />;
   return (
-    <a className="hvk-entry-link" href={entryAddress(id)} data-entry-type={row?.type}>
+    <a
+      className="hvk-entry-link"
+      href={row ? `#${entryRoute(id, row.type)}` : entryAddress(id)}
+      data-entry-type={row?.type}
+    >
       {label ?? (isFilledText(row?.entry.name) ? row.entry.name : id)}
     </a>
   );

@@ -124,7 +124,9 @@ function Consequences({ preview }: { preview: EntryRenamePreview }) {
   });
   const targets = useLinkTargets();
   const leftAlone = plan.leftAlone.map((item) =>
-    item.kind === "entry" && targets.get(item.id)?.isHidden ? { ...item, name: HIDDEN_ENTRY } : item,
+    item.kind === "entry" && targets.get(item.id, [item.type])?.isHidden
+      ? { ...item, name: HIDDEN_ENTRY }
+      : item,
   );
   const links = edits.reduce((sum, edit) => sum + edit.links, 0);
   const others = otherChanges(preview);

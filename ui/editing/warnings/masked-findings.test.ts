@@ -32,6 +32,8 @@ test("a finding on an open entry is held back when it speaks of a hidden one", (
   expect(isFindingMasked(about("traitor"), mira, entries, "public")).toBe(true);
   expect(isFindingMasked(about("traitor"), mira, entries, "all")).toBe(false);
   expect(isFindingMasked(about("oda"), mira, entries, "public")).toBe(false);
+  const namesake = { ...row("oda", { spoiler_level: "hidden" }), type: "place" };
+  expect(isFindingMasked(about("oda"), mira, [...entries, namesake], "public")).toBe(true);
 });
 
 test("a disagreement is held back when it quotes what a hidden entry says", () => {

@@ -1,5 +1,5 @@
 import { ownValue } from "../../../common/unknown-values.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { entriesMeantBy } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
@@ -19,14 +19,15 @@ export function isFindingMasked(
   entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
 ): boolean {
-  const other = (id: string) => findEntryById(entries, id);
-  if (finding.aboutEntryIds?.some((id) => holdsSecret(other(id), threshold))) return true;
+  // A finding names others by their ids alone, and may be about any that share one.
+  const others = (id: string) => entriesMeantBy(entries, id);
+  const isSecret = (one: LoadedEntry) => holdsSecret(one, threshold);
+  if (finding.aboutEntryIds?.some((id) => others(id).some(isSecret))) return true;
   // Of two entries that do not agree, the finding quotes the other one.
   const quotes = finding.rule === "faction-membership-sync";
-  const isNamingSecret = extractWikiLinks(finding.message).some(({ id }) => {
-    const named = other(id);
-    return named && (quotes ? holdsSecret(named, threshold) : isEntryHidden(named, threshold));
-  });
+  const isNamingSecret = extractWikiLinks(finding.message).some(({ id }) =>
+    others(id).some(quotes ? isSecret : (one) => isEntryHidden(one, threshold)),
+  );
   if (isNamingSecret && finding.rule !== "broken-link") return true;
   const shown = entryForThreshold(row, threshold);
   if (shown === row) return false;

@@ -40,7 +40,7 @@ export function HeldClass({ held, stats, display, onDisplay, onAsk }: HeldClassP
     <li aria-label={className}>
       <div className="editors-line">
         <span className="class-held__name">
-          <LinkToEntry id={classId} />
+          <LinkToEntry id={classId} types={["class"]} />
         </span>
         <span>{`Level ${level}${title ? `, ${title}` : ""}`}</span>
         {isMissing && <Chip tone="warn">missing</Chip>}

@@ -54,7 +54,7 @@ export function MixedFactionDialog({ faction, onClose }: { faction: LoadedEntry;
               title,
               holdings.map((holding) => (
                 <div key={`${holding.characterId} ${holding.title}`}>
-                  <LinkToEntry id={holding.characterId} />
+                  <LinkToEntry id={holding.characterId} types={["character"]} />
                   {holding.title && `, ${holding.title}`}
                 </div>
               )),

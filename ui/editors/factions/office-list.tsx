@@ -230,7 +230,11 @@ function Holder(props: { tenure: FactionTenure; onEdit: (() => void) | undefined
   return (
     <li className="editors-line">
       <Icon name="user-round" size={13} />
-      {characterId === null ? tenure.character || "Nobody named" : <LinkToEntry id={characterId} />}
+      {characterId === null ? (
+        tenure.character || "Nobody named"
+      ) : (
+        <LinkToEntry id={characterId} types={["character"]} />
+      )}
       {!isKnown && <Chip tone="warn">no such character</Chip>}
       <Period start={tenure.start} end={tenure.end} />
       <span className="hvk-note hvk-clip">{textOf(tenure.notes)}</span>

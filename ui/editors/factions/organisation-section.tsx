@@ -76,7 +76,7 @@ function MemberList({ faction, canAdd }: { faction: LoadedEntry; canAdd: boolean
       <ul className="editors-lines" aria-label="Members">
         {factionMembers(faction.entry, characters).map(({ characterId, role, rank }) => (
           <li key={characterId} className="editors-line">
-            <LinkToEntry id={characterId} />
+            <LinkToEntry id={characterId} types={["character"]} />
             <span className="hvk-note">
               {[role, rank === null ? "" : `rank ${rank}`].filter(Boolean).join(", ")}
             </span>

@@ -75,7 +75,7 @@ export function ServiceSection() {
       {groups.map((group) => (
         <div key={group.factionId} role="group" aria-label={group.factionName}>
           <div className="editors-line">
-            <LinkToEntry id={group.factionId} />
+            <LinkToEntry id={group.factionId} types={["faction"]} />
             <span className="hvk-note">{displayWords(group.factionType)}</span>
             {group.lockReason && <Chip tone="warn">{`locked: ${REASONS[group.lockReason]}`}</Chip>}
           </div>

@@ -7,6 +7,7 @@ import { dump, loadFrontMatter } from "../../../common/yaml.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 const node = (id: string, type: string, data: object) => ({ id, type, position: { x: 0, y: 0 }, data });
 const set = (variable: string) => ({ kind: "set-variable", variable, value: { literal: true } });
@@ -48,4 +49,22 @@ test("a broken graph opens, says what is wrong, and loses nothing at the next sa
 
   act(() => useEntryModeStore.getState().setMode("read"));
   expect((await screen.findByRole("region", { name: "Graph" })).textContent).toContain("(empty line)");
+});
+
+test("a quest enters the dialogue that shares its id, and not itself", async () => {
+  const graphTo = (targetEntryType: string) => ({
+    nodes: [node("in", "subgraph-reference", { targetEntry: "[[toll]]", targetEntryType })],
+  });
+  const file = (graph: object) => `---\n${dump({ id: "toll", name: "Toll", graph })}---\n`;
+  await using tavro = await pageOnCore({
+    files: { "quests/toll.md": file(graphTo("dialogue")), "dialogues/toll.md": file({ nodes: [] }) },
+    route: "/entries/toll?type=quest",
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const problems = async () => (await screen.findByRole("region", { name: "Problems" })).textContent;
+  expect(await problems()).not.toMatch(/cycle|was found/);
+
+  await tavro.write("dialogues/toll.md", file(graphTo("quest")));
+  await act(() => useWorldStore.getState().reload());
+  await expect.poll(problems).toContain("Subgraph cycle: toll (dialogue) → toll → toll (dialogue)");
 });

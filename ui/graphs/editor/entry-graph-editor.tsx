@@ -27,7 +27,7 @@ import { useWorldGraphs } from "./use-world-graphs.ts";
 export function EntryGraphEditor() {
   const draft = useGraphDraft();
   const { entryId, graph, warnings, isReadOnly } = draft;
-  const graphs = useWorldGraphs(entryId, graph);
+  const graphs = useWorldGraphs(draft);
   const canvas = useRef<GraphCanvasHandle>(null);
   const inspected = useRef<HTMLDivElement>(null);
   const simulator = useSimulator(entryId, graphs, (id) => canvas.current?.show(id));
@@ -44,15 +44,16 @@ export function EntryGraphEditor() {
   const declared = useVariablesStore(({ status, variables }) => (status === "ready" ? variables : null));
   const findings = useMemo(
     () =>
-      graphFindings(graph, {
+      graphFindings(graphs.host, {
         unread: warnings,
         hasEntry: graphs.has,
         cycleThrough: graphs.cycleThrough,
         variables: declared && new Map(declared.map((variable) => [variable.name, variable])),
       }),
-    [graph, warnings, graphs, declared],
+    [warnings, graphs, declared],
   );
   const node = selection?.kind === "node" ? graph.nodes.find(({ id }) => id === selection.id) : undefined;
+  const target = node && graphs.host.nodes.find(({ id }) => id === node.id)?.data["targetEntry"];
   const edge = selection?.kind === "edge" ? graph.edges.find(({ id }) => id === selection.id) : undefined;
 
   function reveal({ kind, id }: GraphSelection) {
@@ -154,7 +155,7 @@ export function EntryGraphEditor() {
                 key={node.id}
                 node={node}
                 draft={draft}
-                cycleWarning={graphs.cycleThrough(linkedId(textOrEmpty(node.data["targetEntry"])))}
+                cycleWarning={graphs.cycleThrough(linkedId(textOrEmpty(target)))}
                 onRun={() => simulate(node.id)}
               />
             )}

@@ -28,6 +28,7 @@ export function useGraphDraft() {
 
   return {
     entryId: controller.id,
+    entryType: controller.type,
     stored,
     graph,
     /** About what is in the file and cannot be shown. */

@@ -1,9 +1,10 @@
 import { useMemo } from "react";
 import { useSearchParams } from "react-router";
 
-import { listOrNone, messageOf, ownValue } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
+import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
@@ -19,12 +20,14 @@ import { CultureNames } from "./culture-names.tsx";
 import { RandomNameBuilder } from "./random-name-builder.tsx";
 import { cultureNameSources } from "./random-name.ts";
 
+const NAMED_TYPES = ["character", "culture"];
+
 /** Makes names for a character, or for anyone of a culture. */
 export function RandomNames() {
   const [address, setAddress] = useSearchParams();
   const entries = useVisibleEntries();
   const id = address.get("for");
-  const subject = id === null ? undefined : findEntryById(entries, id);
+  const subject = id === null ? undefined : findLinkedEntry(entries, id, NAMED_TYPES);
   return (
     <Page narrow className="random-page">
       <RouteHero
@@ -34,7 +37,7 @@ export function RandomNames() {
       />
       <LinkPicker
         label="Who needs a name?"
-        types={["character", "culture"]}
+        types={NAMED_TYPES}
         value={id}
         placeholder="Find a character or a culture"
         onChange={(entry) => setAddress(entry ? { for: entry.id } : {}, { replace: true })}
@@ -110,6 +113,6 @@ async function giveName(row: LoadedEntry, name: string): Promise<void> {
     if (!now) throw new Error("The character is no longer in this world.");
     await updateEntry({ ...now, entry: { ...now.entry, name } });
   } catch (error) {
-    await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "Use this name" });
+    await alertDialog(withReason("Nothing was saved:", error), { title: "Use this name" });
   }
 }

@@ -5,7 +5,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { addTo } from "../../../common/groups.ts";
 import type { TreeFilters } from "../../../common/tree-layouts.ts";
 import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
 import {
@@ -170,7 +170,7 @@ export function factionRelations(
     const link = parseWikiLink(item);
     const key = link?.id ?? item.trim();
     if (key === "" || found.has(key) || link?.id === faction["id"]) continue;
-    const linked = link ? findEntryById(entries, link.id) : undefined;
+    const linked = link ? findLinkedEntry(entries, link.id, ["faction"]) : undefined;
     const name = linked?.entry.name || link?.display || key;
     found.set(key, { key, name, factionId: linked?.type === "faction" ? linked.entry.id : null });
   }

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import { useEntryModeStore } from "../../store/editing-stores.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -67,7 +67,7 @@ export function AlliesAndRivals({ faction, entries, onShow }: AlliesAndRivalsPro
   const threshold = useSpoilerThreshold();
   const shown = (field: "allies" | "rivals") =>
     factionRelations(entryForThreshold(faction, threshold).entry, field, entries).map((relation) => {
-      const other = findEntryById(entries, relation.key);
+      const other = findLinkedEntry(entries, relation.key, ["faction"]);
       return other && isEntryHidden(other, threshold)
         ? { ...relation, name: HIDDEN_ENTRY, factionId: null }
         : relation;

@@ -1,7 +1,8 @@
 import { useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
+import { listOrNone } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
@@ -90,7 +91,7 @@ export interface KinListProps {
 export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const { id } = row.entry;
   const targets = useLinkTargets();
-  const nameOf = (personId: string) => targets.get(personId)?.name ?? personId;
+  const nameOf = (personId: string) => targets.get(personId, CHARACTERS.target_types)?.name ?? personId;
   const [personId, setPersonId] = useState<string | null>(null);
   const [kind, setKind] = useState(NOT_CHOSEN);
   const { edit, isBusy, problem } = useEntrySave();
@@ -110,7 +111,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
     if (!other || !(await confirmDialog(question, words))) return;
     setRemoval(null);
     await removeKin(edge, [row, other]).catch((error: unknown) =>
-      setRemoval(`Nothing was saved: ${messageOf(error)}`),
+      setRemoval(withReason("Nothing was saved:", error)),
     );
   };
 

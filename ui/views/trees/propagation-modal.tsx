@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { stripAudienceMarkup, stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -93,7 +93,7 @@ export function PropagationModal(props: PropagationModalProps) {
       await propagateToChildren(sourceName, rows);
       onClose(true);
     } catch (error) {
-      setProblem(`Nothing was saved: ${messageOf(error)}`);
+      setProblem(withReason("Nothing was saved:", error));
       setBusy(false);
     }
   };

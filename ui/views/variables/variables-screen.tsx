@@ -120,10 +120,12 @@ function VariableRow(props: {
   onMoved: () => void;
 }) {
   const { variable, isOpen, onEdit, onMoved } = props;
-  const { name, type, scope } = variable;
+  const { name, type, scope, target_type: target } = variable;
   const targets = useLinkTargets();
   const named =
-    type === "entry-reference" && hasText(variable.default) && targets.get(linkedId(variable.default));
+    type === "entry-reference" &&
+    hasText(variable.default) &&
+    targets.get(linkedId(variable.default), target ? [target] : undefined);
   const remove = async () => {
     if (await moveVariableToBin(name)) onMoved();
   };

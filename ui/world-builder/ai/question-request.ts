@@ -5,7 +5,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
 import { mapStringsDeep } from "../../../common/unknown-values.ts";
-import { withoutLinksTo } from "../../documents/export/hidden-links.ts";
+import { idsNaming, withoutLinksTo } from "../../documents/export/hidden-links.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { AI_SUGGESTION_KINDS, type EntryAddress, type NamedEntry } from "../session/session.ts";
 import { byName, type SnapshotEntry, type WorldBuilderSnapshot } from "../snapshot.ts";
@@ -45,13 +45,6 @@ export function entriesInScope(scope: AiQuestionScope, snapshot: WorldBuilderSna
   return [entry, ...sorted(snapshot.entries.filter((other) => other !== entry && ids.has(other.id)))];
 }
 
-/** Ids are unique within a type only, and one that an open entry has too gives nothing away. */
-function hiddenIdsIn({ entries, rows, isHidden }: WorldBuilderSnapshot): Set<string> {
-  const open = new Set(entries.map(({ id }) => id));
-  const hidden = rows.filter(({ type, entry }) => !open.has(entry.id) && isHidden({ type, id: entry.id }));
-  return new Set(hidden.map(({ entry }) => entry.id));
-}
-
 function entryTextForAi(
   { type, id, name, shown }: SnapshotEntry,
   hiddenIds: ReadonlySet<string>,
@@ -81,7 +74,9 @@ function entryTextForAi(
 
 export function planAiQuestionRequest(scope: AiQuestionScope, snapshot: WorldBuilderSnapshot): AiRequestPlan {
   const plan: AiRequestPlan = { requests: [], leftOut: [], trimmed: [] };
-  const hiddenIds = hiddenIdsIn(snapshot);
+  const { rows, isHidden } = snapshot;
+  const hidden = rows.filter(({ type, entry }) => isHidden({ type, id: entry.id }));
+  const hiddenIds = idsNaming(hidden, rows);
   let room = 0;
   for (const found of entriesInScope(scope, snapshot)) {
     const entry = { type: found.type, id: found.id, name: found.name };

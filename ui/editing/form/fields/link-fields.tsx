@@ -1,9 +1,6 @@
 import { useId, useMemo, useState, type ReactNode } from "react";
 
-import type {
-  LinkField as LinkFieldDef,
-  LinkListField as LinkListFieldDef,
-} from "../../../../common/schemas.ts";
+import { linkedTypes, type ReferenceRules } from "../../../../common/schemas.ts";
 import { wikiLink } from "../../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { Field, type FieldWords } from "../../../widgets/field.tsx";
@@ -14,24 +11,12 @@ import { Tag } from "../../../widgets/tag.tsx";
 import { StubCreateDialog } from "../../rich-text/stub-create-dialog.tsx";
 import { linkedId } from "../../../store/rules/stored-shapes.ts";
 
-type LinkRules = Pick<
-  LinkFieldDef | LinkListFieldDef,
-  "source_mode" | "target_type" | "target_types" | "allowed_entries"
->;
-
 interface LinkProps extends FieldWords {
-  field: LinkRules;
+  field: ReferenceRules;
   /** The entry being edited; it is not offered as its own target. */
   entryId?: string | undefined;
   /** The entry types of the world. */
   allEntryTypes: readonly string[];
-}
-
-/** The types that a field may name; undefined when it may name any. */
-function allowedTypes({ source_mode, target_type, target_types }: LinkRules): readonly string[] | undefined {
-  if (source_mode === "any" || source_mode === "entries") return undefined;
-  if (source_mode === "types" && target_types) return target_types;
-  return target_type?.trim() ? [target_type] : undefined;
 }
 
 function missingTypeWarning(
@@ -56,7 +41,7 @@ export function LinkField({
   onChange,
   ...words
 }: LinkProps & { value: string; onChange: (link: string | undefined) => void }) {
-  const types = allowedTypes(field);
+  const types = linkedTypes(field);
   const placeholder = usePlaceholder(types);
   return (
     <OfferedEntries field={field} allEntryTypes={allEntryTypes} onLink={(id) => onChange(wikiLink(id))}>
@@ -85,7 +70,7 @@ export function LinkListField({
 }: LinkProps & { values: readonly string[]; onChange: (links: string[]) => void }) {
   const id = useId();
   const targets = useLinkTargets();
-  const types = allowedTypes(field);
+  const types = linkedTypes(field);
   const placeholder = usePlaceholder(types);
   const linked = values.map(linkedId);
   const excluded = entryId === undefined ? linked : [...linked, entryId];
@@ -100,7 +85,7 @@ export function LinkListField({
         }}
       >
         {linked.map((target, position) => {
-          const entry = targets.get(target);
+          const entry = targets.get(target, types);
           const name = entry?.name || target;
           return (
             <Tag
@@ -145,7 +130,7 @@ const TO_MAKE = "+";
  * an entry of it. A world begins empty, and its first characters want a species that nobody has written yet.
  */
 export function OfferedEntries(props: {
-  field: LinkRules;
+  field: ReferenceRules;
   allEntryTypes: readonly string[];
   onLink: (id: string) => void;
   /** Gets what to call with the id that was chosen. */
@@ -155,7 +140,7 @@ export function OfferedEntries(props: {
   const all = useLinkTargets();
   const [nameToMake, setNameToMake] = useState<string | null>(null);
   const { source_mode, allowed_entries } = field;
-  const types = allowedTypes(field);
+  const types = linkedTypes(field);
   const newType = types?.find((type) => allEntryTypes.includes(type));
   const canMake = types === undefined || newType !== undefined;
   const targets = useMemo((): LinkTargets => {

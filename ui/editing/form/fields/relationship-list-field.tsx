@@ -33,9 +33,10 @@ export function RelationshipListField(props: RelationshipListFieldProps) {
     [field, entryId, edges, types, targets],
   );
   const chosen = new Set(snapshots.map((snapshot) => snapshot.id));
+  const wanted = field.target_type ? [field.target_type] : undefined;
   const labelOf = ({ type, target, score }: RelationshipSnapshot) => {
     const label = types.find((one) => one.id === type)?.label ?? humanizeLabel(type);
-    return `${label}: ${targets.get(target)?.name || target} (${score})`;
+    return `${label}: ${targets.get(target, wanted)?.name || target} (${score})`;
   };
   const lines = offered
     .filter((snapshot) => !chosen.has(snapshot.id))
@@ -84,6 +85,8 @@ function offeredRelationships(
         (!allowed_categories?.length || (category !== undefined && allowed_categories.includes(category)))
       );
     })
-    .filter(({ to_entry_id }) => !target_type || targets.get(to_entry_id)?.type === target_type)
+    .filter(
+      ({ to_entry_id }) => !target_type || targets.get(to_entry_id, [target_type])?.type === target_type,
+    )
     .map(({ id, to_entry_id, type, score }) => ({ id, target: to_entry_id, type, score }));
 }
