@@ -27,6 +27,18 @@ export function assetAddressOf(url: string): string {
   return url.startsWith(prefix) ? `/${ASSET_SCHEME}/${url.slice(prefix.length)}` : url;
 }
 
+const FOR_CARD = "for=card";
+const OF_WORLD = new RegExp(`^/?${ASSET_SCHEME}(?::/)?/${ASSET_HOST}/`);
+
+/** The address for one of many pictures on a screen: in the place of a very large one stands a small one. */
+export function cardPictureAddress(address: string): string {
+  return OF_WORLD.test(address) ? `${address}${address.includes("?") ? "&" : "?"}${FOR_CARD}` : address;
+}
+
+export function isForCard(url: string): boolean {
+  return url.endsWith(FOR_CARD);
+}
+
 function encodeSegment(segment: string): string {
   // Half a character, as a damaged file may hold it, has no encoding and would throw in the middle of drawing.
   return encodeURIComponent(segment.replace(/\p{Surrogate}/gu, "\ufffd"));

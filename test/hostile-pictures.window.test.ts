@@ -1,4 +1,8 @@
 /** Pictures of a stranger's world that would take minutes to draw, or gigabytes to hold. */
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { crc32, deflateSync } from "node:zlib";
+
 import { expect, test } from "vitest";
 
 import { launchTavro } from "./launch-tavro.ts";
@@ -16,20 +20,51 @@ function endlessPicture(): string {
   return svg(`<defs>${groups}</defs><use href="#g9"/>`);
 }
 
+/** A black square. */
+function pngOf(side: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const framed = Buffer.alloc(data.length + 12);
+    framed.writeUInt32BE(data.length);
+    framed.write(type, 4);
+    data.copy(framed, 8);
+    framed.writeUInt32BE(crc32(framed.subarray(4, -4)), data.length + 8);
+    return framed;
+  };
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]);
+  header.writeUInt32BE(side, 0);
+  header.writeUInt32BE(side, 4);
+  return Buffer.concat([
+    Buffer.from("\x89PNG\r\n\x1a\n", "latin1"),
+    chunk("IHDR", header),
+    chunk("IDAT", deflateSync(Buffer.alloc(side * (1 + Math.ceil(side / 8))))),
+    chunk("IEND", Buffer.alloc(0)),
+  ]);
+}
+
+const svgAround = (side: number) =>
+  svg(`<image width="90" height="90" href="data:image/png;base64,${pngOf(side).toString("base64")}"/>`);
+
 const entryWith = (picture: string) => `---\nname: ${picture}\nimages:\n  - path: images/${picture}\n---\n`;
 
-test("a picture that takes for ever to draw costs the library that picture only", async () => {
+test("a picture that takes for ever to draw, or gigabytes, costs the library that picture only", async () => {
   await using home = await worldOnDisk({
     "documents/endless.md": entryWith("endless.svg"),
     "documents/seal.md": entryWith("seal.svg"),
+    "documents/huge.md": entryWith("huge.svg"),
+    "documents/photo.md": entryWith("photo.svg"),
+    "documents/planet.md": entryWith("planet.png"),
     "images/endless.svg": endlessPicture(),
+    "images/huge.svg": svgAround(22_000),
+    "images/photo.svg": svgAround(900),
     "images/seal.svg": svg(`<circle cx="45" cy="45" r="40"/>`),
   });
+  await writeFile(join(home.world, "images/planet.png"), pngOf(8200));
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const cards = tavro.page.getByTestId("home-grid");
   // In place of a picture that does not load stands the initial.
   await cards.locator("[data-initial=E]").waitFor({ timeout: 30_000 });
+  await cards.locator("[data-initial=H]").waitFor({ timeout: 30_000 });
   const widths = () =>
     cards.locator("img").evaluateAll((found) => found.map((img) => (img as HTMLImageElement).naturalWidth));
-  await expect.poll(widths).toEqual([90]);
+  await expect.poll(widths).toEqual([90, 1024, 90]);
 });

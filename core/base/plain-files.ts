@@ -2,8 +2,8 @@
  * How files of a world are read. A world may come from a stranger: a named pipe in it would hold up its reader for ever, and
  * a few kilobytes of an archive unpack to a text that fills the memory.
  */
-import type { Stats } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { constants, type Stats } from "node:fs";
+import { open, readFile, stat } from "node:fs/promises";
 import { extname, sep } from "node:path";
 
 import { LONGEST_MARKDOWN, LONGEST_YAML } from "../../common/markdown-text.ts";
@@ -38,6 +38,19 @@ export async function readPlainFile(path: string, name?: string): Promise<Buffer
   if (small) return small;
   requireReadable(await stat(path), name ?? path.split(sep).slice(-2).join("/"));
   return readFile(path);
+}
+
+/** At most `length` bytes. */
+export async function readBeginning(path: string, length: number): Promise<Buffer> {
+  // Opening a named pipe would otherwise wait for its writer.
+  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    requirePlainFile(await file.stat(), path);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
 }
 
 export async function readPlainText(path: string): Promise<string> {

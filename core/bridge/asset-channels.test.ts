@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdir, mkdtemp, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -62,6 +63,18 @@ test("opens only files of the open world, and says why it did not", async () => 
   expect(await open("")).toEqual({ error: "No file path was given." });
   expect(opened).toEqual([path.join(world, "tide.pdf"), path.join(world, "odd.pdf")]);
 });
+
+test.skipIf(process.platform === "win32")(
+  "hands no pipe to the system, whose programs would wait for it",
+  async () => {
+    execFileSync("mkfifo", [path.join(world, "tide.pdf")]);
+    const { ask, opened } = register();
+    expect(await ask(bridgeCalls.openAssetFile, "tide.pdf")).toEqual({
+      error: "Your computer could not open that file.",
+    });
+    expect(opened).toEqual([]);
+  },
+);
 
 test("reads a file back; a missing one is nothing, an unreadable one an error", async () => {
   await writeFile(path.join(world, "tides.csv"), "high,low");

@@ -16,8 +16,9 @@
  *
  * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
  * have written it. The save is then refused whole. For a write that comes later still, the old file has a second name
- * during step 4: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be caught so. What
- * is written after step 4 shows in step 7, and then the saved text is kept beside it.
+ * during step 4: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be caught so, nor what
+ * it writes after that look into a file that it had opened before. What is written after step 4 shows in step 7, and then the
+ * saved text is kept beside it.
  *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
  * touched and the save can still be refused whole. Removals come last, and only after what was published before them
@@ -35,7 +36,7 @@ import { accessSync, constants, linkSync, lstatSync, mkdirSync, statSync } from 
 import { chmod, copyFile, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
-import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { ABSENT, AT_NEXT_OPENING, type ByteToken } from "../../common/persistence.ts";
 import { diskProblemOf } from "../base/disk-problem.ts";
 import { isNothingThere, isSomethingAt } from "../base/file-presence.ts";
 import { entryByteHash } from "./byte-token.ts";
@@ -330,7 +331,7 @@ export async function publishStagedWrites(
     const { relativePath } = overwritten[0];
     const said = [`${relativePath}: the bytes on disk after writing are not the bytes that were written.`];
     for (const write of overwritten) said.push(...(await keepOwnVersion(root, write)));
-    said.push("When this world is next opened, Tavro asks how to go on.");
+    said.push(`Tavro asks how to go on ${AT_NEXT_OPENING}.`);
     return { outcome: "landed-bytes-differ", touchedPaths, relativePath, message: said.join(" ") };
   }
   try {

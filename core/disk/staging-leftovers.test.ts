@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 
@@ -44,5 +44,27 @@ test.skipIf(process.platform === "win32")(
     await writeFile(formerFilePathFor(stagedTempPathFor(mill)), "old");
     await removeStagingLeftovers(root, Date.now() + 2 * 60 * 60 * 1000);
     expect(await readdir(root)).toEqual(["mill.md", expect.stringContaining("mill.md.other-version")]);
+  },
+);
+
+test.skipIf(process.getuid?.() === 0)(
+  "a folder that is closed to the person keeps no other untidy",
+  async () => {
+    const root = await mkdtemp(path.join(tmpdir(), "staged-"));
+    const [closed, open] = ["closed", "open"].map((name) => path.join(root, name)) as [string, string];
+    onTestFinished(async () => {
+      await chmod(closed, 0o755);
+      await rm(root, { recursive: true, force: true });
+    });
+    for (const folder of [closed, open]) {
+      await mkdir(folder);
+      await writeFile(stagedTempPathFor(path.join(folder, "mill.md")), "unsaved");
+    }
+    for (const mode of [0, 0o555]) {
+      await chmod(closed, mode);
+      await removeStagingLeftovers(root, Date.now() + 2 * 60 * 60 * 1000);
+      expect(await readdir(open)).toEqual([]);
+      await writeFile(stagedTempPathFor(path.join(open, "mill.md")), "unsaved");
+    }
   },
 );

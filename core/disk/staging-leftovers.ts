@@ -23,15 +23,20 @@ export async function removeStagingLeftovers(root: string, now = Date.now()): Pr
     if ((await unresolvedRecoveryState(root)).state !== "none") return;
     for (const { folder, name, destination, isFormer } of left) {
       const [file, live] = [join(folder, name), join(folder, destination)];
-      // What stood there before is worth keeping, should another program have written it.
-      if (isFormer && !(await holdTheSame(file, live))) await keepRivalVersion(file, live, destination);
-      else await removePatiently(file);
+      try {
+        // What stood there before is worth keeping, should another program have written it.
+        if (isFormer && !(await holdTheSame(file, live))) await keepRivalVersion(file, live, destination);
+        else await removePatiently(file);
+      } catch (error) {
+        console.warn(`[devadidov] ${file}, which an interrupted save left, could not be removed:`, error);
+      }
     }
   });
 }
 
 async function stagedFilesIn(folder: string): Promise<(StagedName & { folder: string; name: string })[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
+  // A folder that is closed to the person is left as it is.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const found = entries.map(async (entry) => {
     const { name } = entry;
     if (entry.isDirectory()) {

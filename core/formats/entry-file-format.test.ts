@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, truncate, writeFile } from "node:fs/promises";
+import { link, mkdir, mkdtemp, readdir, readFile, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -285,6 +285,22 @@ test("a file that would fill the memory is shown as too large, and the others as
     { id: "a", parseErrors: [] },
     { id: "zeros", parseErrors: [TOO_LONG] },
   ]);
+});
+
+test("a few copies of a log leave room for what a person wrote, in the memory and on the screen", async () => {
+  await mkdir(path.join(world, "characters"), { recursive: true });
+  const log = path.join(world, "characters/log-1.md");
+  await writeFile(log, "");
+  await truncate(log, LONGEST_MARKDOWN);
+  for (let copy = 2; copy <= 9; copy += 1) await link(log, path.join(world, `characters/log-${copy}.md`));
+  await writeFile(path.join(world, "characters/zoe.md"), "Zoe");
+  vi.spyOn(worldFiles, "readEntryFile").mockResolvedValue("");
+  const problems: string[] = [];
+  for await (const portion of entriesInPortions(world, FOLDER_TO_TYPE, { showsClosedFiles: true }))
+    problems.push(...portion.map(({ id, parseErrors }) => [id, ...parseErrors].join(": ")));
+  const logs = Array.from({ length: 9 }, (_, index) => `log-${index + 1}${index < 5 ? "" : `: ${TOO_LONG}`}`);
+  expect(problems).toEqual([...logs, "zoe"]);
+  await expect(loadAllEntries(world)).rejects.toThrow("log-6.md is too large");
 });
 
 test.each([

@@ -23,7 +23,7 @@ import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
 import { isPlainObject } from "./canonical-hash.ts";
-import { type FileReading, type KnownReadings, readFiles } from "./file-readings.ts";
+import { factsOf, type FileReading, type KnownReadings, readFiles } from "./file-readings.ts";
 
 export type FolderMap = Readonly<Record<string, string>>;
 
@@ -195,6 +195,13 @@ const FILES_IN_A_PORTION = 64;
  */
 const MOST_LETTERS_AT_ONCE = 48_000;
 
+/**
+ * In bytes, of all texts of a world together. The window holds them all, and several times where it searches them. Large ones
+ * may take half of it, or a few copies of a log would leave no room for what a person wrote.
+ */
+const MOST_TEXT = 512 * 1024 * 1024;
+const LARGE_TEXT = 1024 * 1024;
+
 /** Sorted by path. Throws when a file or a type's folder cannot be read: neither may pass for one that is not there. */
 export async function loadAllEntries(
   worldRoot: string,
@@ -221,14 +228,26 @@ export async function* entriesInPortions(
 ): AsyncGenerator<ParsedEntry[]> {
   const paths = new Set(await listEntryFiles(worldRoot, folderToType));
   const files = [...paths].sort(new Intl.Collator().compare);
+  let taken = 0;
+  const hasRoom = (file: string): boolean => {
+    const size = factsOf(worldRoot, file)?.size ?? 0;
+    if (taken + size > (size > LARGE_TEXT ? MOST_TEXT / 2 : MOST_TEXT)) return false;
+    taken += size;
+    return true;
+  };
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const readings: (FileReading | null | ClosedFile)[] = await readFiles(worldRoot, portion, known).catch(
-      (error) => {
-        if (!showsClosedFiles) throw error;
-        return inPortions(portion, (file) => readOneOrClosed(worldRoot, file));
-      },
-    );
+    const tooMuch = portion.filter((file) => !hasRoom(file));
+    const reading: Promise<(FileReading | null | ClosedFile)[]> =
+      tooMuch[0] === undefined
+        ? readFiles(worldRoot, portion, known)
+        : Promise.reject(new TextTooLargeError(tooMuch[0]));
+    const readings = await reading.catch((error: unknown) => {
+      if (!showsClosedFiles) throw error;
+      return inPortions(portion, async (file) =>
+        tooMuch.includes(file) ? { problem: TOO_LONG } : readOneOrClosed(worldRoot, file),
+      );
+    });
     let entries: ParsedEntry[] = [];
     let letters = 0;
     for (const [index, relativePath] of portion.entries()) {

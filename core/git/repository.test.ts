@@ -280,11 +280,14 @@ test("the status tells the kinds of change apart", async () => {
   });
 });
 
-test.skipIf(process.platform === "win32").each([".gitignore", ".git/info/exclude", ".git/HEAD"])(
+test
+  .skipIf(process.platform === "win32")
+  .each([".gitignore", "places/.gitignore", ".git/info/exclude", ".git/HEAD"])(
   "git waits for no pipe in the place of %s",
   async (name) => {
     await initRepo(world);
-    await rm(path.join(world, name));
+    await mkdir(path.join(world, "places"));
+    await rm(path.join(world, name), { force: true });
     execFileSync("mkfifo", [path.join(world, name)]);
     await write({ "a.md": "A" });
     expect(await commitPaths(world, ["a.md"], "A")).toMatchObject({ ok: false });

@@ -10,7 +10,7 @@
  */
 import { spawn } from "node:child_process";
 import { constants, statSync } from "node:fs";
-import { access, stat } from "node:fs/promises";
+import { access, readdir, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import path from "node:path";
 
@@ -119,15 +119,21 @@ interface GitRun {
 
 /** What git reads at every call. It would wait for the writer of a named pipe, and every later save for it. */
 const GIT_RECORDS = [".git/HEAD", ".git/config", ".git/packed-refs"];
-/** What it reads besides when it looks at the world's files. */
-const GIT_READS = [
-  ".gitignore",
-  ".gitattributes",
-  ".gitmodules",
-  ".git/index",
-  ".git/info/exclude",
-  ".git/info/attributes",
-];
+/** What it reads besides when it looks at the world's files. `.git` may be a link. */
+const GIT_READS = [".git/index", ".git/info/exclude", ".git/info/attributes"];
+/** It reads such files in every folder of the world, and in the repositories that lie there. */
+const NAMED_AFTER_GIT = /(?:^|[/\\])\.git/;
+
+async function pipesNamedAfterGit(root: string, way = ""): Promise<string[]> {
+  // Git says itself what it cannot read.
+  const items = await readdir(path.join(root, way), { withFileTypes: true }).catch(() => []);
+  const found = items.map(async (item) => {
+    const name = path.join(way, item.name);
+    if (item.isDirectory()) return pipesNamedAfterGit(root, name);
+    return !item.isFile() && NAMED_AFTER_GIT.test(name) && isPipe(path.join(root, name)) ? [name] : [];
+  });
+  return (await Promise.all(found)).flat();
+}
 
 function refusePipes(root: string, names: readonly string[]): void {
   for (const name of names) {
@@ -147,7 +153,7 @@ function isPipe(file: string): boolean {
 async function start(root: string, args: readonly string[], input: string): Promise<GitRun> {
   refusePipes(root, GIT_RECORDS);
   if (READS_ONLY_RECORDS.has(args[0] ?? "")) return startAsItIs(root, args, input);
-  refusePipes(root, GIT_READS);
+  refusePipes(root, [...GIT_READS, ...(await pipesNamedAfterGit(root))]);
   const listing = await startAsItIs(
     root,
     ["config", "--show-scope", "-z", "--get-regexp", `${NAMES_A_PROGRAM}|${NAMES_THE_PERSON}`],
@@ -190,7 +196,7 @@ function withoutOwnPrograms(listing: string): string[] {
   });
 }
 
-/** For pipes that lie deeper. No first version of a large world takes as long. */
+/** For what holds git up all the same. No first version of a large world takes as long. */
 const LONGEST_RUN_MS = 20 * 60_000;
 
 async function startAsItIs(root: string, args: readonly string[], input: string): Promise<GitRun> {

@@ -29,8 +29,11 @@ interface PageAnswer extends Omit<ConvertedPicture, "bytes"> {
   readonly base64: string;
 }
 
-export function createPictureConverter(windows: Pick<Windows, "createHiddenPage">): ConvertPictureToWebp {
-  const converter = createHiddenWorker(windows, CONVERTER_PAGE);
+export function createPictureConverter(
+  windows: Pick<Windows, "createHiddenPage">,
+  patience?: () => number,
+): ConvertPictureToWebp {
+  const converter = createHiddenWorker(windows, CONVERTER_PAGE, patience);
   return async (bytes, longestEdge, quality) => {
     const picture = Buffer.from(bytes).toString("base64");
     const answer = await converter("convertPicture", [picture, Number(longestEdge), Number(quality)]);

@@ -19,6 +19,7 @@ import { createBridgeRegistry, noOwnerService } from "../bridge/registry.ts";
 import { createAchievementTriggers } from "../community/achievement-triggers.ts";
 import { pushTo, pushToAll } from "../shell/push.ts";
 import { installAssetProtocol } from "../entries/assets/asset-scheme.ts";
+import { createSmallPictures } from "../entries/assets/small-pictures.ts";
 import { createVectorTrial } from "../entries/assets/vector-trial.ts";
 import { RESTORE_TOOLS } from "./recovery-switches-by-flag.ts";
 import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
@@ -220,6 +221,7 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
       activeWorldRoot,
       serveCatalogueArt: (request) => provided.serveCatalogueArt(request),
       tryVector: createVectorTrial(windows),
+      smallPicture: createSmallPictures(windows),
     });
     reviveDeletedRootsOnOpen();
     const features = startFeatures({

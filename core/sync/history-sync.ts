@@ -41,7 +41,7 @@ import {
   type Upsert,
 } from "./incoming-changes.ts";
 import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
-import { isBinPath, type SyncAction } from "./sync-plan.ts";
+import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
   compareSides,
@@ -138,12 +138,16 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   return recorded;
 }
 
-/** As a removal and a new entry, it would be cut off from its history and from what others propose for it. */
+/**
+ * As a removal and a new entry, it would be cut off from its history and from what others propose for it. Its old file may
+ * have been changed here meanwhile, or be another entry's there by now.
+ */
 async function arrivingRenames(
-  { root }: SyncRun,
+  run: SyncRun,
   changes: readonly IncomingChange[],
   folderToType: FolderMap,
 ): Promise<RecordedArrival[]> {
+  const { root, local, plan } = run;
   const newcomers = new Map<string, Upsert>();
   for (const change of changes) {
     const isNew = change.kind === "upsert" && change.localHash === undefined;
@@ -151,17 +155,27 @@ async function arrivingRenames(
     if (uid) newcomers.set(uid, change);
   }
   const renames: RecordedArrival[] = [];
-  for (const change of newcomers.size > 0 ? changes : []) {
-    if (change.kind !== "remove") continue;
-    const uid = identityOf(change.path, await readSyncable(resolveInside(root, change.path))) ?? "";
+  for (const action of newcomers.size > 0 ? plan.actions : []) {
+    const { path } = action;
+    const localHash = local.get(path);
+    if (localHash === undefined || action.kind === "push") continue;
+    const uid = identityOf(path, await readSyncable(resolveInside(root, path))) ?? "";
     const newcomer = newcomers.get(uid);
-    const rename = newcomer && renamedEntry(change, newcomer, folderToType);
+    if (!newcomer || !hasLeft(run, action, uid)) continue;
+    const rename = renamedEntry({ kind: "remove", path, localHash }, newcomer, folderToType);
     // Where letter case tells no files apart, the new name may be taken.
-    if (!rename || (await caseInsensitiveSibling(resolveInside(root, rename.path), change.path))) continue;
+    if (!rename || (await caseInsensitiveSibling(resolveInside(root, rename.path), path))) continue;
     renames.push(rename);
     newcomers.delete(uid);
   }
   return renames;
+}
+
+/** Whether the account no longer has the entry of this identity in this file. */
+function hasLeft({ arrived }: SyncRun, action: SyncAction, uid: string): boolean {
+  if (!takesAccountFile(action)) return true;
+  const file = arrived.get(action.path);
+  return file !== undefined && identityOf(action.path, file.content) !== uid;
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */
@@ -290,6 +304,8 @@ async function settle(
     run,
     stillToCome.map(({ path }) => path),
   );
+  // Nor has another entry that took the old name of a renamed one.
+  for (const { from } of recorded) if (from !== undefined) base.delete(from);
   const rebuilt: AccountFile[] = [];
   for (const recordedArrival of recorded) {
     const { path, restore, member } = recordedArrival;

@@ -243,6 +243,28 @@ test("with history, an entry is the same one on both computers, under a new name
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
+test("with history, a renamed entry stays the same one, though its old name is taken or its text was changed here", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  const identityOf = async (computer: Computer, id: string) =>
+    parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
+  const [mill, harbour] = await Promise.all(["mill", "harbour"].map((id) => identityOf(laptop, id)));
+  await desk.rename("mill", "water-mill");
+  await desk.save("mill", "Another mill.");
+  await desk.rename("harbour", "old-harbour");
+  await laptop.save("harbour", "Changed on the laptop.");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
+  expect(await identityOf(laptop, "water-mill")).toBe(mill);
+  expect(await identityOf(laptop, "old-harbour")).toBe(harbour);
+  expect(await laptop.bodyOf("harbour")).toBeNull();
+  expect(await laptop.binText()).toContain("Changed on the laptop.");
+
+  expect(await laptop.sync()).toMatchObject({ pulled: 1, conflicts: [] });
+  expect(await laptop.bodyOf("mill")).toBe("Another mill.");
+  expect(await identityOf(laptop, "mill")).toBe(await identityOf(desk, "mill"));
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
 test("with history, a copied file arrives as an entry of its own", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   await desk.put(placeFile("copy"), (await desk.read(placeFile("mill"))).replace("id: mill", "id: copy"));

@@ -1,4 +1,6 @@
 import { useState, type ComponentPropsWithRef } from "react";
+
+import { cardPictureAddress } from "../../common/asset-url.ts";
 import { classNames } from "./class-names.ts";
 import { entryTypeIcon } from "./entry-types.ts";
 import { Icon } from "./icon.tsx";
@@ -80,7 +82,7 @@ function CardFace({ picture, name }: { picture: string | null | undefined; name:
     return (
       <img
         className="hvk-card__face"
-        src={picture}
+        src={cardPictureAddress(picture)}
         alt=""
         loading="lazy"
         decoding="async"

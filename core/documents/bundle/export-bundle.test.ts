@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { link, mkdir, readdir, readFile, symlink } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -73,3 +74,14 @@ test("pictures, painted layers and attachments are copied, but nothing else that
     join("m.layers", "1.png"),
   ]);
 });
+
+test.skipIf(process.platform === "win32")(
+  "an export waits for no pipe that is named as a picture",
+  async () => {
+    await using home = await worldOnDisk({});
+    execFileSync("mkfifo", [join(home.world, "a.png")]);
+    const destination = join(home.folder, "out");
+    const result = await writeExportBundle(home.world, { destination, imagesToCopy: ["a.png"] });
+    expect(result.errors).toEqual([expect.stringContaining("a.png is no ordinary file")]);
+  },
+);

@@ -7,6 +7,7 @@ import { EXPORT_MANIFEST_FILE, type ExportBundleResult } from "../../../common/d
 import { isPaintFolder } from "../../../common/maps/map-paths.ts";
 import { isMapping, isText, listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
+import { requirePlainFile } from "../../base/quick-work.ts";
 import { hasGitSegment, isInBin } from "../../disk/real-place.ts";
 import { PathEscapeError, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { exportDestinationProblem, outputFileProblem } from "../../entries/export-destination.ts";
@@ -64,6 +65,7 @@ export async function writeExportBundle(sourceRoot: string, payload: unknown): P
       return;
     }
     const isFolder = found.isDirectory();
+    if (!isFolder) requirePlainFile(found, relative);
     if (!(await mayTravelAsPicture(sourceRoot, relative, { isFolder })))
       throw new Error("it is not a picture");
     if (isFolder) await mkdir(output, { recursive: true });

@@ -4,7 +4,12 @@ import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 
-import { assetAddressOf, worldAssetAddressFor, worldAssetUrlFor } from "../../../common/asset-url.ts";
+import {
+  assetAddressOf,
+  cardPictureAddress,
+  worldAssetAddressFor,
+  worldAssetUrlFor,
+} from "../../../common/asset-url.ts";
 import type { AssetRequest } from "../../../runtime/index.ts";
 import { answerAssetRequest } from "./asset-scheme.ts";
 
@@ -55,6 +60,7 @@ async function get(url: string, request: Partial<AssetRequest> = {}, world: stri
       activeWorldRoot: () => world,
       serveCatalogueArt: () => ({ status: 299 }),
       tryVector: async (file) => path.basename(file) !== "endless.svg",
+      smallPicture: async () => Buffer.from("small"),
     },
   );
   return { ...answer, body: body && !(body instanceof Uint8Array) ? await buffer(body) : body };
@@ -104,6 +110,18 @@ test.each([
   ["halvek-asset://world/huge.bmp", 404],
 ])("%s answers %i", async (url, status) => {
   expect(await get(url)).toMatchObject({ status });
+});
+
+test("in the place of a very large picture a card gets a small one, and whoever shows it alone the whole", async () => {
+  const answerTo = async (name: string) =>
+    String((await get(cardPictureAddress(worldAssetUrlFor(name)))).body).slice(0, 5);
+  expect(await answerTo("planet.png")).toBe("small");
+  expect(await answerTo("x.png")).toBe(String(bytes.subarray(0, 5)));
+  expect((await get(worldAssetUrlFor("planet.png"))).body).toEqual(pngHeader(22_000, 11_000));
+  expect(cardPictureAddress("/halvek-asset/world/a.png?save=1")).toBe(
+    "/halvek-asset/world/a.png?save=1&for=card",
+  );
+  expect(cardPictureAddress("blob:a")).toBe("blob:a");
 });
 
 test("without an open world only the catalogue is served, and nothing is ever written", async () => {

@@ -1,14 +1,14 @@
 // Shows the open world's pictures and plays its sounds in the page. A request names a path inside the world;
 // it is confined twice, by its text and by the real path behind links, and answered with one range at most.
 
-import type { Stats } from "node:fs";
 import { open, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 
-import { ASSET_HOST, ASSET_SCHEME, CATALOGUE_ART_HOST } from "../../../common/asset-url.ts";
+import { ASSET_HOST, ASSET_SCHEME, CATALOGUE_ART_HOST, isForCard } from "../../../common/asset-url.ts";
 import type { AssetAnswer, AssetHandler, AssetRequest, Assets } from "../../../runtime/index.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
-import { readPixelCount } from "./picture-size.ts";
+import { MOST_PIXELS, readPixelCount } from "./picture-size.ts";
+import { MOST_PIXELS_ON_A_CARD, type SmallPictures } from "./small-pictures.ts";
 import type { VectorTrial } from "./vector-trial.ts";
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -35,14 +35,12 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".pdf": "application/pdf",
 };
 
-/** One gigabyte in memory. Canvases hold no larger one either. */
-const MOST_PIXELS = 16_384 * 16_384;
-
 export interface AssetSources {
   /** Read at each request, so a switch of worlds needs no word here. */
   activeWorldRoot: () => string | null;
   serveCatalogueArt: AssetHandler;
   tryVector: VectorTrial;
+  smallPicture: SmallPictures;
 }
 
 /** Returns the undo. */
@@ -52,7 +50,7 @@ export function installAssetProtocol(assets: Assets, sources: AssetSources): () 
 
 export async function answerAssetRequest(
   request: AssetRequest,
-  { activeWorldRoot, serveCatalogueArt, tryVector }: AssetSources,
+  { activeWorldRoot, serveCatalogueArt, tryVector, smallPicture }: AssetSources,
 ): Promise<AssetAnswer> {
   if (request.method !== "GET" && request.method !== "HEAD") return { status: 405 };
   if (request.url.startsWith(`${ASSET_SCHEME}://${CATALOGUE_ART_HOST}/`)) return serveCatalogueArt(request);
@@ -70,8 +68,14 @@ export async function answerAssetRequest(
     const facts = await stat(realFile);
     if (!facts.isFile()) return { status: 404 };
     // Players ask for ranges. Any other file may be shown as a picture, whatever its name says.
-    if (request.range === undefined && !(await isDrawable(realFile, facts, tryVector)))
-      return { status: 404 };
+    if (request.range === undefined) {
+      // By the name alone does the browser know a vector picture.
+      const isVector = path.extname(realFile).toLowerCase() === ".svg";
+      const pixels = isVector ? 0 : ((await readPixelCount(realFile)) ?? 0);
+      if (isVector ? !(await tryVector(realFile, facts)) : pixels > MOST_PIXELS) return { status: 404 };
+      if (pixels > MOST_PIXELS_ON_A_CARD && isForCard(request.url))
+        return answerSmall(await smallPicture(realFile, facts));
+    }
     return await answerFile(request, realFile, facts.size);
   } catch {
     // For an element, a file that cannot be read is as good as none.
@@ -79,11 +83,10 @@ export async function answerAssetRequest(
   }
 }
 
-/** Not even three pictures of a few kilobytes each may take the window's memory, nor one its time. */
-async function isDrawable(file: string, facts: Stats, tryVector: VectorTrial): Promise<boolean> {
-  // By the name alone does the browser know a vector picture.
-  if (path.extname(file).toLowerCase() === ".svg") return tryVector(file, facts);
-  return ((await readPixelCount(file)) ?? 0) <= MOST_PIXELS;
+function answerSmall(picture: Uint8Array | null): AssetAnswer {
+  if (!picture) return { status: 404 };
+  const headers = { "Content-Type": "image/webp", "Cache-Control": "no-cache" };
+  return { status: 200, headers, body: picture };
 }
 
 async function answerFile(request: AssetRequest, file: string, size: number): Promise<AssetAnswer> {

@@ -2,10 +2,13 @@
  * Reads how many pixels a picture has from the first bytes of its file, by what the bytes say and not by the file's name.
  * Formats without a plain size in their header (AVIF, SVG, PDF) answer null, like everything that is no picture.
  */
-import { type FileHandle, open } from "node:fs/promises";
+import { readBeginning } from "../../base/plain-files.ts";
 
 /** Large notes, such as a camera's preview, can stand before the size of a JPEG. */
 const HEADER_BYTES = 512 * 1024;
+
+/** One gigabyte in memory. Canvases hold no larger one either. */
+export const MOST_PIXELS = 16_384 * 16_384;
 
 /** Width and height, as in "640x480". Never rejects. */
 export async function readImageDimensions(absolutePath: string): Promise<string | null> {
@@ -19,17 +22,8 @@ export async function readPixelCount(absolutePath: string): Promise<number | nul
 }
 
 /** Empty for a file that cannot be read. */
-async function readHeader(absolutePath: string): Promise<Buffer> {
-  let file: FileHandle | undefined;
-  try {
-    file = await open(absolutePath);
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEADER_BYTES), 0, HEADER_BYTES, 0);
-    return buffer.subarray(0, bytesRead);
-  } catch {
-    return Buffer.alloc(0);
-  } finally {
-    await file?.close().catch(() => undefined);
-  }
+function readHeader(absolutePath: string): Promise<Buffer> {
+  return readBeginning(absolutePath, HEADER_BYTES).catch(() => Buffer.alloc(0));
 }
 
 export function dimensionsFromImageBytes(bytes: Uint8Array): string | null {

@@ -2,8 +2,10 @@
  * Which files of a world are never handed to the system to open. It would run them, and a world may come from a stranger.
  * The endings of all three systems count everywhere: a system may be set up to run another's programs.
  */
-import { open, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
+
+import { readBeginning } from "../../base/plain-files.ts";
 
 const ENDINGS_THAT_RUN = new Set(
   [
@@ -46,9 +48,9 @@ export async function wouldRun(file: string): Promise<boolean> {
   const endings = [file, real].map(endingOf);
   if (endings.some((ending) => ENDINGS_THAT_RUN.has(ending))) return true;
   const facts = await stat(real);
-  if (!facts.isFile()) return false;
+  if (facts.isDirectory()) return false;
   if (endings.includes("") && (facts.mode & 0o111) !== 0) return true;
-  const beginning = await beginningOf(real);
+  const beginning = (await readBeginning(real, 300)).toString("latin1");
   return BEGINNINGS_THAT_RUN.some((known) => known.test(beginning));
 }
 
@@ -58,14 +60,4 @@ function endingOf(file: string): string {
     .replace(/::.*$/, "")
     .replace(/[. ]+$/, "");
   return name.includes(".") ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
-}
-
-async function beginningOf(file: string): Promise<string> {
-  const handle = await open(file);
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(300));
-    return buffer.toString("latin1", 0, bytesRead);
-  } finally {
-    await handle.close();
-  }
 }

@@ -1,12 +1,12 @@
 /**
  * A vector picture of a kilobyte can take minutes to draw, and would take the window with it. So each is drawn once in a
- * process of its own first.
+ * process of its own first. The pictures that lie in it are measured there before they are decoded.
  */
-import type { Stats } from "node:fs";
-
 import type { Windows } from "../../../runtime/index.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
 import { createHiddenWorker } from "../../shell/hidden-worker.ts";
+import { type FileVersion, oncePerVersion } from "./once-per-version.ts";
+import { MOST_PIXELS } from "./picture-size.ts";
 
 const PATIENCE_MS = 5_000;
 /**
@@ -17,49 +17,74 @@ const MANY = 2;
 const LITTLE_PATIENCE_MS = 500;
 
 /** Whether the window may draw this file. */
-export type VectorTrial = (file: string, facts: Pick<Stats, "size" | "mtimeMs">) => Promise<boolean>;
+export type VectorTrial = (file: string, version: FileVersion) => Promise<boolean>;
 
 export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): VectorTrial {
   let failures = 0;
   const patience = () => (failures < MANY ? PATIENCE_MS : LITTLE_PATIENCE_MS);
   const draw = createHiddenWorker(windows, TRIAL_PAGE, patience);
-  const verdicts = new Map<string, Promise<boolean>>();
 
-  async function judge(file: string): Promise<boolean> {
+  return oncePerVersion(async (file) => {
     const picture = (await readPlainFile(file)).toString("base64");
-    return draw("drawPicture", [picture]).then(
-      () => true,
+    return draw("isDrawn", [picture, MOST_PIXELS]).then(
+      (isDrawn) => isDrawn === true,
       () => {
         failures += 1;
         return false;
       },
     );
-  }
-
-  return (file, { size, mtimeMs }) => {
-    const version = `${file}\0${size}\0${mtimeMs}`;
-    const verdict = verdicts.get(version) ?? judge(file);
-    verdicts.set(version, verdict);
-    return verdict;
-  };
+  });
 }
 
 /** A damaged picture is none to the window either, and harms nobody. */
 const TRIAL_PAGE = `<!doctype html>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; img-src data:">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; img-src data:; connect-src data:">
 <script>
-  async function drawPicture(base64) {
+  const VECTOR = "data:image/svg+xml";
+
+  async function load(address) {
     const picture = new Image();
     const isLoaded = new Promise((done) => {
       picture.onload = () => done(true);
       picture.onerror = () => done(false);
     });
-    picture.src = "data:image/svg+xml;base64," + base64;
-    if (!(await isLoaded)) return;
+    picture.src = address;
+    return (await isLoaded) ? picture : null;
+  }
+
+  async function pixelsIn(address) {
+    if (!address.toLowerCase().startsWith(VECTOR)) {
+      const picture = await load(address);
+      return picture ? picture.naturalWidth * picture.naturalHeight : 0;
+    }
+    const request = new XMLHttpRequest();
+    request.open("GET", address);
+    request.responseType = "document";
+    await new Promise((done) => {
+      request.onloadend = done;
+      request.send();
+    });
+    const parts = [...(request.responseXML?.querySelectorAll("*") ?? [])];
+    const texts = parts.flatMap((part) => [
+      ...Array.from(part.attributes, ({ value }) => value),
+      part.localName === "style" ? part.textContent : "",
+    ]);
+    const inner = new Set(texts.flatMap((text) => text.match(/data:[^"')]+/gi) ?? []));
+    let pixels = 0;
+    for (const one of inner) pixels += await pixelsIn(one);
+    return pixels;
+  }
+
+  async function isDrawn(base64, mostPixels) {
+    const address = VECTOR + ";base64," + base64;
+    if ((await pixelsIn(address)) > mostPixels) return false;
+    const picture = await load(address);
+    if (!picture) return true;
     // Read back, it is drawn at once and by this process.
     const pen = new OffscreenCanvas(1024, 1024).getContext("2d", { willReadFrequently: true });
     pen.drawImage(picture, 0, 0, 1024, 1024);
     pen.getImageData(0, 0, 1, 1);
+    return true;
   }
 </script>`;

@@ -3,7 +3,6 @@
  * taken for an empty one, it could hide an object.
  */
 import { lstatSync } from "node:fs";
-import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 
 import {
   MIGRATION_OBJECT_KINDS,
@@ -15,14 +14,18 @@ import {
 } from "../../../common/identity.ts";
 import { codeOrMessage, isMapping, messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { isNothingThere } from "../../base/file-presence.ts";
+import { inPortions } from "../../base/in-portions.ts";
+import { readBeginning } from "../../base/plain-files.ts";
+import { giveWay } from "../../base/quick-work.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { type FolderMap } from "../../formats/entry-file-format.ts";
+import { factsOf } from "../../formats/file-readings.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { splitFrontMatter } from "../../../common/front-matter.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { identityFamilyOf, type IdentityFile, listIdentityFiles } from "./identity-families.ts";
-import type { IdentityMemory } from "./identity-memory.ts";
+import { type IdentityMemory, NO_IDENTITY } from "./identity-memory.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 
 export interface ObjectIdentityScan {
@@ -48,6 +51,8 @@ export async function scanObjectIdentity(
   for await (const [file, reading] of readingsOf(root, files, memory)) {
     const record = inspect(file, reading);
     if (record.state === "identified") memory?.learn(file.relativePath, String(record.objectUid));
+    else if (record.state === "missing" || record.state === "no-frontmatter")
+      memory?.learn(file.relativePath, NO_IDENTITY);
     records.push(record);
     const state = record.state === "no-frontmatter" ? "noFrontmatter" : record.state;
     counts[state] += 1;
@@ -96,7 +101,10 @@ async function* readingsOf(
 ): AsyncGenerator<[file: IdentityFile, reading: Reading]> {
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const recalled = portion.map(({ relativePath }) => memory?.recall(relativePath) ?? null);
+    const recalled = await inPortions(
+      portion,
+      async (file) => memory && (memory.recall(file.relativePath) ?? (await identityOfLongText(root, file))),
+    );
     const others = portion.filter((_, index) => recalled[index] === null);
     const readings = await readPortion(
       root,
@@ -106,8 +114,26 @@ async function* readingsOf(
       const identity = recalled[index] ?? null;
       yield [file, identity === null ? readings.shift()! : { recalled: identity }];
     }
-    await othersHadTheirTurn();
+    await giveWay();
   }
+}
+
+const LONG_TEXT = 1024 * 1024;
+const BEGINNING = 64 * 1024;
+
+/** As a memory has it. Null for a text that must be read whole, as all but very long ones are. */
+async function identityOfLongText(
+  root: string,
+  { relativePath, format }: IdentityFile,
+): Promise<string | null> {
+  if (format !== "markdown" || (factsOf(root, relativePath)?.size ?? 0) < LONG_TEXT) return null;
+  const file = resolveInsideRoot(root, relativePath);
+  const beginning = await readBeginning(file, BEGINNING).then(String, () => null);
+  if (beginning === null) return null;
+  const isCutShort = /^\uFEFF?---/.test(beginning) && splitFrontMatter(beginning).block === null;
+  const { state, objectUid } = judgeMarkdown(beginning);
+  if (state === "identified") return objectUid as string;
+  return !isCutShort && (state === "missing" || state === "no-frontmatter") ? NO_IDENTITY : null;
 }
 
 /** Each file with its text. One that cannot be read has an empty text: it holds nothing that anybody could use. */
@@ -145,7 +171,12 @@ function readingOf(text: string | null): Reading {
 
 function inspect({ relativePath, kind, type, format }: IdentityFile, reading: Reading): ObjectIdentityRecord {
   const known = { relativePath, kind, type };
-  if ("recalled" in reading) return { ...known, state: "identified", objectUid: reading.recalled };
+  if ("recalled" in reading) {
+    const { recalled } = reading;
+    return recalled === NO_IDENTITY
+      ? { ...known, state: "missing" }
+      : { ...known, state: "identified", objectUid: recalled };
+  }
   if ("failure" in reading) return { ...known, state: "unreadable", reason: reading.failure };
   const { text } = reading;
   return {

@@ -149,6 +149,7 @@ test("after a restart only files that changed are read, and one that took over i
     const ownUid = `${String(number).padStart(8, "0")}${uid.slice(8)}`;
     await write(`characters/${number}.md`, entry(String(number), ownUid));
   }
+  await write("characters/plain.md", "Nobody gave it an identity.");
   await occupancyForProof(root, folders);
   await vi.waitFor(() => access(join(root, "halvek-known-identities.txt")));
   const read = vi.spyOn(worldFiles, "readEntryFiles");
@@ -168,7 +169,28 @@ test("after a restart only files that changed are read, and one that took over i
   await utimes(changed, atime, mtime);
   expect(await filesRead()).toEqual(["characters/ash.md"]);
   await writeFile(join(root, "halvek-known-identities.txt"), "damaged");
-  expect(await filesRead()).toHaveLength(502);
+  expect(await filesRead()).toHaveLength(503);
+});
+
+test("a very long text is read no further than to its identity", async () => {
+  configureIdentityMemory(root);
+  const [near, far] = [uid, other].map((one) => one.replace("0b", "2b").replace("1b", "3b")) as [
+    string,
+    string,
+  ];
+  await write("characters/log.md", entry("log", near, "x".repeat(1e6 * 2)));
+  await write(
+    "characters/far.md",
+    `---\nnotes: ${"x".repeat(1e5)}\nobject_uid: ${far}\n---\n${"x".repeat(1e6 * 2)}`,
+  );
+  const read = vi.spyOn(worldFiles, "readEntryFiles");
+  const { holdersOf } = await occupancyForProof(root, folders);
+  const files = read.mock.calls.flatMap(([, paths]) => paths);
+  expect(files).not.toContain("characters/log.md");
+  expect([near, far].flatMap(holdersOf)).toMatchObject([
+    { relativePath: "characters/log.md" },
+    { relativePath: "characters/far.md" },
+  ]);
 });
 
 test("files that came or went are noticed even when no watch reports anything", async () => {

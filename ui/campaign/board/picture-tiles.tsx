@@ -1,6 +1,6 @@
 /** The world's pictures to choose from, as they look. */
 import { useState } from "react";
-import { worldAssetAddressFor } from "../../../common/asset-url.ts";
+import { cardPictureAddress, worldAssetAddressFor } from "../../../common/asset-url.ts";
 import type { AssetChoice } from "../../editing/assets/asset-choices.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { SearchInput } from "../../widgets/search-input.tsx";
@@ -34,7 +34,7 @@ export function PictureTiles({ choices, chosenPath, onChoose }: PictureTilesProp
             title={name}
             onClick={() => onChoose(path)}
           >
-            <img src={worldAssetAddressFor(path)} alt="" loading="lazy" />
+            <img src={cardPictureAddress(worldAssetAddressFor(path))} alt="" loading="lazy" />
             <span className="hvk-clip">{name}</span>
           </button>
         ))}

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { withReason } from "../../../common/display-words.ts";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
@@ -15,7 +16,7 @@ import { assetChoices, pickerWording, type AssetChoice } from "./asset-choices.t
 import { ensureAssetEntryForFile } from "./asset-entries.ts";
 import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
 import { assetKindGlyph, isImageKind, type AssetKind } from "./asset-kinds.ts";
-import { bringInFiles, reasonIn, useFileDrop } from "./file-drop.ts";
+import { bringInFiles, useFileDrop } from "./file-drop.ts";
 import { useDrawPictureMaker } from "./picture-maker-slot.ts";
 
 const PICTURES: readonly AssetKind[] = ["image", "vector"];
@@ -97,7 +98,7 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
     work(async () => {
       const dialog = kinds.length > 0 && kinds.every(isImageKind) ? "pictures" : undefined;
       const asset = await importWorldAsset(undefined, dialog).catch((error: unknown) => {
-        throw new Error(`The file was not added: ${reasonIn(error)}`);
+        throw new Error(withReason("The file was not added:", error));
       });
       if (asset) takeNew([asset]);
       else if (isEmpty) onDismiss();

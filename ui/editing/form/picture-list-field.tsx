@@ -1,6 +1,6 @@
 import { useId, useMemo, useState } from "react";
 
-import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
@@ -99,7 +99,11 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
   const name = usePictureName(path);
   return (
     <li className="editing-picture">
-      <img src={worldAssetUrlFor(path)} alt={textOf(record["caption"]) || name} loading="lazy" />
+      <img
+        src={cardPictureAddress(worldAssetUrlFor(path))}
+        alt={textOf(record["caption"]) || name}
+        loading="lazy"
+      />
       <div className="editing-picture__file">
         <span className="hvk-clip" title={name}>
           {name}

@@ -1,6 +1,7 @@
 /** The painted ground of a map's layers: each layer's file, with the strokes since the last save on top. */
 import { isMapPaintPath, paintFolderFor, paintPathFor } from "../../../common/maps/map-paths.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { decodePicture } from "../../services/decode-picture.ts";
 import type { LayerPaint, MapDrawing, Size } from "../drawing/drawing.ts";
 import type { MapWork, PaintStroke } from "../maker/map-editor.ts";
 import { canvasOf, heldSize, pngOf } from "./map-picture.ts";
@@ -104,7 +105,7 @@ export function createLayerPaints() {
       try {
         const bytes = isMapPaintPath(paint.file) ? await bridge().readAttachmentBytes(paint.file) : null;
         if (!bytes?.length) return true;
-        surface.saved = await createImageBitmap(new Blob([bytes.slice()], { type: "image/png" })).catch(
+        surface.saved = await decodePicture(new Blob([bytes.slice()], { type: "image/png" })).catch(
           (cause: unknown) => {
             throw new Error("paint could not be read", { cause });
           },

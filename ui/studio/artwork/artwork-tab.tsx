@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import { Link } from "react-router";
 
-import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { counted } from "../../../common/display-words.ts";
 import {
   approvalKey,
@@ -216,7 +216,7 @@ export function ArtworkTab({ pack }: { pack: PackSummary }) {
       head: "Picture",
       cell: ({ path, file }) => (
         <span className="studio-thumb">
-          <img alt="" loading="lazy" src={worldAssetUrlFor(path)} />
+          <img alt="" loading="lazy" src={cardPictureAddress(worldAssetUrlFor(path))} />
           {file}
         </span>
       ),

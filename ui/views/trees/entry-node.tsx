@@ -1,6 +1,7 @@
 import { Handle, Position, type NodeHandle, type NodeProps } from "@xyflow/react";
 import { memo, useState } from "react";
 
+import { cardPictureAddress } from "../../../common/asset-url.ts";
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
@@ -63,7 +64,7 @@ export const EntryNode = memo(function EntryNode({ data }: NodeProps) {
       {hasPicture && (
         <img
           className="tree-node__face"
-          src={picture}
+          src={cardPictureAddress(picture)}
           alt=""
           loading="lazy"
           decoding="async"

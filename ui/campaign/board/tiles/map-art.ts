@@ -1,9 +1,7 @@
 /** A map's picture, decoded from its bytes: one that is loaded by its address cannot be encoded again. */
 import { useEffect, useState } from "react";
+import { decodePicture, LONGEST_SIDE_PX, PictureTooLargeError } from "../../../services/decode-picture.ts";
 import { readWorldFile } from "../table-transport.ts";
-
-/** What a browser decodes and draws on any machine. */
-const LONGEST_SIDE_PX = 16_384;
 
 export type MapArtLoad =
   | { kind: "art"; art: ImageBitmap; contentKey: string }
@@ -19,14 +17,12 @@ export async function loadMapArt(path: string): Promise<MapArtLoad> {
   const file = await readWorldFile(path);
   if (!file) return { kind: "unreadable" };
   const { contentKey } = file;
-  const kept = last?.contentKey === contentKey ? last.art.deref() : undefined;
-  const art =
-    kept ?? (await createImageBitmap(new Blob([file.bytes as Uint8Array<ArrayBuffer>])).catch(() => null));
-  if (!art) return { kind: "unreadable" };
-  const { width, height } = art;
-  if (Math.max(width, height) > LONGEST_SIDE_PX) {
-    art.close();
-    return { kind: "too-large", width, height };
+  let art = last?.contentKey === contentKey ? last.art.deref() : undefined;
+  try {
+    art ??= await decodePicture(new Blob([file.bytes as Uint8Array<ArrayBuffer>]));
+  } catch (error) {
+    if (!(error instanceof PictureTooLargeError)) return { kind: "unreadable" };
+    return { kind: "too-large", width: error.width, height: error.height };
   }
   last = { contentKey, art: new WeakRef(art) };
   return { kind: "art", art, contentKey };

@@ -1,0 +1,15 @@
+import type { Stats } from "node:fs";
+
+/** By which another version of a file shows. */
+export type FileVersion = Pick<Stats, "size" | "mtimeMs">;
+
+/** Does the work when a version of a file is first asked for, and answers the same from then on. */
+export function oncePerVersion<Result>(work: (file: string) => Promise<Result>) {
+  const results = new Map<string, Promise<Result>>();
+  return (file: string, { size, mtimeMs }: FileVersion): Promise<Result> => {
+    const version = `${file}\0${size}\0${mtimeMs}`;
+    const result = results.get(version) ?? work(file);
+    results.set(version, result);
+    return result;
+  };
+}
