@@ -4,7 +4,7 @@ import { readdir, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 
 import { act, fireEvent, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { turnHistoryOn } from "./history-on.ts";
 import { pageOnCore } from "./page-on-core.ts";
@@ -48,6 +48,17 @@ test("who comes back to Tavro finds what another program wrote, also while Tavro
   // The core answers in turn.
   await tavro.bridge.worldWrittenSince(0);
   expect(readings).not.toHaveBeenCalled();
+});
+
+test("what another program wrote is found after the clock was set back, too", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await using tavro = await pageOnCore({ files: { "characters/ann.md": file("Ann", "A cook.") } });
+  await screen.findByText("A cook.");
+  vi.useRealTimers();
+  await tavro.write("characters/ann.md", file("Ann", "A boatwoman."));
+  fireEvent.focus(window);
+  expect(await screen.findByText("A boatwoman.")).toBeDefined();
 });
 
 test("a branch from before Tavro knew the world is shown and saved in", async () => {

@@ -54,7 +54,9 @@ export function createJoinReplayGuard(maxEntries = 64): JoinReplayGuard {
   const admittedAt = new Map<string, number>();
   return {
     admitOnce({ product, targetUid }, nowMs) {
-      for (const [key, at] of admittedAt) if (nowMs - at > JOIN_INTENT_MAX_AGE_MS) admittedAt.delete(key);
+      // Either way: the clock may have been set back.
+      for (const [key, at] of admittedAt)
+        if (Math.abs(nowMs - at) > JOIN_INTENT_MAX_AGE_MS) admittedAt.delete(key);
       const key = `${product}:${targetUid.toLowerCase()}`;
       if (admittedAt.has(key)) return false;
       const [earliest] = admittedAt.keys();

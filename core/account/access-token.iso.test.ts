@@ -97,6 +97,13 @@ test("many readers of an expired token share one renewal, and observers hear of 
   expect(currentSignInEpoch()).toBe(signedIn + 1);
 });
 
+test("on a computer whose clock is ahead a token lasts as long as elsewhere", async () => {
+  service.clockIsBehindBy = 2 * 3600;
+  await signIn();
+  expect(await getCurrentAccessToken()).toBe(await getCurrentAccessToken());
+  expect(renewals()).toEqual([]);
+});
+
 test("what waits for somebody to sign in hears of a sign-in by a mail's code too", async () => {
   const { email } = PEOPLE.ada;
   const signedIn = new Promise((resolve) =>
@@ -149,7 +156,7 @@ test.each([
   expect(await hasAccountSession()).toBe(true);
 });
 
-test("a restore asks afresh once an outage is over", async () => {
+test("during an outage nobody waits twice, and once it is over the next reading asks afresh", async () => {
   await signIn();
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 });
   const lift = service.server.fault({ kind: "drop", on: "refresh_token" });
@@ -158,8 +165,12 @@ test("a restore asks afresh once an outage is over", async () => {
   // The library gives up when half a minute has passed.
   vi.setSystemTime(Date.now() + 30_000);
   expect(await token).toEqual(noAnswer());
+
+  const tried = renewals().length;
+  await expect(getCurrentAccessToken()).rejects.toEqual(noAnswer());
+  expect(renewals()).toHaveLength(tried + 1);
   lift();
-  expect(await restoreSession()).toMatchObject({ status: "authenticated", refreshed: true });
+  expect(await getCurrentAccessToken()).toEqual(expect.any(String));
 });
 
 test("a session that was refused before anybody asked is reported as revoked, once", async () => {

@@ -7,6 +7,7 @@ const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 /** Rows of a table can be the files of a world, a hundred at once. */
 const TABLE_LIMIT_MS = 120_000;
 const MAX_TABLE_BYTES = 500 * 1024 * 1024;
+const GIVES_SESSION = /\/auth\/v1\/(token|signup|verify|factors\/[^/]+\/verify)$/;
 
 export async function fetchFromService(
   input: string | URL | Request,
@@ -20,6 +21,7 @@ export async function fetchFromService(
   try {
     const answer = await fetch(input, { ...init, signal, redirect: "error" });
     response = boundedAnswer(answer, isTable ? MAX_TABLE_BYTES : MAX_ANSWER_BYTES);
+    if (response.ok && GIVES_SESSION.test(url.pathname)) response = await endingByOurClock(response);
   } catch {
     throw noAnswer();
   }
@@ -28,6 +30,15 @@ export async function fetchFromService(
   // The library drops the session after every failed renewal but one that it takes for an outage.
   void response.body?.cancel().catch(() => undefined);
   return new Response(null, { status: 503 });
+}
+
+/**
+ * The service also tells when a token ends by its own clock, which the library would believe: on a computer whose clock is
+ * ahead it would renew the token at every reading. Without that, it counts the token's time from now.
+ */
+async function endingByOurClock(response: Response): Promise<Response> {
+  const dropEnd = (name: string, value: unknown) => (name === "expires_at" ? undefined : value);
+  return Response.json(JSON.parse(await response.text(), dropEnd));
 }
 
 /** The library prints what its transport throws, and the true error can carry the request with its token. */

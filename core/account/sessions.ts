@@ -26,7 +26,6 @@ import { withAuthDiscontinuity } from "./session-notices.ts";
 import {
   type AuthClient,
   createAuthClient,
-  forgetFailedRenewal,
   readSession,
   releaseClientSession,
   takeStartedWithSession,
@@ -126,7 +125,6 @@ async function restoreStoredSession(): Promise<SessionRestoreOutcome> {
   try {
     const made = await createAuthClient();
     if (!made.ok) return { status: made.reason };
-    forgetFailedRenewal(made.client);
     const session = await readSession(made.client);
     if (!session?.user) return await revoked();
     takeStartedWithSession();

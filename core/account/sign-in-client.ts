@@ -34,6 +34,9 @@ interface HeldClient {
   startedWithSession: boolean;
 }
 
+/** How long a reading waits to learn whether an outage is over. */
+const QUICK_ANSWER_MS = 3000;
+
 let held: HeldClient | null = null;
 
 export async function createAuthClient(): Promise<AuthClientAnswer> {
@@ -85,9 +88,15 @@ export async function releaseClientSession(): Promise<void> {
  */
 export async function readSession(client: AuthClient): Promise<Session | null> {
   const read = async () => {
+    const earlierFailure = lastFailedRenewal(client);
     const first = await client.auth.getSession();
     // A sign-in or sign-out overtook the renewal, and what it left is what counts.
-    return first.error?.name === "AuthRefreshDiscardedError" ? client.auth.getSession() : first;
+    if (first.error?.name === "AuthRefreshDiscardedError") return client.auth.getSession();
+    // The library repeats a failed renewal's answer for a minute without asking. "Try again" must really try.
+    const isRepeated = first.error && earlierFailure && earlierFailure === lastFailedRenewal(client);
+    if (!isRepeated || !(await renewalsAreAnswered())) return first;
+    Reflect.set(client.auth, LAST_FAILED_RENEWAL, null);
+    return client.auth.getSession();
   };
   const { data, error } = await withinAnswerLimit(read());
   // The library removes a session whose renewal was refused.
@@ -95,9 +104,25 @@ export async function readSession(client: AuthClient): Promise<Session | null> {
   return data.session?.access_token ? data.session : null;
 }
 
-/** The library repeats a failed renewal's answer for a minute without asking. "Try again" must really try. */
-export function forgetFailedRenewal(client: AuthClient): void {
-  Reflect.set(client.auth, "lastRefreshFailure", null);
+const LAST_FAILED_RENEWAL = "lastRefreshFailure";
+const lastFailedRenewal = ({ auth }: AuthClient): unknown => Reflect.get(auth, LAST_FAILED_RENEWAL);
+
+/** A renewal itself is tried for half a minute, for which nobody should wait at each reading while they are offline. */
+async function renewalsAreAnswered(): Promise<boolean> {
+  if (!held) return false;
+  const { url, publishableKey } = held.config;
+  try {
+    // Without a token it is refused at once, and spends none.
+    const { status } = await fetchFromService(`${url}/auth/v1/token?grant_type=refresh_token`, {
+      method: "POST",
+      headers: { apikey: publishableKey, "content-type": "application/json" },
+      body: "{}",
+      signal: AbortSignal.timeout(QUICK_ANSWER_MS),
+    });
+    return status < 500;
+  } catch {
+    return false;
+  }
 }
 
 export interface SessionStorage {

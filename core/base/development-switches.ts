@@ -4,8 +4,8 @@
  */
 import type { DevFlags } from "../../common/settings.ts";
 
-export const TEST_SWITCHES = [
-  // Canned answers in place of services
+/** Canned answers in place of Tavro AI. */
+export const AI_STUBS = [
   "DEVADIDOV_TRANSLATOR_STUB",
   "DEVADIDOV_ASSISTANT_STUB",
   "DEVADIDOV_AUTHOR_PIPELINE_STUB",
@@ -14,11 +14,16 @@ export const TEST_SWITCHES = [
   "DEVADIDOV_EXTRACTION_STUB",
   "DEVADIDOV_LORE_REVIEW_STUB",
   "DEVADIDOV_RULE_CONTRADICTION_STUB",
+  "DEVADIDOV_SESSION_ANALYSIS_STUB",
+  "DEVADIDOV_PICTURE_STUB",
+] as const;
+
+export const TEST_SWITCHES = [
+  ...AI_STUBS,
+  // Canned answers in place of other services
   "DEVADIDOV_SCRAPERS_STUB",
   "HALVEK_TEXT_LIBRARIES_URL",
-  "DEVADIDOV_SESSION_ANALYSIS_STUB",
   "DEVADIDOV_ACCOUNT_IDENTITY_STUB",
-  "DEVADIDOV_PICTURE_STUB",
   "DEVADIDOV_COMFY_STUB",
   // Native dialogs answered without a person
   "DEVADIDOV_FOLDER_CHOOSER_STUB",

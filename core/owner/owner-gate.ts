@@ -25,7 +25,10 @@ export interface OwnerGate {
   noteOwnerResult: (result: OwnerOperationResult) => void;
 }
 
-export function createOwnerGate(readToken: () => Promise<string | null>, now = Date.now): OwnerGate {
+export function createOwnerGate(
+  readToken: () => Promise<string | null>,
+  now = () => performance.now(),
+): OwnerGate {
   let yes: { digest: string; until: number } | undefined;
   const clearOwnerGate = () => void (yes = undefined);
 

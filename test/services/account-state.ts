@@ -54,6 +54,8 @@ export interface AccountService {
   readonly secrets: string[];
   /** Off: a new account is signed in at once. */
   confirmsAddresses: boolean;
+  /** In seconds, beside the clock of this computer. */
+  clockIsBehindBy: number;
   /** The stand-in that hosts worlds puts its own answer here. */
   ownedWorlds: (account: Account) => OwnedWorldRow[];
   onMail: (mail: Mail) => void;
@@ -88,6 +90,7 @@ export function createAccountService(accounts: Accounts, server: StandInServer):
     refreshTokens: new Map(),
     grantTypes: new Map(),
     confirmsAddresses: true,
+    clockIsBehindBy: 0,
     ownedWorlds: () => [],
     onMail: () => {},
     lastMail(to) {
@@ -145,9 +148,9 @@ export function createAccountService(accounts: Accounts, server: StandInServer):
       service.refreshTokens.set(refresh_token, { session, spent: false });
       service.secrets.push(access_token, refresh_token);
       const user = service.userOf(session.account);
-      return {
-        json: { access_token, refresh_token, token_type: "bearer", expires_in: accounts.tokenSeconds, user },
-      };
+      const expires_in = accounts.tokenSeconds;
+      const expires_at = Math.round(Date.now() / 1000) - service.clockIsBehindBy + expires_in;
+      return { json: { access_token, refresh_token, token_type: "bearer", expires_in, expires_at, user } };
     },
   };
   return service;

@@ -5,25 +5,29 @@ import { useWorldStore } from "./world-store.ts";
 /** A disk elsewhere in the network has a clock of its own. */
 const CLOCKS_DIFFER_MS = 5 * 60_000;
 
+const moment = () => ({ dateMs: Date.now(), runningMs: performance.now() });
+
 /**
  * Another program may change the world's files at any time, and most do while the person is in that program: whoever comes
  * back to Tavro finds the files as they are now. Answers how to end it.
  */
 export function followOutsideChanges(): () => void {
   /** When the world was last read, or looked at. */
-  let seenMs = Date.now();
+  let seen = moment();
   /** How many files of entries the page does not show, as in a folder that is closed. They are no change. */
   let notShown = 0;
   const unsubscribe = useWorldStore.subscribe(({ path, loadGeneration }, before) => {
     if (loadGeneration === before.loadGeneration) return;
-    seenMs = Date.now();
+    seen = moment();
     if (path !== before.path) notShown = 0;
   });
 
   async function lookAgain(): Promise<void> {
     const { path, status, loadGeneration } = useWorldStore.getState();
     if (path === null || status !== "ready") return;
-    const nowMs = Date.now();
+    const now = moment();
+    // After the clock was set back, a change bears an earlier time than the look before it.
+    const seenMs = Math.min(seen.dateMs, now.dateMs - (now.runningMs - seen.runningMs));
     const written = await bridge().worldWrittenSince(seenMs - CLOCKS_DIFFER_MS);
     // What Tavro saves meanwhile is shown by now.
     const { entries, ...world } = useWorldStore.getState();
@@ -33,7 +37,7 @@ export function followOutsideChanges(): () => void {
       written.othersMs < seenMs &&
       written.entries - entries.length === notShown &&
       Object.entries(written.tokens).every(([file, token]) => shown.get(file) === (token ?? UNREAD));
-    seenMs = nowMs;
+    seen = now;
     if (isAsShown) return;
     await world.takeInChanges();
     notShown = written.entries - useWorldStore.getState().entries.length;

@@ -9,7 +9,7 @@ import type { AiMessage, AiOperation, BrokerStatus, PictureShape } from "../../.
 import type { BrokerFailure } from "../../../common/ai/ai-failures.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { getCurrentAccessToken } from "../../account/access-token.ts";
-import { testSwitch } from "../../base/development-switches.ts";
+import { AI_STUBS, testSwitch } from "../../base/development-switches.ts";
 import { resolveEndpoint } from "../../base/hosted-call.ts";
 import {
   BAD_RESPONSE,
@@ -99,24 +99,12 @@ export function callBrokerPicture(
   );
 }
 
-const ANSWERED_WITHOUT_BROKER = [
-  "DEVADIDOV_ASSISTANT_STUB",
-  "DEVADIDOV_AUTHOR_PIPELINE_STUB",
-  "DEVADIDOV_PEDIGREE_STUB",
-  "DEVADIDOV_MAPPING_STUB",
-  "DEVADIDOV_EXTRACTION_STUB",
-  "DEVADIDOV_LORE_REVIEW_STUB",
-  "DEVADIDOV_RULE_CONTRADICTION_STUB",
-  "DEVADIDOV_SESSION_ANALYSIS_STUB",
-  "DEVADIDOV_PICTURE_STUB",
-] as const;
-
 /**
  * Walks the whole chain up to the account's standing, and runs no model. For canned answers nobody need be signed in, or
  * no screen would ask for one.
  */
 export async function fetchBrokerStatus(options: BrokerCallOptions = {}): Promise<BrokerStatus> {
-  if (ANSWERED_WITHOUT_BROKER.some(testSwitch)) return { kind: "eligible" };
+  if (AI_STUBS.some(testSwitch)) return { kind: "eligible" };
   const line = await openLine(options);
   if (line.kind !== "open") return line;
   const { timeoutMs = SHORT_TIMEOUT_MS } = options;

@@ -221,7 +221,7 @@ function mintSelected(
 function mint(proposal: ServedProposal, choice: Choice): AuthorizationAnswer {
   const plan = planOf(proposal, choice);
   if (plan.kind === "refusal") return refuse(plan.reason);
-  const now = Date.now();
+  const now = performance.now();
   for (const [token, { expiresAt }] of outstanding) if (expiresAt <= now) outstanding.delete(token);
 
   const authorization = randomBytes(32).toString("hex");
@@ -287,7 +287,7 @@ export function verifyAuthorizedCluster(
     return refuse("this save carried no authorisation from the change Tavro showed you");
   const spent = take(token);
   if (!spent) return refuse("that authorisation is not one Tavro issued, or it has already been used");
-  if (spent.expiresAt <= Date.now())
+  if (spent.expiresAt <= performance.now())
     return refuse("that authorisation has expired. Reopen the change and try again");
   if (!bindingsMatch(spent.world, currentWorldBinding())) {
     return refuse("this change was reviewed in a different world, so nothing was written");

@@ -1,8 +1,20 @@
 // Of two equal proposals the owner takes one. Nothing is left to decide about the other then, so nobody would ever answer
-// its author: they are told that the world has it.
+// its author: they are told that the world has it. What the owner wrote without any proposal is confirmed to nobody, or
+// a collaborator could guess at what their own copy does not show.
 
-import { isInPlace, pairKey } from "../../../common/collab/change-review.ts";
-import { changeOf, dependantsOf, type ReviewDesk, servedFacts } from "../review/served-proposals.ts";
+import {
+  type DispositionFile,
+  isInPlace,
+  type ObjectChange,
+  pairKey,
+} from "../../../common/collab/change-review.ts";
+import {
+  changeOf,
+  dependantsOf,
+  type ReviewDesk,
+  servedFacts,
+  type ServedProposal,
+} from "../review/served-proposals.ts";
 import { fieldsInPlace, namesOf } from "../review/three-way-comparison.ts";
 import type { WorldBinding } from "../review/world-binding.ts";
 import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
@@ -12,8 +24,10 @@ import { settleAcceptance } from "./decision-settling.ts";
 export async function answerWhatIsInPlace(
   { session, listing }: ReviewDesk,
   { root }: WorldBinding,
+  decided: DispositionFile | null,
 ): Promise<void> {
-  if (!listing || session.currentActivation()?.role !== ACCEPTING_ROLE) return;
+  if (!listing || !decided || session.currentActivation()?.role !== ACCEPTING_ROLE) return;
+  const taken = fieldsTaken(listing.proposals, decided);
   for (const proposal of listing.proposals.values()) {
     const { changesetUid, dependants, reviewable } = proposal;
     const { author, intent, proposedAt, proposalAttestation } = servedFacts(proposal);
@@ -23,7 +37,11 @@ export async function answerWhatIsInPlace(
       if (!isOpen || dependants.has(change.objectUid)) continue;
       const followers = dependantsOf(proposal, change.objectUid).map((uid) => changeOf(proposal, uid)!);
       const cluster = [change, ...followers];
-      if (!cluster.every((each) => isInPlace(each) && fieldsInPlace(each).length > 0)) continue;
+      const wasTaken = (each: ObjectChange) => {
+        const fields = namesOf(fieldsInPlace(each));
+        return fields.length > 0 && fields.every((field) => taken.has(pairKey(each.objectUid, field)));
+      };
+      if (!cluster.every((each) => isInPlace(each) && wasTaken(each))) continue;
       const members = cluster.map((each) => {
         const fields = namesOf(fieldsInPlace(each));
         const { objectUid, reviewedByteHash } = each;
@@ -39,4 +57,21 @@ export async function answerWhatIsInPlace(
       await settleAcceptance(session, root, { changesetUid, provenance, members }, landed);
     }
   }
+}
+
+/** What was accepted from a listed proposal and still stands as it was proposed, by entry and field. */
+function fieldsTaken(
+  proposals: ReadonlyMap<string, ServedProposal>,
+  { objects }: DispositionFile,
+): ReadonlySet<string> {
+  const taken = Object.values(objects).flatMap(({ changesetUid, objectUid, acceptedFields, provenance }) => {
+    const proposal = proposals.get(changesetUid);
+    if (proposal?.identityAttestation !== provenance.proposalAttestation) return [];
+    const change = proposal && changeOf(proposal, objectUid);
+    const standing = change ? namesOf(fieldsInPlace(change)) : [];
+    return acceptedFields
+      .filter((field) => standing.includes(field))
+      .map((field) => pairKey(objectUid, field));
+  });
+  return new Set(taken);
 }

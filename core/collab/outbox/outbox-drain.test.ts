@@ -96,6 +96,11 @@ test("the waits double, the sixth silence ends the tries, and the proposal stays
   expect(await discardSubmissionOutboxItem("a", sources)).toEqual({ outcome: "not-found" });
 });
 
+test("a clock that was set back holds up no proposal", async () => {
+  await queue(item("a", { attempts: 1, nextAttemptAtMs: 3_600_000 }));
+  expect(await drain()).toEqual(["delivered"]);
+});
+
 test("only this world's and this account's are sent; the others wait, expire, and never vanish", async () => {
   await queue(
     item("a", { worldUid: "other" }),

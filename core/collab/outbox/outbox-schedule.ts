@@ -28,7 +28,9 @@ export function outboxStandingOf(
   if (!session) return "standing-unknown";
   if (item.worldUid !== session.worldUid) return "held-other-world";
   if (item.accountId !== session.accountId) return "held-other-account";
-  return nowMs < item.nextAttemptAtMs ? "waiting-backoff" : "ready";
+  const waitMs = item.nextAttemptAtMs - nowMs;
+  // A wait longer than any that is given means that the clock was set back.
+  return waitMs > 0 && waitMs <= backoffMsFor(MAX_SEND_ATTEMPTS) ? "waiting-backoff" : "ready";
 }
 
 export function afterFailedSend(item: OutboxItem, lastFailure: string, nowMs: number): OutboxItem {

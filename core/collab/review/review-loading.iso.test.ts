@@ -54,7 +54,10 @@ beforeEach(async () => {
   setActiveWorld(home.world);
   signInAs("ada");
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 test("a load that is overtaken never passes for an empty inbox", async () => {
   expect(await load(() => signInAs("ada"))).toMatchObject({ ok: true, sets: [{ safeCount: 1 }] });
@@ -68,7 +71,15 @@ test("a load that is overtaken never passes for an empty inbox", async () => {
 
 test.each<[string, () => unknown, string]>([
   ["the inbox is loaded again", () => load(), "holds"],
-  ["five minutes pass", () => vi.setSystemTime(Date.now() + AUTHORIZATION_TTL_MS), "has expired"],
+  [
+    "five minutes pass, whatever the clock says",
+    () => {
+      vi.setSystemTime(Date.now() - AUTHORIZATION_TTL_MS);
+      vi.spyOn(performance, "now").mockReturnValue(performance.now() + AUTHORIZATION_TTL_MS);
+    },
+    "has expired",
+  ],
+  ["the clock is set ahead", () => vi.setSystemTime(Date.now() + AUTHORIZATION_TTL_MS), "holds"],
   ["the world is opened again", reopen, "a different world"],
   ["the token is renewed", () => signInAs("ada"), "holds"],
   ["the account changes", () => signInAs("bram"), "a different world"],

@@ -56,11 +56,14 @@ test("a join leads to a stranger's table once, and only while it is fresh", () =
     decide(uid(1).toUpperCase(), 300_000),
     decide(uid(1), 0),
     decide(uid(2), 0),
+    // The clock was set back.
+    decide(uid(1), -1),
   ]).toMatchObject([
     { reason: "stale" },
     { route: `/play/scene?session=${uid(1)}` },
     { reason: "replayed" },
     { reason: "own-session" },
+    { route: `/play/scene?session=${uid(1)}` },
   ]);
 });
 

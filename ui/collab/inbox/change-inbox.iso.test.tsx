@@ -75,11 +75,12 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
       Flood: [cause, editOf(mill, { summary: "Wet." }, cause)],
       Build: [newEntry("place", "weir", { name: "The weir", summary: "New." })],
       Drain: [{ ...editOf(earlier(pond), { summary: "Dry." }), label: "A harmless puddle" }],
-      // Ada's world says so already.
-      Echo: [editOf(earlier(pond), { summary: "Old." })],
+      Echo: [editOf(mill, { summary: "Wet." })],
+      // Ada's world says so already, by her own hand.
+      Guess: [editOf(earlier(pond), { summary: "Old." })],
     };
   });
-  expect(screen.getAllByTestId("change-set")).toHaveLength(3);
+  expect(screen.getAllByTestId("change-set")).toHaveLength(4);
   expect(screen.getAllByTestId("change-set")[0]?.textContent).toContain("Bram Oster");
   for (const intent of ["Flood", "Build", "Drain"]) await press(`Tick ${intent}`, "checkbox");
   await press("Accept ticked sets");
@@ -99,11 +100,13 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
   await press("Take their version");
   await screen.findByText("Written into your world: Summary.");
   expect(await tavro.read("places/pond.md")).toContain("Dry.");
-  // Nobody decided about the echo, and Bram is told all the same that the world has it.
-  await expect.poll(() => tavro.delivered.verdicts.length).toBe(4);
-  expect(tavro.delivered.verdicts[0]?.objects).toMatchObject([
-    { acceptedFields: ["summary"], rejectedFields: [], wholeRejected: false },
-  ]);
+  // Nobody decided about the echo, and Bram is told all the same that the world has it. About the guess he learns nothing.
+  const intentOf = new Map(
+    tavro.delivered.proposals.map(({ changeSet }) => [changeSet.changesetUid, changeSet.intent]),
+  );
+  const answered = () =>
+    new Set(tavro.delivered.verdicts.map(({ changesetUid }) => intentOf.get(changesetUid)));
+  await expect.poll(answered).toEqual(new Set(["Flood", "Build", "Echo", "Drain"]));
 });
 
 test("a decision that the core turned away can be made again, and an outage never looks empty", async () => {

@@ -36,6 +36,13 @@ test("without a session service, callers that ask together spend the refresh tok
   expect(facts()).toEqual({ accountUid: "bram", ended: false, remembers: false });
 });
 
+test("a player whose clock is hours ahead stays signed in, and renews no token that is new", async () => {
+  const renewed = { ...RENEWED, expires_at: Date.now() / 1000 - 7200 };
+  const { session, asked } = await signedIn(-7200, { token: () => Response.json(renewed) });
+  expect([await session.accessToken(), await session.accessToken()]).toEqual(["second", "second"]);
+  expect(asked).toEqual(["establish", "token"]);
+});
+
 test.each([
   [429, 30, "first", "bram"],
   [503, -1, "could not be renewed", "bram"],

@@ -41,6 +41,9 @@ export const SESSION_ROUTES = {
 
 export type SessionOperation = keyof typeof SESSION_ROUTES;
 
+/** Longer than the time before its end at which a token is renewed. */
+const LEAST_TOKEN_SECONDS = 120;
+
 function post(send: typeof fetch, address: string, headers: Record<string, string>, body: object) {
   return send(address, {
     method: "POST",
@@ -92,9 +95,12 @@ function grantedSessionFrom(body: Record<string, unknown>): HeldBrowserSession |
   const { accessToken, expiresAt, user } = isMapping(body["session"]) ? body["session"] : body;
   const identity = identityFrom(user, ({ emailVerified }) => emailVerified === true);
   return identity && isFilledText(accessToken) && isFiniteNumber(expiresAt)
-    ? { accessToken, expiresAt, identity }
+    ? { accessToken, expiresAt: endOfNewToken(expiresAt), identity }
     : null;
 }
+
+/** No service grants a token that is about to run out. Where it seems so, the clock of this device is ahead. */
+const endOfNewToken = (expiresAt: number) => Math.max(expiresAt, Date.now() / 1000 + LEAST_TOKEN_SECONDS);
 
 export function signInSessionFrom(answer: unknown): SignInSession | null {
   if (!isMapping(answer)) return null;
@@ -104,7 +110,7 @@ export function signInSessionFrom(answer: unknown): SignInSession | null {
     ? expires_at
     : isFiniteNumber(expires_in) && Date.now() / 1000 + expires_in;
   return identity && expiresAt !== false && isFilledText(accessToken) && isFilledText(refreshToken)
-    ? { accessToken, refreshToken, expiresAt, identity }
+    ? { accessToken, refreshToken, expiresAt: endOfNewToken(expiresAt), identity }
     : null;
 }
 
