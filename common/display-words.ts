@@ -1,4 +1,6 @@
 /** Small pieces of the sentences that people read. */
+import { AT_NEXT_OPENING } from "./persistence.ts";
+import { messageOf } from "./unknown-values.ts";
 
 /** "1 entry", "2 entries", "1,200 entries". */
 export function counted(count: number, one: string, many = `${one}s`): string {
@@ -14,4 +16,16 @@ export function inWords(parts: readonly string[]): string {
 export function displayWords(code: string): string {
   // The type that files call `artifact` has another name on every screen.
   return code === "artifact" ? "item" : code.replace(/[-_]+/g, " ");
+}
+
+/** "Nothing was saved: …" and "… Nothing was written.", where another sentence says it already. */
+const SAID_TWICE = /^Nothing was [^.:]+: | Nothing was [^.:]+\.$/g;
+
+/** Whether a save that failed has begun, so that nobody may say that nothing was saved. What it says tells the rest. */
+export const mayYetBeSaved = (error: unknown): boolean => messageOf(error).includes(AT_NEXT_OPENING);
+
+/** What did not happen, such as "Nothing was saved:", and why. A save that may yet be finished has its reason alone. */
+export function withReason(notDone: string, error: unknown): string {
+  const reason = messageOf(error).replace(/(?<![.!?])$/, ".");
+  return mayYetBeSaved(error) ? reason : `${notDone} ${reason.replace(SAID_TWICE, "")}`;
 }

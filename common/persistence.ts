@@ -52,6 +52,9 @@ export const UNREAD: ByteToken = "0".repeat(64);
 export const NOT_RECORDABLE =
   "This world keeps a revision history, and this change cannot be recorded in it:";
 
+/** Stands in the refusal of every save that has replaced files already, for such a save may yet be finished. */
+export const AT_NEXT_OPENING = "when this world is next opened";
+
 /** The identity a saved object carries, with its value exactly as found, valid or not. */
 export type PersistedIdentity = { state: "absent" } | { state: "present"; value: unknown };
 

@@ -2,7 +2,7 @@
  * Lands a planned entry intent in a world without revision history. Every entry is read, compared with what the
  * editor saw and given its identity from disk before one byte is staged; any refusal refuses the whole intent.
  */
-import { ABSENT } from "../../common/persistence.ts";
+import { ABSENT, AT_NEXT_OPENING } from "../../common/persistence.ts";
 import { shown } from "../../common/unknown-values.ts";
 import { ordinaryPersistenceAllowed } from "../disk/lineage-fence.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
@@ -79,7 +79,7 @@ const REFUSAL_WORDS: RefusalWords = {
   taken: (relativePath) =>
     `${relativePath}: something else created this file just before the save could, so saving now would overwrite it. Nothing was written.`,
   interrupted: (replaced) =>
-    `${replaced}; nothing was rolled back. Tavro recorded what this save was doing and will finish it when this world is next opened.`,
+    `${replaced}; nothing was rolled back. Tavro recorded what this save was doing and will finish it ${AT_NEXT_OPENING}.`,
 };
 const RECORD_LEFT =
   "Your entries were written and verified; only Tavro's own note about the save could not be removed, and it will be cleared when the interrupted save is resolved.";

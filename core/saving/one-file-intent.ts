@@ -15,7 +15,7 @@ import type {
   OneFileObjectAddress,
   OneFileObjectKind,
 } from "../../common/one-file.ts";
-import { ABSENT } from "../../common/persistence.ts";
+import { ABSENT, AT_NEXT_OPENING } from "../../common/persistence.ts";
 import type {
   ByteToken,
   IntentDerivation,
@@ -193,7 +193,7 @@ const REFUSAL_WORDS: RefusalWords = {
   taken: (relativePath) =>
     `${relativePath} was created by something else just before this save could publish it. Nothing was written.`,
   interrupted: (replaced) =>
-    `${replaced}; Tavro recorded what this save was doing and will finish it when this world is next opened.`,
+    `${replaced}; Tavro recorded what this save was doing and will finish it ${AT_NEXT_OPENING}.`,
 };
 const RECORD_LEFT =
   "Every object was written and verified; only Tavro's own note about the save could not be removed.";

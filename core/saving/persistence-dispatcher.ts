@@ -12,7 +12,7 @@ import type {
   OneFileIntentRequest,
   SingletonSaveOutcome,
 } from "../../common/one-file.ts";
-import { ABSENT, NOT_RECORDABLE } from "../../common/persistence.ts";
+import { ABSENT, AT_NEXT_OPENING, NOT_RECORDABLE } from "../../common/persistence.ts";
 import type { ByteToken, EntryIntentRequest, PersistenceStatus } from "../../common/persistence.ts";
 import {
   ordinaryPersistenceRefusalMessage,
@@ -65,7 +65,7 @@ export function trackedRefusalDetail(detail: string): string {
 }
 
 function trackedInterruptionDetail(detail: string): string {
-  return `${detail}. Tavro recorded this change in the world's history and will finish it when this world is next opened.`;
+  return `${detail}. Tavro recorded this change in the world's history and will finish it ${AT_NEXT_OPENING}.`;
 }
 
 /** The caller holds the world's lock, and acts on this one answer for the rest of its save. */

@@ -4,7 +4,7 @@
 
 import path from "node:path";
 import type { ExpectedPrior, SingletonFamily, SingletonSaveOutcome } from "../../common/one-file.ts";
-import { ABSENT } from "../../common/persistence.ts";
+import { ABSENT, AT_NEXT_OPENING } from "../../common/persistence.ts";
 import type {
   ByteToken,
   IntentDerivation,
@@ -263,8 +263,7 @@ function outcomeOfLanding(
     notBegun: `${relativePath} still holds exactly what it held before.`,
     changed: stale,
     taken: stale,
-    interrupted: () =>
-      "Tavro recorded what this save was doing and will finish it when this world is next opened.",
+    interrupted: () => `Tavro recorded what this save was doing and will finish it ${AT_NEXT_OPENING}.`,
   });
   return refuse(status, error, expectedAbsent || landing.outcome === "target-changed" ? { reason } : {});
 }

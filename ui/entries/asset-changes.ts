@@ -1,6 +1,5 @@
 /** Changes of many asset entries at once, each saved as one version. */
-import { counted } from "../../common/display-words.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { counted, withReason } from "../../common/display-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { alertDialog } from "../services/dialogs.tsx";
@@ -38,6 +37,6 @@ async function change(
   try {
     await useWorldStore.getState().bulkUpdateEntries(assets, patch, intent);
   } catch (error) {
-    await alertDialog(`Nothing was changed: ${messageOf(error)}`, { title: "The assets were not changed" });
+    await alertDialog(withReason("Nothing was changed:", error), { title: "Change assets" });
   }
 }

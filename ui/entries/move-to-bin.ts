@@ -1,5 +1,5 @@
 /** The questions on an entry's way into the Bin. Afterwards the frame offers to undo it. Each answers whether it went. */
-import { messageOf } from "../../common/unknown-values.ts";
+import { withReason } from "../../common/display-words.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { assetCount } from "./asset-changes.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
@@ -66,7 +66,7 @@ async function move(rows: readonly LoadedEntry[], failure: string, intent?: stri
     await useWorldStore.getState().trashEntries(rows, intent);
     return true;
   } catch (error) {
-    const message = `${failure}: ${messageOf(error)}`;
+    const message = withReason(`${failure}:`, error);
     const title = "Still here";
     const { status } = error as Partial<SaveRefusal>;
     if (status !== "lineage-refused") await alertDialog(message, { title });

@@ -1,12 +1,15 @@
 import { expect, test } from "vitest";
 
+import { AT_NEXT_OPENING } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
 import type { ArtworkImportView, ArtworkPair } from "../../common/studio/artwork.ts";
+import type { PackSummary } from "../../common/studio/registry.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { artworkRows } from "./artwork/artwork-actions.ts";
 import { artworkMatcher } from "./artwork/artwork-match.ts";
-import { duplicatePackEntries } from "./dashboard/pack-actions.ts";
+import { duplicatePackEntries, movePackToBin } from "./dashboard/pack-actions.ts";
 import { applyReviewRenames, selectEntitiesToDraft, worldEntryMatcher } from "./drafting/entity-listing.ts";
 import { namingFlags } from "./drafting/entry-pipeline.ts";
 import { buildImportPlan } from "./import/import-plan.ts";
@@ -43,6 +46,29 @@ const target = {
   members: [row("place", "mill")],
   entries: [row("place", "mill"), row("place", "ford")],
 };
+
+test.each([
+  ["The disk is full.", /Its entries could not be moved there, and are still in your world\.$/],
+  [`Tavro will finish it ${AT_NEXT_OPENING}.`, /from there\. Tavro will finish it when/],
+])("a pack in the Bin whose entries did not follow: %s", async (reason, told) => {
+  usePackRegistryStore.setState({ deletePack: async () => undefined });
+  useWorldStore.setState({
+    entries: [row("place", "mill")],
+    trashEntries: () => Promise.reject(new Error(reason)),
+  });
+  const pack: PackSummary = {
+    pack_id: "fen",
+    status: "finalised",
+    created_at: "",
+    entry_ids: [{ type: "place", id: "mill" }],
+    marker: null,
+    manifest: null,
+  };
+  expect(await movePackToBin(pack, { withEntries: true })).toMatchObject({
+    severity: "danger",
+    text: expect.stringMatching(told),
+  });
+});
 
 test("an import reads what people type, takes no id that is in use, and says what it leaves out", () => {
   const items = [

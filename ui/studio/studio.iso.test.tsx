@@ -328,7 +328,14 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   await screen.findByText("Details saved.");
   store.server.fault({ kind: "lose-answer", times: 1 });
   await press("Publish to the Marketplace");
+  await type("Title", "Fen and its mill");
   await screen.findByText(/could not confirm it at first, then found it live/);
+  await press("Edit listing…");
+  await screen.findByDisplayValue("Fen and its mill");
+  await press("Save listing");
+  await screen.findByText("Listing updated.");
+  await screen.findByText("Fen and its mill");
+  expect(screen.queryByText(/It waits under Edit listing/)).toBeNull();
 
   const mark = (writing: "draft" | "reviewed") =>
     tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing }, "fen");

@@ -1,4 +1,4 @@
-import { useId, type FormEvent, type ReactNode } from "react";
+import { useEffect, useId, useRef, type FormEvent, type ReactNode } from "react";
 
 import { AppDialog, DialogText } from "./app-dialog.tsx";
 import { Button } from "./button.tsx";
@@ -33,12 +33,18 @@ export function FormDialog(props: FormDialogProps) {
   const { title, actLabel, busyLabel, refuseLabel = "Not now", canAct = true, testId, children } = props;
   const form = useId();
   const { isBusy, problem, attempt } = useAttempt();
+  const typedIn = useRef<Element>(null);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     // The dialog may have been opened from another form, which must not be sent with it.
     event.stopPropagation();
-    if (canAct && !isBusy) void attempt(props.onAct, props.failure);
+    if (!canAct || isBusy) return;
+    typedIn.current = document.activeElement;
+    void attempt(props.onAct, props.failure);
   };
+  useEffect(() => {
+    if (!isBusy && document.activeElement === document.body) (typedIn.current as HTMLElement | null)?.focus();
+  }, [isBusy]);
   return (
     <AppDialog
       title={title}
@@ -66,7 +72,8 @@ export function FormDialog(props: FormDialogProps) {
       }
     >
       {props.text && <DialogText>{props.text}</DialogText>}
-      <form id={form} className="hvk-dialog__form" onSubmit={submit}>
+      {/* Words typed now would not go with those that are under way. */}
+      <form id={form} className="hvk-dialog__form" inert={isBusy} onSubmit={submit}>
         {typeof children === "function" ? children(isBusy) : children}
         {problem && (
           <SeverityNotice severity="danger" live data-testid={`${testId}-problem`}>

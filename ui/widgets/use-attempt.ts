@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { withReason } from "../../common/display-words.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 
 /** Work that a person waits for, such as a save, and why it failed last. */
@@ -15,7 +16,7 @@ export function useAttempt() {
       await work();
       return true;
     } catch (error) {
-      setProblem(failure ? `${failure} ${messageOf(error)}` : messageOf(error));
+      setProblem(failure ? withReason(failure, error) : messageOf(error));
       return false;
     } finally {
       setBusy(false);

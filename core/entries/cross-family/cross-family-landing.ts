@@ -8,7 +8,12 @@ import { join } from "node:path";
 
 import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
 import type { OneFileObjectAddress, OneFileWriter } from "../../../common/one-file.ts";
-import { ABSENT, type PersistenceFamily, type PersistenceStatus } from "../../../common/persistence.ts";
+import {
+  ABSENT,
+  AT_NEXT_OPENING,
+  type PersistenceFamily,
+  type PersistenceStatus,
+} from "../../../common/persistence.ts";
 import { lineageDoubt, readLineageActivation } from "../../disk/lineage-fence.ts";
 import { afterOneFileLanding } from "../../saving/one-file-writers.ts";
 import { notifyTrashChanged } from "../../world/bin/trash-announcements.ts";
@@ -125,7 +130,7 @@ const REFUSAL_WORDS: RefusalWords = {
   taken: (relativePath) =>
     `${relativePath} was created by something else just before this change could publish it. Nothing was written.`,
   interrupted: (replaced) =>
-    `${replaced}; nothing is reported as saved. Tavro recorded the WHOLE change and will finish it when this world is next opened.`,
+    `${replaced}; nothing is reported as saved. Tavro recorded the WHOLE change and will finish it ${AT_NEXT_OPENING}.`,
 };
 
 function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 
 import type { AssetRecord } from "../../../common/assets.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import { addTo } from "../../../common/groups.ts";
 import type { PackImportClassification, PackImportConflict } from "../../../common/packs/import.ts";
 import { isFilledText, isMapping, shown } from "../../../common/unknown-values.ts";
 import {
@@ -17,7 +18,7 @@ import { idBeforeRename, type NamedEntry, readerOfNames } from "../landing/names
 
 export interface ClassifiedEntry {
   incoming: ArchiveEntry;
-  /** The world's entry of the same type and id. */
+  /** The world's entry of the same type and id, or an equal one that an earlier import had to call otherwise. */
   existing: ParsedEntry | undefined;
   conflict: PackImportConflict;
 }
@@ -34,13 +35,15 @@ export async function classifyArchive(root: string, archive: LoadedArchive): Pro
   const namesakes = new Map<string, ParsedEntry>();
   /** What earlier imports had to call otherwise, with the id in the archive. */
   const renamed: NamedEntry[] = [];
+  const renamedEntries = new Map<string, ParsedEntry[]>();
   for await (const portion of entriesInPortions(root, archive.folders.folderToType)) {
     for (const entry of portion) {
       const key = entryKey(entry.type, entry.id);
       if (wanted.has(key)) namesakes.set(key, entry);
       const id = packOf(entry) === packId ? idBeforeRename(entry.id, shown(packId)) : undefined;
-      if (id !== undefined && wanted.has(entryKey(entry.type, id)))
-        renamed.push({ entry_type: entry.type, entry_id: entry.id, id });
+      if (id === undefined || !wanted.has(entryKey(entry.type, id))) continue;
+      renamed.push({ entry_type: entry.type, entry_id: entry.id, id });
+      addTo(renamedEntries, entryKey(entry.type, id), entry);
     }
   }
   const pictures = await picturesBrought(root, packId);
@@ -48,10 +51,14 @@ export async function classifyArchive(root: string, archive: LoadedArchive): Pro
   const asInArchive = readerOfNames(archive, renamed, new Map([...moved].map(([from, to]) => [to, from])));
   const assetUids = new Map([...pictures].map(([archivePath, { asset_uid }]) => [archivePath, asset_uid]));
   return archive.entries.map((incoming) => {
-    const existing = namesakes.get(keyOf(incoming));
     const { entry_type, type_folder } = incoming;
-    const said = existing && asInArchive({ ...existing, entry_type, type_folder });
-    return { incoming, existing, conflict: classifyEntry(incoming, said, packId, assetUids) };
+    const classified = (existing: ParsedEntry | undefined): ClassifiedEntry => {
+      const said = existing && asInArchive({ ...existing, entry_type, type_folder });
+      return { incoming, existing, conflict: classifyEntry(incoming, said, packId, assetUids) };
+    };
+    const key = keyOf(incoming);
+    const possible = [namesakes.get(key), ...(renamedEntries.get(key) ?? [])].map(classified);
+    return possible.find(({ conflict }) => conflict.classification === "content-equal") ?? possible[0]!;
   });
 }
 
@@ -68,7 +75,7 @@ function packOf({ frontmatter }: Pick<ParsedEntry, "frontmatter">): unknown {
 
 function classifyEntry(
   incoming: ArchiveEntry,
-  existing: Pick<ParsedEntry, "frontmatter" | "body"> | undefined,
+  existing: Pick<ParsedEntry, "id" | "frontmatter" | "body"> | undefined,
   packId: unknown,
   assetUids: ReadonlyMap<string, string>,
 ): PackImportConflict {
@@ -82,7 +89,7 @@ function classifyEntry(
     const isEqual =
       incoming.body === existing.body &&
       isDeepStrictEqual(
-        stripImportStamps(asTheWorldReadsIt(incoming, assetUids)),
+        stripImportStamps(asTheWorldReadsIt(incoming, existing.id, assetUids)),
         stripImportStamps(existing.frontmatter),
       );
     classification = isEqual ? "content-equal" : "same-pack-modified";
@@ -92,7 +99,8 @@ function classifyEntry(
 
 /** An import points the entry at this world's pictures, and reading fills in what an entry does not say of itself. */
 function asTheWorldReadsIt(
-  { entry_id: id, frontmatter }: ArchiveEntry,
+  { frontmatter }: ArchiveEntry,
+  id: string,
   assetUids: ReadonlyMap<string, string>,
 ) {
   return attachImageRefAssetUids({ name: id, ...stripImageRefAssetUids(frontmatter), id }, assetUids);

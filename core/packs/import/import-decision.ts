@@ -153,7 +153,7 @@ async function placeEntries(
   const placed: PlacedEntry[] = [];
   for (const entry of classified) {
     const { incoming, existing, conflict } = entry;
-    const asItself = { ...entry, id: incoming.entry_id };
+    const asItself = { ...entry, id: existing?.id ?? incoming.entry_id };
     if (!existing) placed.push({ ...asItself, status: "written", expected: ABSENT });
     else if (conflict.classification === "content-equal")
       placed.push({ ...asItself, status: "skipped-content-equal" });

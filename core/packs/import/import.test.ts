@@ -135,6 +135,19 @@ test("whatever the pack says of a renamed entry follows it, and a second import 
   );
 });
 
+test("a pack that comes again knows its entries under the names that they were given here", async () => {
+  await using world = await packTestWorld({ "characters/ada.md": own });
+  const there = "characters/ada-from-river-folk.md";
+  await world.importPack(pair, "rename-all");
+  const before = await world.text(there);
+  expect(await world.install(pair, "rename-all")).toMatchObject({
+    kind: "installed",
+    record: { entries: [{ entry_id: "ada-from-river-folk" }, { entry_id: "bo" }] },
+  });
+  expect(await world.text("characters/ada-from-river-folk-2.md")).toBeNull();
+  expect(await world.text(there)).toBe(before);
+});
+
 test("a file in the way that calls itself by another id refuses the whole import", async () => {
   await using world = await packTestWorld({ "characters/bo.md": "---\nid: somebody-else\n---\n" });
   const error = expect.stringMatching(

@@ -238,7 +238,9 @@ test("an entry that an import had already brought, under other names for the res
   await world.importPack(files, "rename-all");
   await world.install(files);
   expect(await world.text("characters/ada.md")).toContain("[[bo-from-river-folk]]");
-  expect(await uninstall(world, true)).toMatchObject({ plan: { remove: [{ entry_id: "ada" }], kept: [] } });
+  expect(await uninstall(world, true)).toMatchObject({
+    plan: { remove: [{ entry_id: "ada" }, { entry_id: "bo-from-river-folk" }], kept: [] },
+  });
 });
 
 test("a map that stays keeps its paint, and what a map or a campaign shows stays too", async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { PictureShape } from "../../../common/ai/ai-call.ts";
 import type {
   GeneratedPicture,
@@ -74,7 +75,10 @@ export function usePictureMaker({ entryId, onKept }: PictureMakerProps) {
     if (answer.kind === "gone")
       return backToSetup("This picture is no longer available to keep. Generate a new one.");
     setNotice(
-      `The picture could not be saved: ${answer.kind === "error" ? answer.message : "please try again."}`,
+      withReason(
+        "The picture could not be saved:",
+        answer.kind === "error" ? answer.message : "please try again.",
+      ),
     );
     setState({ kind: "result", picture });
   }

@@ -1,7 +1,7 @@
 /** What waits for the game master's answer: class choices that players sent, and requests to read what they chose. */
 import { useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -27,7 +27,7 @@ async function saveChoice(row: ReceivedChoice): Promise<string> {
   try {
     await useWorldStore.getState().updateEntry(saved.character);
   } catch (error) {
-    return `The choice was not saved, and is still waiting. ${messageOf(error)}`;
+    return withReason("The choice was not saved, and is still waiting.", error);
   }
   answer(row, "saved");
   return `Saved onto ${saved.character.entry.name}.`;

@@ -1,3 +1,4 @@
+import { withReason } from "../../../common/display-words.ts";
 import { MANUSCRIPT_FORMATS, type ManuscriptSaveOutcome } from "../../../common/documents/manuscripts.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
@@ -129,7 +130,7 @@ function Outcome({ outcome }: { outcome: ManuscriptSaveOutcome }) {
     <SeverityNotice severity="danger" live>
       {outcome.reason === "destination-refused"
         ? outcome.message
-        : `Nothing was exported. ${outcome.message}`}
+        : withReason("Nothing was exported.", outcome.message)}
     </SeverityNotice>
   );
 }

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { ManuscriptFormat, ManuscriptSaveOutcome } from "../../../common/documents/manuscripts.ts";
 import { isOneOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { asLongRun } from "../../services/long-runs.ts";
@@ -100,7 +101,7 @@ function tellOutcome({ document }: ExportPlan, outcome: ManuscriptSaveOutcome): 
     kind: outcome.ok ? "product" : "problem",
     message: outcome.ok
       ? `${name} was exported to ${outcome.path}`
-      : `${name} was not exported. ${outcome.message}`,
+      : withReason(`${name} was not exported.`, outcome.message),
     to: deskRoute(document.entry.id),
   });
 }

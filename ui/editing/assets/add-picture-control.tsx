@@ -1,5 +1,6 @@
 import { useState } from "react";
-import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -34,7 +35,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
     try {
       await updateEntry({ ...now, entry: { ...now.entry, [key]: value } });
     } catch (error) {
-      setProblem(`The picture was not added. ${messageOf(error)}`);
+      setProblem(withReason("The picture was not added.", error));
     }
   }
   const patch = onPatch ?? ((key: string, value: unknown) => void save(key, value));

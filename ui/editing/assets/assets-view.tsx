@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
@@ -30,7 +31,7 @@ import {
   isImageKind,
   type AssetKind,
 } from "./asset-kinds.ts";
-import { bringInFiles, reasonIn, tell } from "./file-drop.ts";
+import { bringInFiles, tell } from "./file-drop.ts";
 import { needsOtherProgram, OpenAssetButton } from "./open-asset-button.tsx";
 import { PageFileDrop } from "./page-file-drop.tsx";
 
@@ -203,6 +204,6 @@ async function addFile(bringIn: () => Promise<unknown>): Promise<void> {
   try {
     await bringIn();
   } catch (error) {
-    tell(`The file was not added: ${reasonIn(error)}`);
+    tell(withReason("The file was not added:", error));
   }
 }

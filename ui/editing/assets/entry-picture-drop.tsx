@@ -1,10 +1,11 @@
+import { withReason } from "../../../common/display-words.ts";
 import { listOrNone } from "../../../common/unknown-values.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
-import { bringInFiles, onlyPictures, reasonIn, tell } from "./file-drop.ts";
+import { bringInFiles, onlyPictures, tell } from "./file-drop.ts";
 import { PageFileDrop } from "./page-file-drop.tsx";
 
 export interface EntryPictureDropProps {
@@ -51,6 +52,6 @@ async function takePictures(
   try {
     await updateEntry({ ...now, entry: { ...now.entry, images } });
   } catch (error) {
-    tell(`The picture is among the world’s assets, but not in this entry: ${reasonIn(error)}`);
+    tell(withReason("The picture is among the world’s assets, but not in this entry:", error));
   }
 }

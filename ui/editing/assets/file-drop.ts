@@ -1,6 +1,6 @@
 /** Files of the computer that are dropped on the page. */
 import { useState, type DragEvent } from "react";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { importPastedPicture, importWorldAsset, type ImportedAsset } from "./asset-import.ts";
@@ -42,7 +42,8 @@ export async function bringInFiles(files: readonly (string | File)[]): Promise<I
       const asset = await (isPath ? importWorldAsset(file) : importPastedPicture(file));
       if (asset) assets.push(asset);
     } catch (error) {
-      problems.push(notAdded(isPath ? file : file.name, error));
+      const name = isPath ? fileNameOf(file) : file.name;
+      problems.push(withReason(`“${name}” was not added:`, error));
     }
   }
   const [first, ...others] = problems;
@@ -50,15 +51,6 @@ export async function bringInFiles(files: readonly (string | File)[]): Promise<I
     tell(others.length === 0 ? first : `${problems.length} files were not added. ${first}`);
   }
   return assets;
-}
-
-function notAdded(path: string, error: unknown): string {
-  return `“${fileNameOf(path)}” was not added: ${reasonIn(error)}`;
-}
-
-/** The core's words as the end of a sentence. */
-export function reasonIn(error: unknown): string {
-  return messageOf(error).replace(/\.?$/, ".");
 }
 
 export function tell(message: string): void {

@@ -1,5 +1,6 @@
 import { useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { isLinkField } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
@@ -210,7 +211,7 @@ function ObstacleNotice({ obstacle, onReadNewer }: { obstacle: Obstacle; onReadN
         )
       }
     >
-      Nothing was saved: {obstacle.message}
+      {withReason("Nothing was saved:", obstacle.message)}
     </SeverityNotice>
   );
 }

@@ -1,8 +1,8 @@
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
@@ -97,7 +97,7 @@ function TypeTable({ schema }: { schema: Schema }) {
       offer(await setOnAll(selection.selected, edit));
       closePanel();
     } catch (error) {
-      await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "Set a field" });
+      await alertDialog(withReason("Nothing was saved:", error), { title: "Set a field" });
     }
     setSetting(false);
   };

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { takeBack, type CellChange } from "./cell-saves.ts";
 
@@ -37,7 +37,7 @@ export function useChangeOffer() {
         if (left > 0) await alertDialog(leftSentence(left, last), { title: "Changed again since" });
       } catch (error) {
         setLast(last);
-        await alertDialog(`Nothing was taken back: ${messageOf(error)}`, { title: "Undo" });
+        await alertDialog(withReason("Nothing was taken back:", error), { title: "Undo" });
       }
     },
   };

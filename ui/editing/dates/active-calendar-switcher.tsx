@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { settingsRefusal } from "../../store/singleton-reads.ts";
@@ -30,7 +31,7 @@ export function ActiveCalendarSwitcher(props: ActiveCalendarSwitcherProps) {
     try {
       await onChoose(id);
     } catch (error) {
-      setProblem(`Tavro could not switch calendar: ${settingsRefusal(error)}`);
+      setProblem(withReason("Tavro could not switch calendar:", settingsRefusal(error)));
       // Another program may have chosen one; the next choice is made over that.
       await useCalendarsStore.getState().refresh();
     }

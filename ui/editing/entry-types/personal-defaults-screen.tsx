@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { PersonalDefaultRecord } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -46,7 +47,7 @@ export function PersonalDefaultsScreen() {
     try {
       await bridge().personalDefaultsDelete(id);
     } catch (error) {
-      await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Personal defaults" });
+      await alertDialog(withReason("Nothing was moved to the Bin:", error), { title: "Personal defaults" });
     }
     readAgain();
   };

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { enumListUsages } from "../../store/rules/classes/classes.ts";
@@ -40,7 +40,7 @@ export async function movePickListToBin(id: string): Promise<boolean> {
   } catch (error) {
     // Another program may have changed the list. The next try is about what it says now.
     await useEnumListsStore.getState().refresh();
-    await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: words.title });
+    await alertDialog(withReason("Nothing was moved to the Bin:", error), { title: words.title });
     return false;
   }
   await useEnumListsStore.getState().refresh();

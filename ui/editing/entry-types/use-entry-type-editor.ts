@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { WorldSaves } from "../../../common/bridge/devadidov.ts";
 import type { Schema, SchemaFieldType, SchemaStatGrid } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
@@ -115,7 +116,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     try {
       await saveType(`Save entry type ${name}`, (core) => core.schemasSave(sent, token()));
     } catch (error) {
-      const message = `Nothing was saved: ${messageOf(error)}`;
+      const message = withReason("Nothing was saved:", error);
       setStatus({ kind: "error", message, isChangedElsewhere: await hasChanged(now.current.saved) });
       return false;
     }
@@ -135,7 +136,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     try {
       await saveType(`Reset entry type ${name}`, write);
     } catch (error) {
-      return fail(`Reset failed: ${messageOf(error) || "unknown error"}`);
+      return fail(withReason("Reset failed:", messageOf(error) || "unknown error"));
     }
     const landed = await readBack();
     if (!landed?.schema) return;
@@ -223,7 +224,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
       leave();
     } catch (error) {
       setBusy(false);
-      fail(`Delete failed: ${messageOf(error) || "unknown error"}`);
+      fail(withReason("Delete failed:", messageOf(error) || "unknown error"));
     }
   };
 
@@ -252,7 +253,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
       if (removal.authored.length > 0) await adopt({ resetDraft: false });
       setDraft((before) => withoutField(before, classesToRemove.uid));
     } catch (error) {
-      fail(`Classes were not removed, and no character was changed: ${messageOf(error)}`);
+      fail(withReason("Classes were not removed, and no character was changed:", error));
     } finally {
       setBusy(false);
       setClassesToRemove(null);

@@ -1,9 +1,8 @@
 import { useId, useState } from "react";
 
-import { counted } from "../../../common/display-words.ts";
+import { counted, withReason } from "../../../common/display-words.ts";
 import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { isValueField, isForEntriesOf } from "../../entries/field-values.ts";
 import { useNewestQuestion } from "../../services/newest-question.ts";
@@ -200,7 +199,7 @@ function useRowsToEntries(table: ParsedTable) {
       );
       setOutcome({ kind: "made", count: made.length, type: matches.type });
     } catch (error) {
-      setOutcome({ kind: "problem", message: `No entries were made. ${messageOf(error)}` });
+      setOutcome({ kind: "problem", message: withReason("No entries were made.", error) });
     }
   }
 

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -19,7 +19,7 @@ export function StubBanner({ entry: row }: { entry: LoadedEntry }) {
     try {
       await useWorldStore.getState().updateEntry({ ...row, entry: entry as LoadedEntry["entry"] });
     } catch (error) {
-      setProblem(`The entry was not marked complete. ${messageOf(error)}`);
+      setProblem(withReason("The entry was not marked complete.", error));
     } finally {
       setSaving(false);
     }

@@ -1,7 +1,7 @@
 import { dequal } from "dequal";
 import { useEffect, useRef, useState, type FormEvent } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import type { EdgePairPlan } from "../../store/edge-pairs.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -80,7 +80,7 @@ function EditRelationshipForm({ opened: first, label, onDone }: EditRelationship
       wasRefused.current = true;
       const now = await readRelationshipAgain(edge.id).catch(() => opened);
       setRival(dequal(now?.drafts, opened.drafts) ? undefined : now);
-      setProblem(`${failure}: ${now ? messageOf(error) : "this relationship was removed elsewhere."}`);
+      setProblem(withReason(`${failure}:`, now ? error : "this relationship was removed elsewhere."));
       setBusy(false);
     }
   }

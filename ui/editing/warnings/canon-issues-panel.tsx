@@ -1,7 +1,6 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
-import { counted } from "../../../common/display-words.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { counted, withReason } from "../../../common/display-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { joinUnreadableDates } from "../../store/rules/calendar.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
@@ -198,7 +197,7 @@ function IgnoreButton({ warning, isIgnored, typeLabel, fieldLabel, onPress }: Ig
     try {
       await setWarningIgnored(warning, { ignored: !isIgnored, ...(within && { within }) });
     } catch (error) {
-      await alertDialog(`Nothing was changed: ${messageOf(error)}`);
+      await alertDialog(withReason("Nothing was changed:", error));
     } finally {
       setBusy(false);
     }

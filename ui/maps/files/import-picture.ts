@@ -1,3 +1,4 @@
+import { withReason } from "../../../common/display-words.ts";
 import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { bringInFiles, onlyPictures } from "../../editing/assets/file-drop.ts";
@@ -34,7 +35,7 @@ export async function importMapPicture(): Promise<MapPicture | null> {
   const answer = await bridge().importImage("maps");
   if (answer === null) return null;
   if ("error" in answer) {
-    void alertDialog(`Image import failed: ${answer.error}`, {
+    void alertDialog(withReason("Image import failed:", answer.error), {
       title: "Image import failed",
     });
     return null;

@@ -9,9 +9,10 @@
 import { dequal } from "dequal";
 import { createStore } from "zustand/vanilla";
 
+import { withReason } from "../../../common/display-words.ts";
 import { isMapDrawingPath, keptDrawingPathFor, mapRenderPathFor } from "../../../common/maps/map-paths.ts";
 import { sha256Hex } from "../../../common/sha256.ts";
-import { isMapping, messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
+import { isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
 import { createLayerPaints } from "../files/layer-paint.ts";
@@ -152,7 +153,7 @@ async function openSession(controller: EntryEditController) {
 
   const failing = (what: string) => (cause: unknown) => {
     console.warn(`[tavro] map ${what} not written`, cause);
-    throw new Error(`The ${what} was not saved: ${messageOf(cause)}`, { cause });
+    throw new Error(withReason(`The ${what} was not saved:`, cause), { cause });
   };
 
   async function save(): Promise<void> {

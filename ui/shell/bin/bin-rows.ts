@@ -1,4 +1,5 @@
 /** What the Bin's list shows of its rows, and what it says when one does not come back. */
+import { withReason } from "../../../common/display-words.ts";
 import type { TrashItem, TrashItemKind } from "../../../common/bin.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { binRowLabel } from "../../store/bin-store.ts";
@@ -85,5 +86,5 @@ export function restoreProblem(
   const reason = inTheWay
     ? `An entry called “${inTheWay.entry.name}” has its place now, and nothing is ever restored over it. Change the file name of that one or move it to the Bin, then try again.`
     : (outcome === "refused" && detail) || REASONS[outcome];
-  return `“${label}” was not restored. ${reason}`;
+  return withReason(`“${label}” was not restored.`, reason);
 }

@@ -1,7 +1,7 @@
 import { useDeferredValue, useEffect, useMemo, useState } from "react";
 
 import type { TrashItem } from "../../../common/bin.ts";
-import { counted } from "../../../common/display-words.ts";
+import { counted, withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useBinStore } from "../../store/bin-store.ts";
 import { visibleEntries } from "../../store/rules/visible-entries.ts";
@@ -129,7 +129,10 @@ async function purgeAll(items: readonly TrashItem[]): Promise<BinReport> {
     for (const [index, { removed, detail }] of answers.entries()) {
       if (removed) continue;
       problems.push(
-        `“${step[index]!.label}” was not deleted. ${detail ?? "It has left the Bin or changed meanwhile."}`,
+        withReason(
+          `“${step[index]!.label}” was not deleted.`,
+          detail ?? "It has left the Bin or changed meanwhile.",
+        ),
       );
     }
   }
@@ -143,7 +146,7 @@ async function emptyAll(): Promise<BinReport> {
     if (kept > 0)
       problems.push(`${countOf(kept)} could not be deleted and ${kept === 1 ? "is" : "are"} still here.`);
   } catch (error) {
-    problems.push(`The Bin was not emptied. ${messageOf(error)}`);
+    problems.push(withReason("The Bin was not emptied.", error));
   }
   return { restored: [], skipped: [], problems };
 }

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { leadWaitingLinksTo } from "../../editing/rename/waiting-links.ts";
 import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
@@ -41,7 +41,7 @@ export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: Cre
     const made = await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
     if (linkedAs !== undefined) {
       await leadWaitingLinksTo(made, linkedAs).catch((error: unknown) =>
-        alertDialog(`The entry is made, but the links to it were not changed: ${messageOf(error)}`, {
+        alertDialog(withReason("The entry is made, but the links to it were not changed:", error), {
           title: "Links still lead nowhere",
         }),
       );

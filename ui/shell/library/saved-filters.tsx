@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { RandomFilterSet } from "../../../common/random-filter-sets.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
 import { DEFAULT_SORT_KEY, readSortKey } from "../../entries/sort-keys.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import {
@@ -105,7 +105,7 @@ async function deleteFilterSet({ id, name }: RandomFilterSet): Promise<void> {
   try {
     await useRandomFilterSetsStore.getState().deleteSet(id);
   } catch (error) {
-    await alertDialog(`The filter set was not deleted. ${messageOf(error)}`);
+    await alertDialog(withReason("The filter set was not deleted.", error));
   }
 }
 

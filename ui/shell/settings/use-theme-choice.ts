@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { CustomTheme } from "../../../common/themes.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { promptDialog } from "../../services/dialogs.tsx";
@@ -60,7 +60,7 @@ export function useThemeChoice() {
     } catch (error) {
       return setNews({
         severity: "danger",
-        sentences: [`The theme was not moved to the Bin. ${messageOf(error)}`],
+        sentences: [withReason("The theme was not moved to the Bin.", error)],
       });
     }
     if (useSettingsStore.getState().accessibility.theme === `custom:${theme.id}`)

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import type { TemplateSummary } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -74,7 +75,7 @@ async function saveProfile(profile: WorldProfile): Promise<void> {
     await useWorldProfileStore.getState().save(profile);
   } catch (error) {
     await alertDialog(
-      `Your world is ready, but its type and genre were not saved: ${messageOf(error)} You can set them again under Settings, World.`,
+      `${withReason("Your world is ready, but its type and genre were not saved:", error)} You can set them again under Settings, World.`,
       { title: "Type and genre not saved" },
     );
   }

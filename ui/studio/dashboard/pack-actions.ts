@@ -1,10 +1,9 @@
 /** Duplicating, archiving and deleting a pack. Each answers the line that says what happened, and what did not. */
-import { counted } from "../../../common/display-words.ts";
+import { counted, withReason } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import { factFor } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
 import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { copiedFields, type LoadedEntry, packRefOf } from "../../store/loaded-entry.ts";
@@ -23,7 +22,7 @@ import {
   membersIn,
   nameOfRow,
 } from "../shared/studio-entries.ts";
-import { failure, type WorkNote } from "../shared/use-work.tsx";
+import { failure, failureOf, type WorkNote } from "../shared/use-work.tsx";
 
 const registry = () => usePackRegistryStore.getState();
 
@@ -71,8 +70,8 @@ export async function duplicatePack(pack: PackSummary): Promise<WorkNote | strin
       { ...own, pack_subject: pack.marker?.pack_subject ?? name },
       { ...manifest, ...own, pack_title: name },
     );
-  } catch {
-    return failure(`${packTitleOf(pack)} was not duplicated. Nothing was saved. Try again.`);
+  } catch (error) {
+    return failureOf(error, `${packTitleOf(pack)} was not duplicated. Nothing was saved. Try again.`);
   }
   const category = listingDraftOf(pack.pack_id)?.category;
   if (category) setListingDraft(id, { category });
@@ -115,18 +114,17 @@ export async function archivePack(
     const answer = await runOwnerOperation({ op: "offers-set-pack-listed", packUid: liveUid, listed: false });
     if (!answer.ok) {
       return failure(
-        `${name} was not archived: it could not be unlisted from the Marketplace (${answer.message}). Nothing changed.`,
+        `${name} was not archived, for it could not be unlisted from the Marketplace. ${answer.message}`,
       );
     }
   }
   try {
     if (pack.status !== "archived") await bridge().studioArchiveRecord(pack.status, pack.pack_id);
     await registry().setStatus(pack.pack_id, "archived");
-  } catch {
-    const rest = liveUid
-      ? "It was unlisted from the Marketplace; list it again from its Publish tab."
-      : "Nothing changed.";
-    return failure(`${name} was not archived. ${rest}`);
+  } catch (error) {
+    if (!liveUid) return failureOf(error, `${name} was not archived. Nothing changed.`);
+    const { text } = failureOf(error, `${name} was not archived.`);
+    return failure(`${text} It was unlisted from the Marketplace; list it again from its Publishing tab.`);
   }
   return {
     severity: "ok",
@@ -151,18 +149,16 @@ export async function movePackToBin(
   try {
     await registry().deletePack(pack.pack_id);
   } catch (error) {
-    // It says whether nothing changed, or the next opening of the world goes on with it.
-    return failure(`${name} was not deleted: ${messageOf(error)}`);
+    return failure(withReason(`${name} was not deleted:`, error));
   }
   if (rows.length === 0) return `${name} moved to the Bin. Restore it from the Bin.`;
   try {
     await useWorldStore
       .getState()
       .trashEntries(rows, `Roviviz Arezor: move the ${count} of deleted pack ${pack.pack_id} to the Bin`);
-  } catch {
-    return failure(
-      `${name} is in the Bin, but its entries could not be moved there. They are still in your world. Restore it from the Bin.`,
-    );
+  } catch (error) {
+    const { text } = failureOf(error, "Its entries could not be moved there, and are still in your world.");
+    return failure(`${name} is in the Bin, and can be restored from there. ${text}`);
   }
   return `${name} moved to the Bin. Its ${count} ${rows.length === 1 ? "is" : "are"} in the Bin too. Restore it from the Bin.`;
 }

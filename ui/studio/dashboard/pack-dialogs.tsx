@@ -22,7 +22,7 @@ export function ArchiveDialog({
   onClose,
   onConfirm,
 }: PackDialogProps & { onConfirm: (liveUid: string | undefined) => void }) {
-  const { value: product } = useProduct(pack.pack_id);
+  const { value: product, problem } = useProduct(pack.pack_id);
   const liveUid = product?.kind === "found" && isLive(product.release) ? product.release.packUid : undefined;
   return (
     <FormDialog
@@ -30,18 +30,18 @@ export function ArchiveDialog({
       text="It leaves the packs you are working on. Its entries and files stay, and you can restore it at any time."
       actLabel="Archive"
       busyLabel="Archiving…"
-      canAct={product !== undefined}
+      canAct={product !== undefined || problem !== null}
       onAct={() => onConfirm(liveUid)}
       onDismiss={onClose}
       testId="cs-archive"
     >
-      {!product && <Spinner>Looking at the Marketplace…</Spinner>}
+      {!product && !problem && <Spinner>Looking at the Marketplace…</Spinner>}
       {liveUid && (
         <SeverityNotice severity="warn">
           It is live in the Marketplace and will be unlisted. Its owners keep it.
         </SeverityNotice>
       )}
-      {product?.kind === "unknown" && (
+      {problem && (
         <SeverityNotice severity="warn">
           The Marketplace could not be asked. If this pack is listed there, it stays listed.
         </SeverityNotice>

@@ -14,6 +14,7 @@ import {
   saveMember,
   warnOfFacts,
 } from "../shared/pack-saves.ts";
+import { failureOf } from "../shared/use-work.tsx";
 import { contentOf, fieldValueOf, haveSameContent, memberKeyOf } from "../shared/studio-entries.ts";
 import {
   regenerateField,
@@ -100,7 +101,7 @@ export async function acceptFieldProposal(packId: string, proposal: WritingPropo
   try {
     await saveMember(packId, row, applyFieldEdits(entry, [[field, proposal.proposed]]), "ai");
   } catch (error) {
-    return `${messageOf(error)} Nothing was changed.`;
+    return failureOf(error, `${messageOf(error)} Nothing was changed.`).text;
   }
   if (!isWritten(row)) await markAsDraft(packId, memberKeyOf(row)).catch(warnOfFacts);
   return null;

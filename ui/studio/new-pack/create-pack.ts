@@ -13,6 +13,7 @@ import { setListingDraft } from "../shared/listing-drafts.ts";
 import { worldEntries } from "../shared/pack-saves.ts";
 import { versionProblem } from "../shared/pack-words.ts";
 import { freePackId } from "../shared/studio-entries.ts";
+import { failureOf } from "../shared/use-work.tsx";
 
 export interface NewPackForm extends NewPackChoices {
   category: string;
@@ -70,10 +71,8 @@ export async function createPack(form: NewPackForm): Promise<{ packId: string; i
   try {
     const summary = await landImportPlan(firstImportPlan(form.read, form.archetype, schemas), packId, label);
     return { packId, importNote: `Pack created. ${summary}` };
-  } catch {
-    return {
-      packId,
-      importNote: `The pack was created, but nothing was imported from ${label}. Use Import… to try again.`,
-    };
+  } catch (error) {
+    const { text } = failureOf(error, `Nothing was imported from ${label}. Use Import… to try again.`);
+    return { packId, importNote: `The pack was created. ${text}` };
   }
 }

@@ -74,7 +74,7 @@ export function NewPackScreen() {
         All packs
       </Link>
       <RouteHero title="New pack" />
-      <div className="studio-stack">
+      <div className="studio-stack" inert={work.isBusy}>
         <div className="hvk-fields">
           <TextField
             label="Pack name"

@@ -7,6 +7,7 @@ import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { failureOf } from "../shared/use-work.tsx";
 import { STUDIO_ROUTE } from "../studio-routes.ts";
 import { buildPacksDraft, kept, type PacksDraft, withRemoved } from "./pack-draft.ts";
 import { canCreate, listsToSave, packToCreate, problemsOf, type StudioWorld } from "./pack-plan.ts";
@@ -84,9 +85,14 @@ export function usePickListImport() {
       return undefined;
     } catch (error) {
       console.warn("[devadidov] pick-list packs were not all created:", error);
-      return titles.length === 0
-        ? "The packs were not created. Pick lists saved before the problem stay in the studio world. Try again."
-        : `Created ${titles.join(", ")}, then stopped. The rest were not created. Try again for the others.`;
+      if (titles.length > 0) {
+        const { text } = failureOf(error, "The rest were not created. Try again for the others.");
+        return `Created ${titles.join(", ")}, then stopped. ${text}`;
+      }
+      return failureOf(
+        error,
+        "The packs were not created. Pick lists saved before the problem stay in the studio world. Try again.",
+      ).text;
     }
   }
 

@@ -17,6 +17,7 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { ServiceNotice } from "../../widgets/service-notice.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
@@ -41,7 +42,6 @@ import {
   listingOf,
   listingProblem,
   LONGEST_SUMMARY,
-  type Product,
   releaseFirst,
   releaseUpdate,
   saveCover,
@@ -53,7 +53,7 @@ import {
 interface FaceProps {
   pack: PackSummary;
   checks: Answer<PublishCheckResult>;
-  product: Answer<Product>;
+  product: ReturnType<typeof useProduct>;
   work: Work;
 }
 
@@ -70,17 +70,17 @@ export function PublishingTab({ pack }: { pack: PackSummary }) {
       {needsSecondStep && <TwoStepPanel onDone={product.reload} />}
       <ChecksSection pack={pack} checks={checks} />
       <WorkNotice work={work} />
-      {!found && <Spinner>Looking at the Marketplace…</Spinner>}
-      {found?.kind === "unknown" && (
+      {!found && !product.problem && <Spinner>Looking at the Marketplace…</Spinner>}
+      {product.problem && (
         <ServiceNotice
           why="unreachable"
           stillWorks="You can still export the pack as a file."
           onRetry={product.reload}
         >
-          {found.message}
+          {product.problem}
         </ServiceNotice>
       )}
-      {found?.kind === "none" && <FirstRelease {...props} />}
+      {found?.kind === "none" && !product.problem && <FirstRelease {...props} />}
       {release && <LiveProduct {...props} release={release} />}
       <Cover pack={pack} release={release} onChanged={checks.reload} />
       <StudioSection
@@ -105,9 +105,11 @@ export function PublishingTab({ pack }: { pack: PackSummary }) {
 
 function ListingFields({
   form,
+  isSending,
   onChange,
 }: {
   form: ListingForm;
+  isSending?: boolean;
   onChange: (part: Partial<ListingForm>) => void;
 }) {
   const categories = [...new Set([...LISTING_CATEGORIES, form.category])].filter(Boolean);
@@ -118,6 +120,7 @@ function ListingFields({
         label="Category"
         allowEmpty
         emptyLabel="None"
+        disabled={isSending}
         value={form.category}
         options={categories}
         onChange={(category = "") => onChange({ category })}
@@ -158,13 +161,17 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
     listingProblem(form, LONGEST_SUMMARY) ?? (isReady ? undefined : "The checks must pass first.");
   async function release(): Promise<string> {
     const ending = await releaseFirst(packId, form, checks.take).finally(product.reload);
-    clearSentListing(packId, form.notes);
+    clearSentListing(packId, form);
     return ending;
   }
   return (
     <StudioSection title="First release" about="This is what people read in the Marketplace.">
       <div className="hvk-fields">
-        <ListingFields form={form} onChange={(part) => setListingDraft(packId, part)} />
+        <ListingFields
+          form={form}
+          isSending={work.isBusy}
+          onChange={(part) => setListingDraft(packId, part)}
+        />
         <TextAreaField
           wide
           optional
@@ -197,7 +204,9 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
   const next = live?.replace(/\d+$/, (last) => String(Number(last) + 1));
   const version = typedVersion ?? next ?? pack.manifest?.pack_version ?? "";
   // They outlive the way to the tab where a blocker is mended.
-  const notes = useListingDrafts((drafts) => listingDraftOf(pack.pack_id, drafts))?.notes ?? "";
+  const typed = useListingDrafts((drafts) => listingDraftOf(pack.pack_id, drafts));
+  // Whoever wrote on while the first version was being published meant the listing.
+  const { notes = "", category: _known, ...unsent } = typed ?? {};
   const setNotes = (text: string) => setListingDraft(pack.pack_id, { notes: text });
   const isOlder = live !== null && !versionProblem(version) && semverCompare(version.trim(), live) <= 0;
   const problem = isOlder ? `It must be higher than ${live}.` : versionProblem(version);
@@ -208,14 +217,15 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
       onChecks: checks.take,
     }).finally(product.reload);
     setVersion((typed) => (typed === version ? null : typed));
-    clearSentListing(pack.pack_id, notes);
+    clearSentListing(pack.pack_id, { notes });
     return ending;
   }
   async function save(form: ListingForm): Promise<void> {
-    await saveListing(release.packUid, form);
+    // Also after a failure: it may have been the answer alone that was lost.
+    await saveListing(release.packUid, form).finally(product.reload);
+    clearSentListing(pack.pack_id, unsent);
     setListing(null);
     work.setNote({ severity: "ok", text: "Listing updated." });
-    product.reload();
   }
   const isListed = isLive(release);
   return (
@@ -232,10 +242,22 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
             >
               {isListed ? "Unlist" : "List it again"}
             </Button>
-            <Button onClick={() => setListing(listingOf(release))}>Edit listing…</Button>
+            <Button onClick={() => setListing({ ...listingOf(release), ...unsent })}>Edit listing…</Button>
           </>
         }
       >
+        {Object.keys(unsent).length > 0 && (
+          <SeverityNotice
+            severity="info"
+            actions={
+              <Button size="small" onClick={() => clearSentListing(pack.pack_id, unsent)}>
+                Discard
+              </Button>
+            }
+          >
+            The Marketplace does not have what you last wrote for the listing. It waits under Edit listing.
+          </SeverityNotice>
+        )}
         <Facts
           facts={[
             ["Title", release.name],

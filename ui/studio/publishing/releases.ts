@@ -24,8 +24,15 @@ export async function lookUpProduct(packId: string): Promise<Product> {
   return answer.code === "offers-refused" ? { kind: "none" } : { kind: "unknown", message: answer.message };
 }
 
-export const useProduct = (packId: string): Answer<Product> =>
-  useAnswer(useCallback(() => lookUpProduct(packId), [packId]));
+/** What was found stays while the Marketplace cannot be asked again, and with it what is typed into its forms. */
+export const useProduct = (packId: string): Answer<Exclude<Product, { kind: "unknown" }>> =>
+  useAnswer(
+    useCallback(async () => {
+      const product = await lookUpProduct(packId);
+      if (product.kind === "unknown") throw new Error(product.message);
+      return product;
+    }, [packId]),
+  );
 
 export const isLive = ({ state, liveVersion }: PackRelease): boolean =>
   state === "published" && liveVersion !== null;

@@ -58,7 +58,7 @@ export function SourceEditor({ source, text, onClose }: SourceEditorProps) {
   }
 
   return (
-    <section className="research" aria-label="Source">
+    <section className="research" aria-label="Source" inert={busy === "save"}>
       <h2>{source?.title ?? "Add a source"}</h2>
       <div className="research__address">
         <TextField

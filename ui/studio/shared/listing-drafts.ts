@@ -30,10 +30,11 @@ export function listingDraftOf(
   return ownValue(drafts, packId);
 }
 
-/** Once it is published. Notes that were typed meanwhile are for the next version. */
-export function clearSentListing(packId: string, sentNotes: string): void {
-  const { category = "", notes = "" } = listingDraftOf(packId) ?? {};
-  useListingDrafts.setState({ [packId]: { category, notes: notes === sentNotes ? "" : notes } });
+/** Once they are in the Marketplace. What was typed meanwhile stays, and so does the category, for a duplicate of the pack. */
+export function clearSentListing(packId: string, sent: Partial<ListingForm>): void {
+  const { category = "", ...typed } = listingDraftOf(packId) ?? {};
+  const later = Object.entries(typed).filter(([key, text]) => text !== sent[key as keyof ListingForm]);
+  useListingDrafts.setState({ [packId]: { category, ...Object.fromEntries(later) } });
 }
 
 export function setListingDraft(packId: string, part: Partial<ListingForm>): void {

@@ -2,6 +2,7 @@
 import { useRef, useState } from "react";
 import { useLocation } from "react-router";
 
+import { mayYetBeSaved } from "../../../common/display-words.ts";
 import { isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -19,6 +20,10 @@ export interface WorkNote {
 
 export const failure = (text: string): WorkNote => ({ text, severity: "danger" });
 
+/** `notDone` says what did not happen, which is untrue of a save that may yet be finished. */
+export const failureOf = (error: unknown, notDone: string): WorkNote =>
+  failure(mayYetBeSaved(error) ? messageOf(error) : notDone);
+
 export function useWork(opening?: string) {
   const [isBusy, setBusy] = useState(false);
   const isAtWork = useRef(false);
@@ -34,7 +39,7 @@ export function useWork(opening?: string) {
     setBusy(true);
     setNote(null);
     const to = location.hash.slice(1);
-    const ending = await work().catch((error: unknown) => failure(failed(messageOf(error))));
+    const ending = await work().catch((error: unknown) => failureOf(error, failed(messageOf(error))));
     const said = isText(ending) ? ({ text: ending, severity: "ok" } as const) : ending;
     if (said) {
       setNote(said);

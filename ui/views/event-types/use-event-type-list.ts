@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
@@ -131,7 +131,7 @@ async function saveTypes(types: EventTypes, basis: SavedList): Promise<Outcome> 
       const next = await before.save(types, token);
       return next === null ? { ok: false, refusal: store().refusal } : { ok: true };
     } catch (error) {
-      return { ok: false, refusal: null, alert: `Nothing was saved: ${messageOf(error)}` };
+      return { ok: false, refusal: null, alert: withReason("Nothing was saved:", error) };
     }
   }
   try {
@@ -144,7 +144,7 @@ async function saveTypes(types: EventTypes, basis: SavedList): Promise<Outcome> 
     return {
       ok: false,
       refusal: isChanged ? "The list was changed elsewhere." : null,
-      alert: `Nothing was saved, and no event type was moved to the Bin: ${messageOf(error)}`,
+      alert: withReason("Nothing was saved, and no event type was moved to the Bin:", error),
     };
   }
 }

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
@@ -39,13 +39,13 @@ export function RandomNameBuilder({ sources, culture, remembered, onUse }: Rando
       step.kind === "text" ? (nameStepProblem(step, sources) ?? []) : [],
     );
     if (unfinished[0]) return alertDialog(`Nothing was saved: ${unfinished[0]}`, { title });
-    let problem = `another structure was remembered for ${culture.name} meanwhile. Choose it once more to replace that one.`;
+    let problem: unknown = `another structure was remembered for ${culture.name} meanwhile. Choose it once more to replace that one.`;
     try {
       if (await useNamePatternsStore.getState().remember(culture.id, steps, remembered)) return;
     } catch (error) {
-      problem = messageOf(error);
+      problem = error;
     }
-    await alertDialog(`Nothing was saved: ${problem}`, { title });
+    await alertDialog(withReason("Nothing was saved:", problem), { title });
   };
   const isRemembered = JSON.stringify(steps) === JSON.stringify(remembered ?? []);
   return (

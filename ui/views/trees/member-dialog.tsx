@@ -1,6 +1,7 @@
 import { useState } from "react";
 
-import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { shownDateValue } from "../../editing/dates/date-text.ts";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
@@ -113,6 +114,6 @@ export async function removeMember(factionId: string, characterId: string): Prom
       await world.updateEntry({ ...faction, entry: { ...faction.entry, members } });
     }
   } catch (error) {
-    await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "The member was not removed" });
+    await alertDialog(withReason("Nothing was saved:", error), { title: "Remove a member" });
   }
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useEntriesOfChosenWorld, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
@@ -36,7 +36,7 @@ export function useEntrySave(): EntrySave {
         if (edited !== row) await world.updateEntry(edited);
         return true;
       } catch (error) {
-        setProblem(`Nothing was saved: ${messageOf(error)}`);
+        setProblem(withReason("Nothing was saved:", error));
         return false;
       } finally {
         setBusy(false);

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { emptyTreeLayout, type TreeLayout, type TreePosition } from "../../../common/tree-layouts.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
 import { useEditHistory } from "../../services/edit-history.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
@@ -77,7 +77,7 @@ export function useTreeLayout(treeType: TreeType, focusId: string): ShownTreeLay
         },
         (error: unknown) => {
           count(-1);
-          const message = `The tree's arrangement was not saved. ${messageOf(error)}`;
+          const message = withReason("The tree's arrangement was not saved.", error);
           useNotificationStore.getState().push({ kind: "problem", message, dedupeKey: message });
         },
       );

@@ -1,14 +1,16 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 
+import { withReason } from "../../../../common/display-words.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
-import { hasText, messageOf } from "../../../../common/unknown-values.ts";
+import { hasText } from "../../../../common/unknown-values.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { FormDialog } from "../../../widgets/form-dialog.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
 import { TextField } from "../../../widgets/text-field.tsx";
 import { typesOfPack } from "../../shared/studio-entries.ts";
 import { typeChoices } from "../../shared/studio-parts.tsx";
+import { failureOf } from "../../shared/use-work.tsx";
 import { studioEntryRoute } from "../../studio-routes.ts";
 import { addCategory, addEntry } from "./contents-actions.ts";
 
@@ -93,10 +95,10 @@ export function AddEntryDialog({
   const [choice, setChoice] = useState(NO_CATEGORY);
   async function add(): Promise<void> {
     const category = await settleCategory(pack.pack_id, choice).catch((error: unknown) => {
-      throw new Error(`${NOT_ADDED} ${messageOf(error)}`);
+      throw new Error(withReason(NOT_ADDED, error));
     });
-    const added = await addEntry(pack.pack_id, type ?? "", name.trim(), category).catch(() => {
-      throw new Error("The entry was not added. Nothing was saved. Try again.");
+    const added = await addEntry(pack.pack_id, type ?? "", name.trim(), category).catch((error: unknown) => {
+      throw new Error(failureOf(error, "The entry was not added. Nothing was saved. Try again.").text);
     });
     await navigate(studioEntryRoute(pack.pack_id, added));
   }

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { counted } from "../../../../common/display-words.ts";
+import { counted, withReason } from "../../../../common/display-words.ts";
 import type { Schema } from "../../../../common/schemas.ts";
 import { hasText, isOneOf } from "../../../../common/unknown-values.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
@@ -41,7 +41,7 @@ export function AddFieldDialog({
     problem === undefined &&
     work.start(
       () => addField(type, group, name.trim(), kind).finally(onClose),
-      (reason) => `The field was not added: ${reason}`,
+      (reason) => withReason("The field was not added:", reason),
     );
   return (
     <AppDialog
@@ -65,7 +65,7 @@ export function AddFieldDialog({
         </>
       }
     >
-      <div className="hvk-dialog__form">
+      <div className="hvk-dialog__form" inert={work.isBusy}>
         <TextField
           label="Field name"
           autoFocus
@@ -107,7 +107,7 @@ export function LastRemoval({ packId, work }: { packId: string; work: Work }) {
     <Button
       size="small"
       disabled={work.isBusy}
-      onClick={() => work.start(undo, (reason) => `Undo did not work: ${reason}`)}
+      onClick={() => work.start(undo, (reason) => withReason("Undo did not work:", reason))}
     >
       Undo
     </Button>
@@ -155,7 +155,7 @@ export function RemoveFieldDialog({
         const text = await removeField(packId, removal).finally(onClose);
         setLastRemoval({ done: { packId, removal, text } });
       },
-      (reason) => `Nothing was removed: ${reason}`,
+      (reason) => withReason("Nothing was removed:", reason),
     );
   function hide(): void {
     onClose();

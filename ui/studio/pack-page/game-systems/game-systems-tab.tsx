@@ -8,6 +8,7 @@ import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { isMapping, isText, listOrNone, messageOf } from "../../../../common/unknown-values.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { isValueField } from "../../../entries/field-values.ts";
+import { confirmLeaveScreen } from "../../../services/close-guard.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { isEmptyValue } from "../../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
@@ -159,7 +160,8 @@ export function GameSystemsTab({ pack }: { pack: PackSummary }) {
               label="Values of"
               allowEmpty={false}
               value={memberKeyOf(row)}
-              onChange={setChosenKey}
+              // A value that cannot be saved would go with its box.
+              onChange={(key) => void confirmLeaveScreen().then((mayLeave) => mayLeave && setChosenKey(key))}
               options={members.map((one) => ({
                 value: memberKeyOf(one),
                 label: `${nameOfRow(one)} (${typeNameOf(schemas, one.type)})`,
