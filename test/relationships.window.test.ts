@@ -54,17 +54,27 @@ test("both sides of a relationship are made, changed, removed and brought back t
   await page.getByTestId("add-relationship-save").click();
   await expect.poll(sides).toEqual(both(30, "Since the flood."));
 
-  await page.getByTestId("edit-relationship-open").first().click();
-  await notes.fill("Since the war.");
+  const open = () => page.getByTestId("edit-relationship-open").first().click();
+  await open();
+  await notes.fill("Never mind.");
   // A press beside it would lose the words.
   await page.mouse.click(400, 300);
+  await page.getByRole("button", { name: "Discard" }).click();
+  await open();
+  await notes.fill("Since the war.");
+  // Escape answers the question, and does not ask it again.
+  const question = page.getByRole("alertdialog");
+  await page.keyboard.press("Escape");
+  await question.waitFor();
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
   await page.getByRole("slider").press("ArrowLeft");
   await page.getByTestId("edit-relationship-save").click();
   await expect.poll(sides).toEqual(both(20, "Since the war."));
 
   // The files are written before the window for the last change has gone.
   await page.getByTestId("edit-relationship-save").waitFor({ state: "hidden" });
-  await page.getByTestId("edit-relationship-open").first().click();
+  await open();
   await page.getByTestId("edit-relationship-remove").click();
   await expect.poll(sides).toEqual([]);
   await page.getByTestId("bin-toast-undo").click();

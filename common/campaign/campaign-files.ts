@@ -12,7 +12,14 @@ export const UNNAMED_CAMPAIGN = "A campaign with no name";
 /** What the caller believes is on disk; `bytes` is the file's text as it was last read or written. */
 export type CampaignWriteExpectation = { kind: "absent" } | { kind: "bytes"; bytes: string };
 
-export const CAMPAIGN_FAILURES = ["refused", "failed", "no-world", "world-unidentified"] as const;
+/** `identity-lost`: the world has campaigns, and no identity any more to find them by. */
+export const CAMPAIGN_FAILURES = [
+  "refused",
+  "failed",
+  "no-world",
+  "world-unidentified",
+  "identity-lost",
+] as const;
 
 export interface CampaignFailure {
   outcome: (typeof CAMPAIGN_FAILURES)[number];

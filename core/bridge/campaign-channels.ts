@@ -17,11 +17,15 @@ import {
 } from "../campaign/campaign-files.ts";
 import { liveTableRefusal } from "../campaign/live-guard.ts";
 import { CampaignPathRefused } from "../world/bin/campaign-paths.ts";
+import { identitiesWithCampaigns } from "../world/copied-campaigns.ts";
+import { takeOverReturnedCampaigns } from "../world/world-identity.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { loadManifest } from "../world/world-manifest.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 const refused = (detail: string): CampaignFailure => ({ outcome: "refused", detail });
+const IDENTITY_LOST =
+  "This world has lost its file world.yaml, by which Tavro finds its campaigns and transcripts. They are still in its folder. If you have a copy of the file, put it back. Otherwise give the world a new identity.";
 const NO_ID = refused("a campaign id must be a string");
 const NO_ID_OR_BYTES = refused("a campaign id and its bytes must be strings");
 
@@ -36,6 +40,8 @@ async function inOpenWorld<const Answer>(
   try {
     const identity = await loadManifest(root);
     if (identity.state === "valid") return await work({ root, worldUid: identity.manifest.world_uid });
+    if (identity.state === "absent" && (await identitiesWithCampaigns(root)).length > 0)
+      return { outcome: "identity-lost", detail: IDENTITY_LOST };
     const detail = `This world has no readable identity (${identity.state}), so Tavro cannot tell which world a campaign would belong to. Campaigns are stamped with it, and a campaign stamped with a guess would be refused later.`;
     return { outcome: "world-unidentified", detail };
   } catch (error) {
@@ -63,11 +69,10 @@ function asDamaged(error: unknown): "" {
 
 export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dialogs, "showOpen">): void {
   registry.handle(campaignCalls.campaignList, () =>
-    inOpenWorld(async (world) => ({
-      outcome: "listed",
-      worldUid: world.worldUid,
-      ...(await listCampaignFiles(world)),
-    })),
+    inOpenWorld(async (world) => {
+      await takeOverReturnedCampaigns(world.root, world.worldUid);
+      return { outcome: "listed", worldUid: world.worldUid, ...(await listCampaignFiles(world)) };
+    }),
   );
 
   registry.handle(campaignCalls.campaignRead, (campaignUid) =>

@@ -29,11 +29,20 @@ export async function copyCampaigns(root: string, from: string, to: string): Pro
 
 /** A world that lost its identity file gets a new identity. What lies under the lost one is nobody else's. */
 export async function takeOverCampaigns(root: string, to: string): Promise<void> {
-  const names = await readdir(resolveInsideRoot(root, ".halvek")).catch(() => []);
-  for (const from of names.filter((name) => isValidWorldUid(name) && name !== to)) {
+  for (const from of await identitiesWithCampaigns(root, to)) {
     await copyCampaigns(root, from, to);
     await leaveOldIdentity(root, from, to);
   }
+}
+
+/** All that the world has had, but its present one. */
+export async function identitiesWithCampaigns(root: string, present?: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const name of await readdir(resolveInsideRoot(root, ".halvek")).catch(() => [])) {
+    if (!isValidWorldUid(name) || name === present) continue;
+    if ((await playedFiles(root, name)).length > 0) found.push(name);
+  }
+  return found;
 }
 
 /** The new identity was not written. Nothing but those copies lies under it. */

@@ -20,6 +20,7 @@ import {
 import { canReach } from "../base/file-presence.ts";
 import {
   copyCampaigns,
+  identitiesWithCampaigns,
   leaveOldIdentity,
   removeCopiedCampaigns,
   takeOverCampaigns,
@@ -81,6 +82,16 @@ async function adoptWorldLocked(root: string, locations: WorldLocations): Promis
       manifest: created.manifest,
     } as const;
     return { ok: true, status };
+  }
+}
+
+/** What the Bin gave back while the identity file was away lies under an identity that the world had before. */
+export async function takeOverReturnedCampaigns(root: string, worldUid: string): Promise<void> {
+  try {
+    if ((await identitiesWithCampaigns(root, worldUid)).length === 0) return;
+    await withWorldTransaction(root, () => takeOverCampaigns(root, worldUid));
+  } catch (error) {
+    warnOfThingsLeft(error);
   }
 }
 

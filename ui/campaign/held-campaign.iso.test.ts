@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 
 import { afterAll, beforeAll, expect, test } from "vitest";
 
@@ -16,6 +16,7 @@ import { useWorldStore } from "../store/world-store.ts";
 import { grantAccess } from "./audience/grants.ts";
 import { campaignWorld } from "./campaign-world.ts";
 import {
+  binCampaignFile,
   createCampaignFile,
   type Opened,
   openCampaignFile,
@@ -191,4 +192,20 @@ test("a campaign whose bytes are damaged hides no other", async () => {
       expect.objectContaining({ campaignUid: GATE, state: "damaged" }),
     ]),
   );
+});
+
+test("a campaign that leaves the Bin while the world's identity file is away is listed once that is back", async () => {
+  const made = opened(await createCampaignFile(core.bridge, "Dusk"));
+  expect(await binCampaignFile(core.bridge, made.campaign.campaign_uid)).toEqual({ outcome: "binned" });
+  const manifest = "_world/world.yaml";
+  await rm(`${home.world}/${manifest}`);
+  await core.bridge.worldIdentityAdopt();
+  const identity = await home.read(manifest);
+
+  await rm(`${home.world}/${manifest}`);
+  const item = (await core.bridge.listTrash()).find(({ label }) => label === "Dusk")!;
+  await useWorldStore.getState().restoreTrashItem(item.id, "world");
+  await home.write(manifest, identity);
+  const survey = await surveyCampaigns(core.bridge);
+  expect(survey.outcome === "surveyed" && survey.cards.map(({ label }) => label)).toContain("Dusk");
 });

@@ -144,6 +144,25 @@ test("whoever wants to leave while the question stands is told to stay, and no s
   expect(await first).toBe(true);
 });
 
+test("Save waits for the save that is under way, and then saves what was typed since", async () => {
+  const save = vi.fn<() => Promise<boolean>>(async () => true);
+  const underWay = { ...saving(async () => false), isSaving: true };
+  const { rerender } = render(<Editor dirty {...underWay} />);
+  await settled();
+  expect(await answerTo("save")).toBeUndefined();
+  rerender(<Editor dirty {...saving(save)} />);
+  await settled();
+  expect([answers.get(1), save.mock.calls.length]).toEqual([true, 1]);
+
+  answers.clear();
+  rerender(<Editor dirty {...underWay} />);
+  await answerTo("save");
+  // Forms that close when they are saved take their guard with them.
+  rerender(<></>);
+  await settled();
+  expect([answers.get(1), save.mock.calls.length]).toEqual([true, 1]);
+});
+
 test("whoever leaves a screen is asked about each unsaved piece on it", async () => {
   const save = vi.fn<() => Promise<boolean>>(async () => true);
   render(
@@ -200,19 +219,28 @@ test("words typed into a form over the window stay until the person lets them go
   expect(onClose).toHaveBeenCalledTimes(2);
 });
 
-test("a small form with words in it stays until one of its own buttons closes it, and then leaves nothing behind", async () => {
+test("a small form asks about the words in it as a dialog does, and then leaves nothing behind", async () => {
   const onOpenChange = vi.fn<(opens: boolean) => void>();
   const form = (open: boolean) => (
-    <Popover modal open={open} onOpenChange={onOpenChange} label="Relate" trigger={<button>Relate</button>}>
-      <textarea aria-label="Notes" />
-    </Popover>
+    <>
+      <Popover modal open={open} onOpenChange={onOpenChange} label="Relate" trigger={<button>Relate</button>}>
+        <textarea aria-label="Notes" />
+      </Popover>
+      <DialogHost />
+    </>
   );
   const { rerender } = render(form(true));
   await settled();
   type("Notes", "Since the flood.");
-  fireEvent.keyDown(screen.getByLabelText("Notes"), { key: "Escape" });
   await settled();
-  expect([onOpenChange.mock.calls, told]).toEqual([[], [true, false]]);
+  for (const choice of ["Keep editing", "Discard"]) {
+    expect([onOpenChange.mock.calls, told]).toEqual([[], [true, false]]);
+    fireEvent.keyDown(screen.getByLabelText("Notes"), { key: "Escape" });
+    await settled();
+    fireEvent.click(screen.getByText(choice));
+    await settled();
+  }
+  expect(onOpenChange.mock.calls).toEqual([[false]]);
   rerender(form(false));
   await settled();
   expect(told).toEqual([false, false]);

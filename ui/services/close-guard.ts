@@ -30,6 +30,8 @@ export interface CloseGuardOptions {
   /** The screen's changes can be saved when the core asks for it. */
   canSave?: boolean | undefined;
   save?: (() => Promise<boolean>) | undefined;
+  /** A save is under way. The next one waits for it, and then saves what was typed meanwhile. */
+  isSaving?: boolean | undefined;
   discard?: (() => unknown) | undefined;
   /** True when the person may leave; without it they are asked what becomes of the changes. */
   confirmLeave?: (() => Promise<boolean>) | undefined;
@@ -215,23 +217,36 @@ function holdScreen(guard: LeaveGuard, canSave: boolean): () => void {
 }
 
 export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions = {}): void {
-  const { canSave = false } = options;
-  const latest = useRef(options);
+  const { canSave = false, isSaving = false } = options;
+  const latest = useRef({ dirty, options });
   useLayoutEffect(() => {
-    latest.current = options;
+    latest.current = { dirty, options };
+    // A form that closes when it is saved has nothing left to save.
+    return () => void (latest.current.dirty = false);
   });
+  const running = useRef<Promise<void>>(undefined);
+  useEffect(() => {
+    let end = () => {};
+    if (isSaving) running.current = new Promise((resolve) => (end = resolve));
+    return () => end();
+  }, [isSaving]);
 
   const hasHandlers = options.save !== undefined && options.discard !== undefined;
   useEffect(() => {
     if (!dirty) return;
     const handlers: ScreenHandlers = {
-      save: async () => (await latest.current.save?.()) ?? false,
-      discard: () => latest.current.discard?.(),
+      async save() {
+        await running.current;
+        const { current } = latest;
+        return !current.dirty || ((await current.options.save?.()) ?? false);
+      },
+      discard: () => latest.current.options.discard?.(),
     };
     const letGo = holdScreen(
       {
         ...handlers,
-        confirmLeave: () => latest.current.confirmLeave?.() ?? askToLeave(handlers, { canSave: hasHandlers }),
+        confirmLeave: () =>
+          latest.current.options.confirmLeave?.() ?? askToLeave(handlers, { canSave: hasHandlers }),
       },
       canSave && hasHandlers,
     );

@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { DialogHost } from "./dialogs.tsx";
-import { asLongRun, mayEndLongRuns, tellWhatWasCutShort } from "./long-runs.ts";
+import { asLongRun, mayLeaveWorld, tellWhatWasCutShort } from "./long-runs.ts";
 import { useNotificationStore } from "./notifications.ts";
 
 const IMPORT = { name: "The import", remedy: "Import it again." };
@@ -37,10 +37,10 @@ test("work that the page did not live to finish is told by the next one, and fin
 });
 
 test("whoever leaves the world that work goes into is asked first", async () => {
-  expect(await mayEndLongRuns()).toBe(true);
+  expect(await mayLeaveWorld()).toBe(true);
   render(createElement(DialogHost));
   await asLongRun(IMPORT, async () => {
-    const answer = mayEndLongRuns();
+    const answer = mayLeaveWorld();
     await screen.findByText(/The import is not finished/);
     fireEvent.click(screen.getByText("Stay until it is done"));
     expect(await answer).toBe(false);

@@ -3,7 +3,7 @@
  * window. What was cut short all the same, also by a crash or a reload, is told when the page starts again.
  */
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
-import { holdForLongRuns } from "./close-guard.ts";
+import { confirmLeaveWorld, holdForLongRuns } from "./close-guard.ts";
 import { confirmDialog } from "./dialogs.tsx";
 import { useNotificationStore } from "./notifications.ts";
 
@@ -46,8 +46,10 @@ export async function asLongRun<Result>(
 
 const isUnfinished = ({ name, reached, remedy }: UnderWay) => `${name} is not finished${reached}. ${remedy}`;
 
-/** Before the world closes that they work in: true when none is under way, or the person lets them end. */
-export async function mayEndLongRuns(): Promise<boolean> {
+/** Before the open world closes: true when neither unsaved work nor work under way keeps the person in it. */
+export const mayLeaveWorld = async (): Promise<boolean> => (await confirmLeaveWorld()) && mayEndLongRuns();
+
+async function mayEndLongRuns(): Promise<boolean> {
   if (running.size === 0) return true;
   return confirmDialog([...running].map(isUnfinished).join("\n\n"), {
     title: "Leave this world now?",

@@ -1,13 +1,17 @@
 import type { CreateWorldOutcome } from "../../common/schemas.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { alertDialog } from "../services/dialogs.tsx";
+import { mayLeaveWorld } from "../services/long-runs.ts";
 import type { StoreAccess } from "./world-saves.ts";
 import type { WorldActions } from "./world-state.ts";
 import { useNewWorldOfferStore } from "./new-world-offer-store.ts";
 
 type NewWorldActions = Pick<WorldActions, "pickFolder" | "createNewWorld" | "cancelNewWorld">;
 
-/** The one road to a world: a chosen folder either holds one already, or a new one is offered for it. */
+/**
+ * The one road to a world: a chosen folder either holds one already, or a new one is offered for it. Until another world
+ * opens the person may think better of it, so only then are they asked about what is unsaved in this one.
+ */
 export function createNewWorldActions({ get, set }: StoreAccess): NewWorldActions {
   return {
     async pickFolder(purpose) {
@@ -16,7 +20,8 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
       const found = await bridge().gameSystemInspectFolder(folder);
       switch (found.state) {
         case "doverodiz":
-          return get().loadInto(folder, { activate: true });
+          if (await mayLeaveWorld()) await get().loadInto(folder, { activate: true });
+          return;
         case "new": {
           const { folderName, ownFolderRequired = false } = found;
           return set({ newWorld: { folder, folderName, ownFolderRequired } });
@@ -31,6 +36,8 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
     async createNewWorld({ name, templateId, presetId }) {
       const offer = get().newWorld;
       if (!offer) return { ok: false, message: "Choose a folder for the world first." };
+      if (!(await mayLeaveWorld()))
+        return { ok: false, message: "No world was made. The one before is still open." };
       const outcome = await bridge().gameSystemCreateWorld(offer.folder, name, templateId, presetId);
       if (outcome.status === "refused") return { ok: false, message: newWorldRefusalText(outcome) };
       await get().loadInto(outcome.path, { activate: true });

@@ -1,6 +1,7 @@
 import { Popover as Base } from "@base-ui/react/popover";
 import type { ReactElement, ReactNode } from "react";
 
+import { classNames } from "./class-names.ts";
 import { useListsFirst } from "./lists-first.ts";
 import { useTypedWords } from "./typed-words.ts";
 
@@ -12,7 +13,7 @@ export interface PopoverProps {
   align?: "start" | "center" | "end" | undefined;
   open?: boolean | undefined;
   onOpenChange?: ((open: boolean) => void) | undefined;
-  /** The page waits until it is closed: for a small form. With words in it, only its own buttons close it. */
+  /** The page waits until it is closed: for a small form, which `open` then controls. */
   modal?: boolean | undefined;
   children: ReactNode;
   "data-testid"?: string | undefined;
@@ -28,14 +29,20 @@ export function Popover(props: PopoverProps) {
       open={open}
       onOpenChange={(opens, details) => {
         if (isForList(details)) return;
-        if (!opens && words.areThere()) details.cancel();
-        else onOpenChange?.(opens);
+        if (opens || !words.areThere()) return onOpenChange?.(opens);
+        details.cancel();
+        void words.mayDiscard().then((may) => may && onOpenChange?.(false));
       }}
       modal={modal}
     >
       <Base.Trigger render={trigger} />
       <Base.Portal>
-        <Base.Positioner className="hvk-float" align={align} sideOffset={4} collisionPadding={8}>
+        <Base.Positioner
+          className={classNames("hvk-float", modal && "hvk-float--form")}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+        >
           <Base.Popup
             {...words.handlers}
             className="hvk-menu hvk-popover"

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { cellLabel, type CellRect } from "../../../common/campaign/board/cells.ts";
 import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { newestQuestion } from "../../services/newest-question.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -177,12 +178,16 @@ async function isGridSpread({ art, grid }: BattleMap): Promise<boolean> {
 }
 
 function MapSettings({ board: { map, edit, live } }: { board: OpenBoard }) {
-  async function setPicture(path: string, { fitsGrid }: { fitsGrid: boolean }): Promise<void> {
-    const load = await loadMapArt(path);
+  // Whoever leaves while a picture loads has chosen it all the same.
+  const [ask] = useState(newestQuestion);
+  async function setPicture(path: string, { fitsGrid }: { fitsGrid: boolean | Promise<boolean> }) {
+    const isWanted = ask();
+    const [fits, load] = await Promise.all([fitsGrid, loadMapArt(path)]);
+    if (!isWanted()) return;
     edit((now) =>
       updateMap(now, {
         artPath: path,
-        ...(fitsGrid && load.kind === "art" && { grid: gridFittedTo(drawableGrid(now.grid), load.art) }),
+        ...(fits && load.kind === "art" && { grid: gridFittedTo(drawableGrid(now.grid), load.art) }),
       }),
     );
   }
@@ -203,9 +208,7 @@ function MapSettings({ board: { map, edit, live } }: { board: OpenBoard }) {
         label="Picture"
         kind="image"
         path={map.art.path}
-        onChange={(path = "") =>
-          void isGridSpread(map).then((isSpread) => setPicture(path, { fitsGrid: isSpread && !isLocked }))
-        }
+        onChange={(path = "") => void setPicture(path, { fitsGrid: !isLocked && isGridSpread(map) })}
       />
       {isLocked && (
         <p className="hvk-note">

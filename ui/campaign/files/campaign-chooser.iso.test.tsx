@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { rm } from "node:fs/promises";
+
 import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
@@ -104,4 +106,19 @@ test("a campaign that was still being opened or made does not open in the next w
     await act(() => useWorldStore.getState().loadInto(tavro.world, { activate: true }));
     await tavro.go("/campaign");
   }
+});
+
+test("campaigns of a world that lost its identity file are told of, and come back with a new identity", async () => {
+  await using tavro = await pageOnCore({ route: "/campaign" });
+  await press("New campaign");
+  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
+  await press("Create campaign");
+  await screen.findByRole("tab", { name: "Players" });
+  expect(await campaignSaved()).toBe(true);
+  act(releaseCampaign);
+  await rm(`${tavro.world}/_world/world.yaml`);
+  await act(() => useWorldStore.getState().reload());
+  await press("Give it a new identity");
+  await press("Days");
+  await screen.findByRole("tab", { name: "Players" });
 });

@@ -41,7 +41,7 @@ export function CampaignChooser() {
   const ask = useNewestQuestion(newestInWorld);
   const [question, setQuestion] = useState<FileQuestion | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
-  const { resolution, error: identityProblem } = useWorldManifestStore();
+  const { resolution, error: identityProblem, adopt } = useWorldManifestStore();
   const cards = survey?.outcome === "surveyed" ? survey.cards : null;
   const lacksIdentity =
     survey?.outcome === "unavailable" &&
@@ -81,9 +81,15 @@ export function CampaignChooser() {
         <SeverityNotice
           severity="danger"
           actions={
-            <Button size="small" onClick={notifyCampaignFilesChanged}>
-              Try again
-            </Button>
+            survey.because === "identity-lost" ? (
+              <Button size="small" onClick={() => void adopt()}>
+                Give it a new identity
+              </Button>
+            ) : (
+              <Button size="small" onClick={notifyCampaignFilesChanged}>
+                Try again
+              </Button>
+            )
           }
         >
           {survey.detail}

@@ -37,7 +37,7 @@ export async function campaignsNaming(move: EntryMove): Promise<CampaignMoves> {
   const listing = await listCampaigns(bridge());
   if (listing.outcome !== "listed") {
     const hasNone =
-      objectUid === "" || listing.because === "no-world" || listing.because === "world-unidentified";
+      objectUid === "" || ["no-world", "world-unidentified", "identity-lost"].includes(listing.because);
     return hasNone ? NO_CAMPAIGNS : { campaigns: [], unreadableCampaigns: ["the campaigns list"] };
   }
   const announce = (campaign: Campaign) =>

@@ -5,29 +5,43 @@ import { addBanner } from "../../services/frame-state.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
-import { campaignSaved, heldCampaign, heldHandle, holdCampaign, useHeldCampaign } from "../held-campaign.ts";
+import {
+  campaignSaved,
+  changeCampaign,
+  heldCampaign,
+  heldHandle,
+  holdCampaign,
+  useHeldCampaign,
+} from "../held-campaign.ts";
 import { campaignLabel, type Opened, openCampaignFile, saveAsCopy } from "./campaign-files.ts";
-import type { Unavailable } from "../store/campaign-store.ts";
+import type { CampaignHandle, Unavailable } from "../store/campaign-store.ts";
 
-function holdOrThrow(answer: Opened | Unavailable): void {
+/** False when another campaign, or another world, was opened while the answer was on its way. */
+function holdInstead(handle: CampaignHandle | null, answer: Opened | Unavailable): boolean {
+  if (heldHandle() !== handle) return false;
   if (answer.outcome !== "opened") throw new Error(answer.detail);
   holdCampaign(answer.handle, answer.campaign);
+  return true;
 }
 
 async function loadTheFile(): Promise<void> {
+  const handle = heldHandle();
   const isSure = await confirmDialog("What you changed here since the last save is lost.", {
     title: "Load the file?",
     okLabel: "Load the file",
     cancelLabel: "Not now",
     danger: true,
   });
-  const handle = heldHandle();
-  if (isSure && handle) holdOrThrow(await openCampaignFile(bridge(), handle.campaignUid));
+  if (isSure && handle) holdInstead(handle, await openCampaignFile(bridge(), handle.campaignUid));
 }
 
 async function keepMineAsACopy(): Promise<void> {
   const [handle, campaign] = [heldHandle(), heldCampaign()];
-  if (handle && campaign) holdOrThrow(await saveAsCopy(bridge(), { handle, campaign }, ""));
+  if (!handle || !campaign) return;
+  const copy = await saveAsCopy(bridge(), { handle, campaign }, "");
+  const latest = heldCampaign();
+  if (!holdInstead(handle, copy) || !latest || latest === campaign) return;
+  changeCampaign(({ campaign_uid, name }) => ({ ...latest, campaign_uid, name }));
 }
 
 /** How it went shows in the notice itself. */

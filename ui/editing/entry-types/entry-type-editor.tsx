@@ -77,7 +77,7 @@ function EntryTypeEditor({ opened }: { opened: OpenedEntryType }) {
   const [isLeaving, setLeaving] = useState(false);
   const editing = useEntryTypeEditor(opened, () => setLeaving(true));
   const { draft, status, isDirty, save, discard, classesToRemove } = editing;
-  useWindowCloseGuard(isDirty, { canSave: true, save, discard });
+  useWindowCloseGuard(isDirty, { canSave: true, isSaving: editing.isBusy, save, discard });
   // One step later, so that the guard already knows that nothing is unsaved.
   useEffect(() => {
     if (isLeaving) void navigate(ENTRY_TYPES_ROUTE);

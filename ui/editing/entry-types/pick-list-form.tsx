@@ -21,7 +21,7 @@ export interface PickListFormProps {
 export function PickListForm({ opened, onSaved, onGone }: PickListFormProps) {
   const list = usePickListForm(opened, onSaved);
   const { form, error, isBusy, isDirty, change, save, discard } = list;
-  useWindowCloseGuard(isDirty, { canSave: true, save, discard });
+  useWindowCloseGuard(isDirty, { canSave: true, isSaving: isBusy, save, discard });
   return (
     <form
       className="entry-types__part"

@@ -183,7 +183,7 @@ export function useWordEditor({ language, words, wordId, onSaved, onRemoved }: W
     if (await whileSaving(move, "Delete failed", "Nothing was deleted: ")) onRemoved();
   }
 
-  useWindowCloseGuard(isDirty, { canSave: true, save, discard });
+  useWindowCloseGuard(isDirty, { canSave: true, isSaving, save, discard });
   return {
     state,
     isDirty,

@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { useWorldStore } from "../../store/world-store.ts";
+import { chooseWorld } from "./frame-world.ts";
 
 async function answer(choice: string): Promise<void> {
   fireEvent.click(await screen.findByRole("button", { name: choice }));
@@ -22,6 +25,24 @@ test("a changed genre is asked about, whether another topic or Settings itself i
   fireEvent.click(screen.getByTestId("settings-topic-writing"));
   await answer("Discard");
   await waitFor(() => expect(tavro.address()).toBe("/settings?topic=writing"));
+});
+
+test("unsaved work stays while another world is only looked for, and is asked about before it opens", async () => {
+  await using tavro = await pageOnCore({ route: "/settings?topic=world" });
+  await using other = await worldOnDisk({ "characters/ann.md": "---\nid: ann\n---\n" });
+  tavro.drop(other.world);
+  const choose = vi.fn<() => Promise<string | null>>().mockResolvedValueOnce(null);
+  globalThis.devadidov = { ...tavro.bridge, chooseDoverodizFolder: choose };
+  const isHorror = () => screen.getByTestId("world-profile-genre-horror").getAttribute("aria-checked");
+  fireEvent.click(await screen.findByTestId("world-profile-genre-horror"));
+  await chooseWorld();
+  expect([choose.mock.calls.length, isHorror()]).toEqual([1, "true"]);
+
+  choose.mockResolvedValue(other.world);
+  const opening = chooseWorld();
+  await answer("Keep editing");
+  await opening;
+  expect([useWorldStore.getState().path, isHorror()]).toEqual([tavro.world, "true"]);
 });
 
 test("a begun pick list is asked about before the other tab takes its place", async () => {

@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/re
 import { createMemoryRouter, RouterProvider } from "react-router";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
+import type { TemplateSwitchOutcome, TemplateSwitchPlan } from "../../../common/template-switch.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
@@ -23,6 +24,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
+  // They outlive the window, and the next file's tests would find them.
+  useNotificationStore.getState().clear();
   await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
@@ -108,4 +111,47 @@ test.each([
   }));
   show("/settings?topic=world");
   expect(await screen.findByText(words)).toBeTruthy();
+});
+
+test("whoever has left the settings hears that the template was switched", async () => {
+  const plan = {
+    status: "ready",
+    from: { id: "default" },
+    to: { id: "sea", name: "Sea" },
+    added: [],
+    changed: [],
+    edited: [],
+    removed: [],
+    keptOld: [],
+    stranded: [],
+    reinterpreted: [],
+    unreadable: [],
+    enums: { added: [], replaced: [], keptYours: [] },
+  } as unknown as TemplateSwitchPlan;
+  core.answer("gameSystemListTemplates", () => async () => [
+    {
+      id: "sea",
+      name: "Sea",
+      version: 1,
+      licence: "none",
+      has_attribution: false,
+      replaces_bundled: [],
+      adds: [],
+      added_types: [],
+      replaced_types: [],
+    },
+  ]);
+  core.answer("gameSystemPlanSwitch", () => async () => plan);
+  core.answer("gameSystemSwitch", () => async () => {
+    cleanup();
+    return { status: "switched" } as TemplateSwitchOutcome;
+  });
+  show("/settings?topic=world");
+  for (const id of ["change", "review", "confirm"]) {
+    if (id === "review") fireEvent.click(await screen.findByTestId("template-card-sea"));
+    fireEvent.click(await screen.findByTestId(`game-system-${id}`));
+  }
+  await expect
+    .poll(() => useNotificationStore.getState().events.map(({ message }) => message))
+    .toContain("The template was switched to Sea.");
 });

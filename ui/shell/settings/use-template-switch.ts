@@ -20,6 +20,7 @@ export type TemplateSwitchStep =
   | { kind: "switching"; plan: TemplateSwitchPreview }
   | { kind: "failed"; message: string; plan: TemplateSwitchPreview; choices: SwitchChoices };
 
+const TEMPLATE_PLACE = settingsTopicRoute("world");
 const useStep = keptState<TemplateSwitchStep>({ kind: "card" });
 
 /** The way from one game-system template to another: choose, see what changes, decide, switch. */
@@ -27,8 +28,11 @@ export function useTemplateSwitch() {
   const [step, setStep] = useStep();
   const fail = (message: string, plan: TemplateSwitchPreview, choices: SwitchChoices): void => {
     setStep({ kind: "failed", message, plan, choices });
-    const to = settingsTopicRoute("world");
-    sayIfElsewhere({ kind: "problem", message: `The template was not switched. ${message}`, to });
+    sayIfElsewhere({
+      kind: "problem",
+      message: `The template was not switched. ${message}`,
+      to: TEMPLATE_PLACE,
+    });
   };
 
   const compare = async (templateId: string): Promise<void> => {
@@ -54,6 +58,8 @@ export function useTemplateSwitch() {
       if (outcome.status !== "switched") return fail(outcome.detail, plan, choices);
       if (outcome.notice) useNotificationStore.getState().push({ kind: "problem", message: outcome.notice });
       setStep({ kind: "card" });
+      const message = `The template was switched to ${plan.to.name}.`;
+      sayIfElsewhere({ kind: "product", message, to: TEMPLATE_PLACE });
     } catch (error) {
       fail(messageOf(error), plan, choices);
     }

@@ -103,7 +103,7 @@ export function WorldProfileEditor({ saved, onOutcome }: WorldProfileEditorProps
     }
   }
   const undo = () => setDraft(saved);
-  useWindowCloseGuard(isChanged, { canSave: true, save, discard: undo });
+  useWindowCloseGuard(isChanged, { canSave: true, isSaving, save, discard: undo });
 
   return (
     <>

@@ -7,7 +7,8 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { runDeleteWorld } from "./delete-world.ts";
 import { worldDeletionDeps } from "./delete-world-questions.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { mayLeaveWorld, worldNameOf } from "../frame/frame-world.ts";
+import { mayLeaveWorld } from "../../services/long-runs.ts";
+import { worldNameOf } from "../frame/frame-world.ts";
 
 const takeOver = (folders: readonly RecentFolder[]) => useRecentFoldersStore.setState({ folders });
 

@@ -12,7 +12,8 @@ import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { deleteWorld, removeWorldFromList, showWorldFolder } from "./change-folder-actions.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
-import { chooseWorld, mayLeaveWorld, worldNameOf } from "../frame/frame-world.ts";
+import { mayLeaveWorld } from "../../services/long-runs.ts";
+import { chooseWorld, worldNameOf } from "../frame/frame-world.ts";
 import { isWorldAt } from "./world-presence.ts";
 
 /** The worlds that this computer knows, to open one, to forget it, or to delete it. */

@@ -82,7 +82,7 @@ function CalendarEditor({ opened }: { opened: OpenedCalendar | null }) {
   const editing = useCalendarEditor(opened, () => setLeaving(true));
   const { form, problems, error, isBusy, isDirty, change, save, reset, moveToBin } = editing;
   const canSave = Object.keys(problems).length === 0;
-  useWindowCloseGuard(isDirty, { canSave, save, discard: editing.discard });
+  useWindowCloseGuard(isDirty, { canSave, isSaving: isBusy, save, discard: editing.discard });
   // One step later, so that the guard already knows that nothing is unsaved.
   useEffect(() => {
     if (isLeaving) void navigate(CALENDARS_ROUTE);

@@ -44,7 +44,7 @@ export function EventTypesScreen() {
 function EventTypesForm() {
   const list = useEventTypeList();
   const { types, isDirty, isBusy, refusal, save, startAgain } = list;
-  useWindowCloseGuard(isDirty, { canSave: true, save, discard: startAgain });
+  useWindowCloseGuard(isDirty, { canSave: true, isSaving: isBusy, save, discard: startAgain });
 
   const problem = useEventTypesStore((state) => state.problem);
   const entries = useWorldStore((world) => world.entries);

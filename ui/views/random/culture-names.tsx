@@ -86,7 +86,7 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
       setBusy(false);
     }
   };
-  useWindowCloseGuard(isDirty, { canSave: true, save, discard });
+  useWindowCloseGuard(isDirty, { canSave: true, isSaving: isBusy, save, discard });
   return (
     <section className="random-culture">
       <h2 className="hvk-heading">Names of {row.entry.name || row.entry.id}</h2>

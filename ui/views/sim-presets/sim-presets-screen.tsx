@@ -170,7 +170,7 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
       setBusy(false);
     }
   };
-  useWindowCloseGuard(draft !== start, { canSave: true, save, discard: onClose });
+  useWindowCloseGuard(draft !== start, { canSave: true, isSaving: isBusy, save, discard: onClose });
   const keepMine = () => {
     setBasis(saved);
     setChangedElsewhere(false);

@@ -71,7 +71,7 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
       setBusy(false);
     }
   };
-  useWindowCloseGuard(draft !== start, { canSave: true, save, discard: onClose });
+  useWindowCloseGuard(draft !== start, { canSave: true, isSaving: isBusy, save, discard: onClose });
   const showSaved = (variable: Variable) => {
     const next = { ...variable, isNew: false };
     setStart(next);

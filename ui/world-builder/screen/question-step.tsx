@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 
+import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -16,6 +17,8 @@ export interface QuestionStepProps {
   /** Where this question stands. */
   progress: string;
   earlier: AnswerValue | undefined;
+  /** For a date that is not counted as the world counts. */
+  calendar?: CalendarDefinition | undefined;
   snapshot: WorldBuilderSnapshot;
   isBusy: boolean;
   /** Whether the session has kept it. */
@@ -34,7 +37,8 @@ export function QuestionStep(props: QuestionStepProps) {
     answer !== undefined &&
     JSON.stringify(answer) !== JSON.stringify(answerFromDraft(question, draftOf(earlier)));
   const keep = async () => answer !== undefined && !isBusy && onAnswer(answer);
-  useWindowCloseGuard(isUnkept, { canSave: true, save: keep, discard: () => setDraft(draftOf(earlier)) });
+  const discard = () => setDraft(draftOf(earlier));
+  useWindowCloseGuard(isUnkept, { canSave: true, isSaving: isBusy, save: keep, discard });
 
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
@@ -94,6 +98,7 @@ export function QuestionStep(props: QuestionStepProps) {
       >
         <AnswerForm
           spec={question.answer}
+          calendar={props.calendar}
           draft={draft}
           snapshot={snapshot}
           onChange={(part) => setDraft({ ...draft, ...part })}
