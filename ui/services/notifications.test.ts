@@ -1,7 +1,12 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
 
-import { notificationTimeText, parseNotificationState, useNotificationStore } from "./notifications.ts";
+import {
+  notificationTimeText,
+  parseNotificationState,
+  sayIfElsewhere,
+  useNotificationStore,
+} from "./notifications.ts";
 
 const initial = useNotificationStore.getState();
 beforeEach(() => useNotificationStore.setState(initial, true));
@@ -42,12 +47,13 @@ test("keeps the newest hundred", () => {
   expect(now().events.at(-1)?.message).toBe("1");
 });
 
-test("drops what the person does not want to hear, but never what concerns their safety", () => {
+test("drops what the person does not want to hear, but never what concerns their safety or work", () => {
   setPreference("product", false);
   setPreference("security", false);
   push({ kind: "product", message: "news" });
   push({ kind: "security", message: "someone signed in" });
-  expect(now().events.map((event) => event.message)).toEqual(["someone signed in"]);
+  sayIfElsewhere({ kind: "product", message: "exported", to: "/export" });
+  expect(now().events.map((event) => event.message)).toEqual(["exported", "someone signed in"]);
 });
 
 test("reads of a damaged record what is sound", () => {

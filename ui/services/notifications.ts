@@ -29,6 +29,8 @@ export interface NotificationInput {
   /** The same news, told twice, is heard once. */
   dedupeKey?: string | undefined;
   to?: string | undefined;
+  /** Tells how the person's own work has ended, which nobody can switch off with the news. */
+  isResult?: true;
 }
 
 export interface ToastNotice extends NotificationInput {
@@ -88,8 +90,8 @@ export const useNotificationStore = create<NotificationState>()((set, get) => {
 
     push(notice) {
       const { prefs, seen } = get();
-      const { kind, message, dedupeKey = null, to } = notice;
-      if (!ALWAYS_ON.has(kind) && !prefs[kind]) return;
+      const { kind, message, dedupeKey = null, to, isResult } = notice;
+      if (!isResult && !ALWAYS_ON.has(kind) && !prefs[kind]) return;
       if (dedupeKey !== null && seen.includes(dedupeKey)) return;
       lastId += 1;
       const id = lastId;
@@ -138,7 +140,8 @@ useNotificationStore.subscribe((state, before) => {
 
 /** How work has ended that goes on when its screen is left. Whoever is still there sees it there. */
 export function sayIfElsewhere(notice: NotificationInput & { to: string }): void {
-  if (!location.hash.startsWith(`#${notice.to}`)) useNotificationStore.getState().push(notice);
+  if (location.hash.startsWith(`#${notice.to}`)) return;
+  useNotificationStore.getState().push({ ...notice, isResult: true });
 }
 
 function withToast(state: NotificationState, toast: ToastNotice): Partial<NotificationState> {

@@ -65,7 +65,7 @@ test("entries of two types that share an id are told apart", async () => {
     entry("place", "Ash", {}, "A valley."),
     entry("spell", "Ember", {}, "Burns [[ash]]."),
   ];
-  const asked = async (options: Partial<AssistantOptions>) => {
+  const asked = async (options: Parameters<typeof ask>[1]) => {
     const { response, prompt } = await ask(world, { question: "Tell me about Ash", ...options });
     expect(response).toMatchObject({ ok: true });
     return prompt?.match(/^\[\w+\] (?:Ash|Ember)|type: \w+(?=\)\. Use)/gm)?.join(" ");

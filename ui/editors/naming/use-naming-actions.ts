@@ -76,7 +76,7 @@ export function useNamingActions(clearChoice: () => void) {
     setState({ outcome: ending, work: null });
     if (ending && !useUiStore.getState().namingPanelOpen) {
       const kind = ending.severity === "ok" ? "product" : "problem";
-      useNotificationStore.getState().push({ kind, message: `Naming check: ${ending.text}` });
+      useNotificationStore.getState().push({ kind, message: `Naming check: ${ending.text}`, isResult: true });
     }
     clearChoice();
     await runNamingCheck();
