@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 
 import type { TemplateSwitchChoice, TemplateSwitchPreview } from "../../../common/template-switch.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
@@ -30,7 +31,7 @@ export function useTemplateSwitch() {
     setStep({ kind: "failed", message, plan, choices });
     sayIfElsewhere({
       kind: "problem",
-      message: `The template was not switched. ${message}`,
+      message: withReason("The template was not switched.", message),
       to: TEMPLATE_PLACE,
     });
   };

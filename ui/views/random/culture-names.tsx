@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
+import { withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -93,7 +94,7 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
       <CultureNamesFields types={types} lists={lists} onChange={setOwn} />
       {refusal && (
         <SeverityNotice severity="danger" live>
-          Nothing was saved: {refusal}
+          {withReason("Nothing was saved:", refusal)}
         </SeverityNotice>
       )}
       {isDirty && (

@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { SimPreset } from "../../../common/world-settings.ts";
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
@@ -200,7 +201,7 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
         void save();
       }}
     >
-      <div className="hvk-fields">
+      <div className="hvk-fields" inert={isBusy}>
         <TextField
           label="Name"
           placeholder="After the flood"
@@ -237,7 +238,7 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
       )}
       {problems.refusal && (
         <SeverityNotice severity="danger" live>
-          Nothing was saved: {problems.refusal}
+          {withReason("Nothing was saved:", problems.refusal)}
         </SeverityNotice>
       )}
       <div className="hvk-actions">

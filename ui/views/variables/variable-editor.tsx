@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import {
   VARIABLE_ELEMENT_TYPES,
@@ -93,7 +94,7 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
         void save();
       }}
     >
-      <div className="hvk-fields">
+      <div className="hvk-fields" inert={isBusy}>
         <TextField
           label="Name"
           voice={false}
@@ -151,7 +152,7 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
       )}
       {refusal && (
         <SeverityNotice severity="danger" live>
-          Nothing was saved: {refusal}
+          {withReason("Nothing was saved:", refusal)}
         </SeverityNotice>
       )}
       <div className="hvk-actions">
