@@ -6,10 +6,15 @@ test.each([
   ["a<!-- b\nc -->d", "ad"],
   ["a <!-- b\n\nc", "a "],
   ["`<!--` a\n\n```\n<!-- b\n```\n\n~~~\n<!-- c\n~~~", null],
-  ["a\n\n[//]: # (b)\n[c]: <> 'd'\n\n[e]: #f", "a\n\n\n\n\n[e]: #f"],
+  ["a\n\n[//]: # (b)\n[c]: <> 'd'\n\n[e]: #f", "a\n\n\n[e]: #f"],
+  // Or it would end the quote that it stands in, and with it what the quote hides.
+  ["> a\n> [//]: # (b)\n> c\n\n- [//]: # (d)\n- e", "> a\n> c\n\n- e"],
   // The editor writes what is typed as signs: a whole comment is meant as one, a lone beginning is not.
   ["a \\<!-- b --> c", "a  c"],
   ["a \\<!-- b", null],
+  // An arrow in a hidden passage ends the comment, and shows none of the passage.
+  ["a \\<!-- b\n\n> [spoiler:hidden] c --> d\n>\n> e\n\nf", "a \n\nf"],
+  ["<!--\n> [spoiler:hidden] a\n-->\nb", "\nb"],
   // What only looks like code hides nothing less.
   ["\\`a <!-- b -->c\\`", "\\`a c\\`"],
   ["a ``` b\n\n<!-- c -->\n\nd ``` e", "a ``` b\n\n\n\nd ``` e"],

@@ -1,16 +1,17 @@
-import { Marked, type Token, walkTokens } from "marked";
+import { type Token, walkTokens } from "marked";
 
-import { emphasisSearch } from "./emphasis-search.ts";
+import { topLevelBlocks } from "./markdown-blocks.ts";
 
 /**
  * The beginning of a comment. The second form is a link's definition that leads nowhere, which some writers use for their
  * notes: `[//]: # (mend this)`.
  */
 const COMMENT =
-  /\\?<!--|^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:#|<>)[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\))[ \t]*$/gm;
+  /\\?<!--|^(?:[ \t>]|[-*+][ \t]|\d{1,9}[.)][ \t])*\[[^\]\n]+\]:[ \t]*(?:#|<>)[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\))[ \t]*$(?:\r?\n)?/gm;
 
 /** In a planner's body, such a line says which beat the text below it belongs to. Its colons and the beat's id are kept. */
 export const BEAT_LINE = /^<!-- beat(:+) ([\w-]+) -->[ \t]*$/gm;
+const BREAK_BEFORE_BEAT = new RegExp(`\\r?\\n(?=${BEAT_LINE.source.slice(1)})`, "m");
 
 /** The same for a body that stays an entry, in which a planner's texts have to find their beats again. */
 export function withoutCommentsBetweenBeats(body: string): string {
@@ -28,9 +29,28 @@ export function withoutCommentsBetweenBeats(body: string): string {
  * never ends hides all that follows: what should have been hidden is worse shown than the rest is missed.
  */
 export function withoutComments(markdown: string): string {
-  if (!/<!--|\]:[ \t]*[#<]/.test(markdown)) return markdown;
-  const code = signsInCode(markdown);
   let open = "";
+  let from = 0;
+  for (const { start, end } of commentsIn(markdown)) {
+    open += markdown.slice(from, start);
+    from = end;
+  }
+  return open + markdown.slice(from);
+}
+
+/** A comment that began above a hidden passage and ends within it has taken the passage's mark, but not its secret. */
+const HIDES_MARK = /\n[ \t\d.)*+>-]*>[ \t]*\\?\[(?:spoiler|audience):/i;
+const REST_OF_PASSAGE = /[ \t]*\S[^\n]*(?:\n[ \t]*\S[^\n]*)*|(?:[ \t]*\r?\n[ \t]*>[^\n]*)*/y;
+
+interface Comment {
+  start: number;
+  end: number;
+}
+
+export function commentsIn(markdown: string): Comment[] {
+  if (!/<!--|\]:[ \t]*[#<]/.test(markdown)) return [];
+  const code = signsInCode(markdown);
+  const comments: Comment[] = [];
   let from = 0;
   for (const { 0: found, index } of markdown.matchAll(COMMENT)) {
     if (index < from || code.has(index + found.search(SIGN))) continue;
@@ -40,11 +60,18 @@ export function withoutComments(markdown: string): string {
       // The editor writes what is typed as signs: a whole comment is meant as one, a lone beginning is not.
       if (close < 0 && found.startsWith("\\")) continue;
       end = close < 0 ? markdown.length : close + 3;
+      // One that was never closed hides no other beat.
+      const beat = markdown.slice(index, end).search(BREAK_BEFORE_BEAT);
+      if (beat >= 0) end = index + beat;
+      if (HIDES_MARK.test(markdown.slice(index, end))) {
+        REST_OF_PASSAGE.lastIndex = end;
+        end += REST_OF_PASSAGE.exec(markdown)?.[0].length ?? 0;
+      }
     }
-    open += markdown.slice(from, index);
+    comments.push({ start: index, end });
     from = end;
   }
-  return open + markdown.slice(from);
+  return comments;
 }
 
 const SIGN = /!--|\]:/;
@@ -58,10 +85,7 @@ function signsInCode(markdown: string): ReadonlySet<number> {
   if (!/`|~~~/.test(markdown)) return code;
   // As long as before, so that the places stay true.
   const text = markdown.replaceAll("\r\n", " \n").replaceAll("\r", "\n");
-  let start = 0;
-  for (const block of blocksOf(text)) {
-    const end = start + block.raw.length;
-    if (!text.startsWith(block.raw, start)) break;
+  for (const { start, token: block } of topLevelBlocks(text)) {
     const signs = Array.from(block.raw.matchAll(new RegExp(SIGN, "g")), ({ index }) => start + index);
     const comments = signs.filter((place) => text[place] === "!");
     const shown = commentsShownIn(block);
@@ -71,21 +95,8 @@ function signsInCode(markdown: string): ReadonlySet<number> {
     // A comment that goes on below this block hides what the reader takes for the beginning of code there.
     const last = comments.filter((place) => !code.has(place)).at(-1);
     if (last !== undefined && !block.raw.includes("-->", last - start)) break;
-    start = end;
   }
   return code;
-}
-
-const reader = new Marked({ tokenizer: emphasisSearch });
-
-function blocksOf(text: string): Token[] {
-  try {
-    return reader.lexer(text);
-  } catch (error) {
-    // Nested deeper than it can be read.
-    if (error instanceof RangeError) return [];
-    throw error;
-  }
 }
 
 const isFenced = (token: Token): boolean => token.type === "code" && token["codeBlockStyle"] !== "indented";

@@ -4,7 +4,7 @@
  */
 
 import type { FrontMatter } from "./entries.ts";
-import { continuesQuote } from "./marked-quotes.ts";
+import { readLines, type WrittenLine } from "./marked-quotes.ts";
 import type { SpoilerThreshold } from "./settings.ts";
 import { rankOf, SPOILER_LEVELS, type SpoilerLevel, spoilerVisible } from "./spoiler-levels.ts";
 import { isMapping } from "./unknown-values.ts";
@@ -53,14 +53,15 @@ export type SpoilerPart =
 
 /**
  * However far in it stands, also in an item or in another quote. In a screenplay, a passage of one line stands behind a
- * "!". Editors of markdown may put a backslash before each bracket, and go on showing the passage as hidden.
+ * "!". Editors of markdown may put a backslash before each bracket, and go on showing the passage as hidden. A heading is
+ * one also by the line below it, which the writer may have meant as a line across the page.
  */
-const MARKER = /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*)?>\s*\\?\[spoiler:(\w+)\\?\] ?/;
+const MARKER = /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
+/** In a quote that goes on without a ">". */
+const BARE_MARKER = /^(\s*)()\\?\[spoiler:(\w+)\\?\] ?/;
 const QUOTE_PREFIX = /^([ \t]*)(?:![ \t]*)?> ?/;
 
-interface Line {
-  text: string;
-  start: number;
+interface Line extends WrittenLine {
   /** The level of the block the line belongs to; null in prose. */
   level: string | null;
   opens: boolean;
@@ -71,32 +72,37 @@ interface Line {
  * that a marker which hides more starts a block of its own: nothing is shown because of what stands above it.
  */
 function linesOf(text: string): Line[] {
-  const lines: Line[] = [];
+  const { lines, isQuoted, continuesQuote } = readLines(text);
   let level: string | null = null;
-  let start = 0;
-  // A line can also end as on the first Macs.
-  for (const raw of text.replace(/\r(?!\n)/g, "\n").split("\n")) {
-    const line = raw.endsWith("\r") ? raw.slice(0, -1) : raw;
-    if (level !== null && !continuesQuote(line, lines.at(-1)!.text)) level = null;
-    const marked = MARKER.exec(line)?.[2]?.toLowerCase();
+  return lines.map((line, index) => {
+    if (level !== null && !continuesQuote(index)) level = null;
+    const bare = BARE_MARKER.exec(line.words);
+    const [, , , marker] = (bare && isQuoted(index) ? bare : MARKER.exec(line.words)) ?? [];
+    const marked = marker?.toLowerCase();
     const opens = marked !== undefined && (level === null || rankOf(marked) > rankOf(level));
     if (opens) level = marked;
-    lines.push({ text: line, start, level, opens });
-    start += raw.length + 1;
-  }
-  return lines;
+    return { ...line, level, opens };
+  });
 }
 
 /** What the quote is in stays around its words. */
 const withoutPrefix = (line: string, opens: boolean): string =>
-  line.replace(opens ? MARKER : QUOTE_PREFIX, "$1");
+  opens
+    ? line.replace(MARKER.test(line) ? MARKER : BARE_MARKER, "$1$2")
+    : line.replace(QUOTE_PREFIX, "$1");
 
 /** The text without the blocks that do not show. Carriage returns are not kept. */
 export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): string {
   if (!text.includes("[spoiler:")) return text.replaceAll("\r\n", "\n");
+  // Not all who show the text take its comments out, and one may hold a whole passage.
+  const hidesInComments = threshold !== "all";
   return linesOf(text)
     .filter(({ level }) => level === null || spoilerVisible(level, threshold))
-    .map((line) => line.text)
+    .map((line) =>
+      hidesInComments && line.text.includes("[spoiler:") && !line.words.includes("[spoiler:")
+        ? line.words
+        : line.text,
+    )
     .join("\n");
 }
 
@@ -114,7 +120,7 @@ export function splitSpoilerBlocks(text: string): SpoilerPart[] {
   });
 }
 
-function spoilerBlocks(text: string): SpoilerBlock[] {
+export function spoilerBlocks(text: string): SpoilerBlock[] {
   if (!text.includes("[spoiler:")) return [];
   const blocks: SpoilerBlock[] = [];
   for (const line of linesOf(text)) {

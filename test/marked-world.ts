@@ -14,6 +14,9 @@ const PICTURE = "images/open.svg";
 const HIDDEN_PICTURE = `images/${MARKER}.svg`;
 const EMPTY_SVG = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
+/** In an item, in the midst of a quote, and in a comment that ends below. */
+const HIDDEN_WITHIN = `- Said.\n\n  > [spoiler:hidden] ${MARKER}\n\n> Said.\n>\n> [spoiler:hidden] ${MARKER} <!-- and\n\n${MARKER} --> ${MARKER}\n`;
+
 function sampleOf(field: SchemaFieldDef, words: string): unknown {
   if (field.type === "link") return `[[hidden-${field.target_type}]]`;
   if (field.type === "link_list")
@@ -64,7 +67,7 @@ export function markedWorld(): Record<string, string> {
     return [
       [
         `${folder}/open-${type}.md`,
-        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].<!-- ${MARKER} -->\n\n![${MARKER}](${HIDDEN_PICTURE})\n`,
+        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].<!-- ${MARKER} -->\n\n![${MARKER}](${HIDDEN_PICTURE})\n\n${HIDDEN_WITHIN}`,
       ],
       [`${folder}/hidden-${type}.md`, `---\n${dump(hidden)}---\n${MARKER} knows [[open-${type}]].\n`],
     ];

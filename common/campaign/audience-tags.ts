@@ -3,7 +3,7 @@
  * spoiler level after a space, `> [audience:party teased]`. What cannot be read is withheld, never guessed at.
  */
 import { type Audience, audienceFromKey, audienceReaches, type Roster } from "./audiences.ts";
-import { continuesQuote } from "../marked-quotes.ts";
+import { readLines } from "../marked-quotes.ts";
 import type { SpoilerThreshold } from "../settings.ts";
 import { SPOILER_LEVELS, spoilerVisible } from "../spoiler-levels.ts";
 import { isOneOf } from "../unknown-values.ts";
@@ -55,18 +55,16 @@ export function audienceTagProblems(text: string): TagProblem[] {
 
 /** Keeps of each line what `judge` answers. Where it answers null, the lines that go on with its words go too. */
 export function withoutPassages(text: string, judge: (line: string) => readonly string[] | null) {
+  const { lines, continuesQuote } = readLines(text);
   const kept: string[] = [];
   let isWithholding = false;
   let hidBytes = false;
-  let above = "";
-  for (const line of linesOf(text)) {
-    const goesOn = isWithholding && continuesQuote(line, above);
-    above = line;
-    if (goesOn) continue;
-    const lines = judge(line);
-    isWithholding = lines === null;
+  for (const [index, { text: line }] of lines.entries()) {
+    if (isWithholding && continuesQuote(index)) continue;
+    const judged = judge(line);
+    isWithholding = judged === null;
     hidBytes ||= isWithholding;
-    kept.push(...(lines ?? []));
+    kept.push(...(judged ?? []));
   }
   return { text: kept.join("\n"), hidBytes };
 }

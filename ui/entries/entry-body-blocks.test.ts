@@ -9,10 +9,10 @@ test("reads a page into its blocks", () => {
     "Text\nin two lines.",
     "- a\n  1. b\n\n  after\n- [x] c",
     "3. d",
-    "> said\n> so",
+    "> said\n> so\n> ```\n> ```",
     "---",
     "<!-- beat: a -->",
-    "```\nlet `a`\n\nb\n```",
+    "```\nlet `a`\n\nb\n\n```",
     "| K | V |\n|---|---|\n| 1 | 2 |",
   ].join("\n\n");
   expect(markdownBlocks(page)).toEqual([

@@ -151,14 +151,16 @@ function joinedTexts(tokens: readonly Token[]): string {
   return tokens
     .flatMap(blocksOf)
     .flatMap((block) => ("text" in block ? block.text : "items" in block ? listTexts(block) : []))
+    .filter((text) => text !== "")
     .join(HARD_BREAK + HARD_BREAK);
 }
 
-/** A code piece is one line long, so a block of code becomes one for each line. */
+/** A code piece is one line long, so a block of code becomes one for each line. No break ends it: it would show as a sign. */
 function linesAsCode(code: string): string {
   const longest = Math.max(0, ...(code.match(/`+/g) ?? []).map((run) => run.length));
   const fence = "`".repeat(longest + 1);
   return code
+    .trimEnd()
     .split("\n")
     .map((line) => (line.trim() === "" ? "" : `${fence} ${line} ${fence}`))
     .join(HARD_BREAK);

@@ -69,6 +69,9 @@ test(
         "images/maps/isle.map.svg": islandMap(),
         "maps/lost.md": "---\nname: Lost\ndrawing: images/maps/lost.map.svg\n---\n",
         "images/maps/lost.map.png": "Odo, on a map whose drawing is gone",
+        "maps/torn-map.md": "---\nname: Torn map\ndrawing: images/maps/torn.map.svg\n---\n",
+        "images/maps/torn.map.svg": islandMap().replace('"layers"', "layers"),
+        "images/maps/torn.map.png": "Odo, on a map whose drawing is damaged",
         "characters/torn.md": "---\nname: [Odo\nspoiler_level: hidden\n---\nOdo did it.\n",
       },
     });
@@ -91,12 +94,13 @@ test(
     await shown(/^Stopped/);
     await expect(tavro.read("../out/export-manifest.json")).rejects.toThrow("ENOENT");
     press("Write the bundle");
-    await shown(/^Wrote 4 files/);
+    await shown(/^Wrote 5 files/);
+    await shown(/^the drawing of “Torn map” was left out/);
     const map = await tavro.read("../out/images/maps/isle.map.svg");
     expect(map).toContain('"name": "Land"');
     expect(map).not.toMatch(/odo/i);
-    for (const id of ["isle", "lost"])
-      await expect(tavro.read(`../out/images/maps/${id}.map.png`)).rejects.toThrow("ENOENT");
+    for (const file of ["isle.map.png", "lost.map.png", "torn.map.png", "torn.map.svg"])
+      await expect(tavro.read(`../out/images/maps/${file}`)).rejects.toThrow("ENOENT");
     expect(await tavro.read("../out/places/quay.md")).not.toContain("Odo");
     expect(JSON.parse(await tavro.read("../out/export-manifest.json"))).toMatchObject({
       entriesDropped: 3,

@@ -3,29 +3,41 @@
  * bundle that is not for every eye, it is written anew with what a reader sees; any other is copied as it is.
  */
 import type { BundleFile } from "../../../common/documents/export-bundle.ts";
-import { isMapPaintPath, mapRenderPathFor, paintFolderFor } from "../../../common/maps/map-paths.ts";
+import {
+  isMapPaintPath,
+  mapFilesOf,
+  mapRenderPathFor,
+  paintFolderFor,
+} from "../../../common/maps/map-paths.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { emptyLayer, type MapDrawing, type MapItem, PICTURE_STAMP } from "../../maps/drawing/drawing.ts";
 import { hrefFromDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 import { openDrawing } from "../../maps/files/map-files.ts";
 import { backingPictureOf, isPictureHidden } from "../../maps/files/world-pictures.ts";
 import { linksOf } from "../../maps/pins/shown-pins.ts";
+import type { EntryRecord } from "../../store/loaded-entry.ts";
 import type { Bundle } from "./build-bundle.ts";
 
 export async function mapsForReaders({ entries, includedEntries, hiddenIds, ...bundle }: Bundle) {
   const { threshold } = bundle.manifest;
   const drawings: BundleFile[] = [];
+  const errors: string[] = [];
   const imagesToCopy = new Set(bundle.imagesToCopy);
   for (const [index, { frontmatter }] of entries.entries()) {
     const { drawing: path } = frontmatter;
     if (!isFilledText(path)) continue;
     const { entry } = includedEntries[index]!;
     const opened = await openDrawing(entry).catch(() => null);
-    if (!opened || opened.text === null) {
-      // A drawing that is missing is told of when it is copied. Of its picture, nobody can tell what is hidden.
-      if (threshold !== "all") imagesToCopy.delete(mapRenderPathFor(path) ?? "");
+    const isMissing = opened?.text === null;
+    if (threshold !== "all" && (!opened || isMissing || opened.warnings.length > 0)) {
+      // Of what was not understood, and of the map's picture, nobody can tell what is hidden.
+      for (const file of mapFilesOf(path)) imagesToCopy.delete(file);
+      // A drawing that is missing is told of when it is copied.
+      if (isMissing) imagesToCopy.add(path);
+      else errors.push(leftOut(entry));
       continue;
     }
+    if (!opened || isMissing) continue;
     const { drawing } = opened;
     const isSecretStamp = (item: MapItem) =>
       item.kind === "stamp" &&
@@ -53,8 +65,11 @@ export async function mapsForReaders({ entries, includedEntries, hiddenIds, ...b
     if (hidesBacking || drawing.layers.some(({ items }) => items.some(isSecretStamp)))
       imagesToCopy.delete(mapRenderPathFor(path) ?? "");
   }
-  return { drawings, imagesToCopy: [...imagesToCopy] };
+  return { drawings, imagesToCopy: [...imagesToCopy], errors };
 }
+
+const leftOut = ({ name, id }: EntryRecord): string =>
+  `the drawing of “${name || id}” was left out: Tavro could not read all of it, so it may hold secrets. Open the map, save it, and export again.`;
 
 /** The same drawing when a reader sees all of it. */
 function asReadersSeeIt(

@@ -43,7 +43,8 @@ export async function writeBundle(
       await new Promise((drawn) => setTimeout(drawn));
       signal.throwIfAborted();
     });
-    const { drawings, imagesToCopy } = await mapsForReaders(bundle);
+    const { drawings, imagesToCopy, errors } = await mapsForReaders(bundle);
+    total.errors.push(...errors);
     const portions: Partial<ExportBundlePayload>[] = [
       ...inPortions(bundle.entries, 100).map((entries) => ({ entries })),
       ...inPortions(imagesToCopy, 10).map((paths) => ({ imagesToCopy: paths })),

@@ -4,7 +4,7 @@ import { useEditorState } from "@tiptap/react";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
-import { hiddenPassageAround } from "./hidden-passages.ts";
+import { isHiddenPassageAround } from "./hidden-passages.ts";
 import { linkSelection } from "./wiki-link-suggestion.ts";
 
 interface Tool {
@@ -60,9 +60,9 @@ const TOOLS: readonly Tool[] = [
   {
     icon: "eye-off",
     label: "Hide the passage from players",
-    isOn: (editor) => hiddenPassageAround(editor.state) !== null,
+    isOn: (editor) => isHiddenPassageAround(editor.state),
     run: (editor) => {
-      if (hiddenPassageAround(editor.state)) editor.chain().focus().showPassage().run();
+      if (isHiddenPassageAround(editor.state)) editor.chain().focus().showPassage().run();
       else editor.chain().focus().hidePassage().run();
     },
   },

@@ -4,11 +4,14 @@ import { Editor, getSchema } from "@tiptap/core";
 import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { expect, test } from "vitest";
 
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages, hidePassage, showPassage } from "./hidden-passages.ts";
-import { markdownToEditorHtml, splitMarkdown } from "./markdown-in.ts";
+import { linesOf } from "./kept-passages.ts";
+import { openText } from "./kept-source.ts";
+import { markdownToEditorHtml } from "./markdown-in.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
 
 const schema = getSchema(documentNodes);
@@ -183,6 +186,42 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [spoiler:hidden] ZeroX Two.\n\n> [spoiler:hidden] Three.",
   ],
   ["being taken out", "Zero‹\n\n> [spoiler:hidden] One.\n\nTwo", select("One.", erase), "ZeroX\n\nTwo"],
+  [
+    "its first sentence written anew in an item",
+    "- a\n\n  > ‹[spoiler:hidden] One.\n  >\n  > Two.",
+    select("One."),
+    "- a\n\n  > [spoiler:hidden] X\n  >\n  > Two.",
+  ],
+  [
+    "half of its marker taken out in the midst of a quote",
+    "> Zero\n>\n> [spoi‹ler:hidden] One.\n>\n> Two.",
+    select("hid", erase),
+    "> Zero\n>\n> [spoiler:hidden] XOne.\n>\n> Two.",
+  ],
+  [
+    "Enter twice in the midst of a quote",
+    "> Zero\n>\n> [spoiler:hidden] One‹\n>\n> Two",
+    press("Enter", "Enter"),
+    "> Zero\n>\n> [spoiler:hidden] One\n\n> X\n>\n> [spoiler:hidden] Two",
+  ],
+  [
+    "no quote in an item",
+    "- a\n\n  > [spoiler:hidden] One‹",
+    (editor) => editor.commands.toggleBlockquote(),
+    "- a\n\n  > [spoiler:hidden] OneX",
+  ],
+  [
+    "no quote in a quote",
+    "> > [spoiler:hidden] One‹\n>\n> Zero",
+    (editor) => editor.commands.toggleBlockquote(),
+    "> [spoiler:hidden] OneX\n>\n> Zero",
+  ],
+  [
+    "Backspace at its marker in an item",
+    "- a\n\n  > [spoiler:hidden] ‹One",
+    press("Backspace"),
+    "- a\n\n  > [spoiler:hidden] XOne",
+  ],
   ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
   ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {
@@ -203,38 +242,49 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
   editor.destroy();
 });
 
-test("whatever stands around and in it, what the editor shades as hidden is cut out for players", () => {
-  const starts = [
-    "",
-    "> ",
-    ">",
-    "> > ",
-    "> - ",
-    "> ```",
-    "- ",
-    "2. ",
-    "# ",
-    "   ",
-    "    ",
-    "```",
-    "---",
-    "| a |",
-    "<div>",
-  ];
-  const markers = ["> ", ">", "   > ", ">\t", "> \n> "].map((quote) => `${quote}[spoiler:hidden]`);
+/** Each `w` becomes a word of its own. */
+const PIECES = [
+  ..."w|w|w|w  |w\\|> w|> w|>|- w|2. w|# w|---|~~w~~|[^1]: w|w[^1]|:::w|<b>w</b>|<!-- w -->|w <!-- w --> w".split(
+    "|",
+  ),
+  "\u00a0",
+  "",
+  "",
+  "```\nw\n\nw\n```",
+  "| w | w |\n|---|---|\n| w | w |",
+];
+const SIGNS = ["", "", "", "> ", "> ", ">", "> > ", "> - ", "- ", "- > ", "  ", "   ", "  > "];
+const MARKERS = [">", "> ", "   > ", ">\t", "- > ", "> > ", "> - > ", "  > ", "> w\n>\n> "];
+
+test("whatever stands around and in it, what the editor shades as hidden is what no reader gets", () => {
   // Numbers that look random, and are the same each time.
   let state = 1;
   const anyOf = (choices: readonly string[]): string =>
     choices[(state = (state * 48271) % 0x7fffffff) % choices.length]!;
-  for (let turn = 0; turn < 3000; turn += 1) {
-    const line = (_: unknown, number: number) => `${anyOf(starts)}${anyOf(["", `word${number}`])}`;
-    const text = [anyOf(["", "Above"]), `${anyOf(markers)} first`, ...Array.from({ length: 4 }, line)].join(
-      "\n",
-    );
-    const left = stripSpoilerBlocks(text, "public");
-    for (const { html } of splitMarkdown(text).blocks) {
-      if (!html.startsWith("<blockquote><p>[spoiler:hidden]")) continue;
-      for (const [word] of html.matchAll(/first|word\d/g)) expect(left, text).not.toContain(word);
+  const wordsIn = (text: string) => new Set(text.match(/w\d+w/g));
+  for (let turn = 0; turn < 1500; turn += 1) {
+    const piece = () => {
+      const sign = anyOf(SIGNS);
+      const below = sign.replaceAll("-", " ");
+      return sign + anyOf(PIECES).replaceAll("\n", `\n${below}`);
+    };
+    const parts = [piece(), `${anyOf(MARKERS)}[spoiler:hidden] w`, piece(), piece(), piece()];
+    let count = 0;
+    const text = parts.join(anyOf(["\n", "\n", "\r\n"])).replace(/(?<![a-z])w/g, () => `w${(count += 1)}w`);
+
+    const shown = wordsIn(withoutComments(stripSpoilerBlocks(text, "public")));
+    expect(wordsIn(stripSpoilerBlocks(withoutComments(text), "public")), text).toEqual(shown);
+    const { document } = openText(text, (html) => parseEditorHtml(schema, html));
+    const written = wordsIn(withoutComments(text));
+    // Below code or a table in an item, more is hidden than need be.
+    const mayHideMore = /^[ >]*- /m.test(text);
+    for (const block of document.children) {
+      const kept = linesOf(block).filter(({ marker }) => marker !== null);
+      const shaded = wordsIn(kept.map(({ from, to }) => block.textBetween(from - 1, to - 1)).join(" "));
+      for (const word of wordsIn(block.textContent)) {
+        if (!written.has(word) || (!shaded.has(word) && mayHideMore)) continue;
+        expect(shown.has(word), `${word} in ${JSON.stringify(text)}`).toBe(!shaded.has(word));
+      }
     }
   }
 });

@@ -5,10 +5,11 @@
 import { Extension } from "@tiptap/core";
 import { isHistoryTransaction } from "@tiptap/pm/history";
 import { Fragment, NodeRange, Slice, type Node } from "@tiptap/pm/model";
-import { Plugin, TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
+import { Plugin, TextSelection, type EditorState, type Selection, type Transaction } from "@tiptap/pm/state";
 import { Mapping } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
+import { keptLineAt, type Line, linesOf } from "./kept-passages.ts";
 
 const MARKER = /^\[spoiler:\w+\]\s*/;
 /** A quote can also be for one audience only. */
@@ -35,25 +36,45 @@ function markerOf(quote: Node | null | undefined, form = MARKER): string {
 
 const keptBackBy = (quote: Node | null) => markerOf(quote, MARKER_OR_AUDIENCE);
 
-/** The hidden passage around the whole selection. */
-export function hiddenPassageAround({ selection }: EditorState): { from: number; quote: Node } | null {
-  const { $from, $to } = selection;
+interface Passage {
+  from: number;
+  quote: Node;
+}
+
+/** The innermost quote with a marker around the whole selection. */
+function markedQuoteAround({ $from, $to }: Selection, form: RegExp): Passage | null {
   for (let depth = $from.sharedDepth($to.pos); depth > 0; depth -= 1) {
-    if (markerOf($from.node(depth)) !== "") return { from: $from.before(depth), quote: $from.node(depth) };
+    if (markerOf($from.node(depth), form) !== "")
+      return { from: $from.before(depth), quote: $from.node(depth) };
   }
   return null;
 }
 
+/** The marker in the midst of a quote that hides the whole selection. */
+function markerAbove({ $from, $to }: Selection): { from: number; to: number } | null {
+  if ($from.sharedDepth($to.pos) === 0) return null;
+  const block = $from.before(1);
+  const lines = linesOf($from.node(1));
+  const last = lines.findLastIndex(({ from }) => block + from <= $to.pos);
+  const touched = lines.filter(({ to }, index) => block + to >= $from.pos && index <= last);
+  const opening = lines.findLast(({ from, markerLength }) => block + from <= $from.pos && markerLength > 0);
+  if (!opening || !touched.every(({ marker }) => isSpoiler(marker))) return null;
+  return { from: block + opening.from, to: block + opening.from + opening.markerLength };
+}
+
+export const isHiddenPassageAround = ({ selection }: EditorState): boolean =>
+  markedQuoteAround(selection, MARKER) !== null || markerAbove(selection) !== null;
+
 /** How secret the passage is that the selection ends in. */
 export function levelAtCaret({ selection: { $to } }: EditorState): SpoilerLevel {
-  const marker = $to.depth > 0 ? keptBackBy($to.node(1)).toLowerCase() : "";
-  if (marker === "") return "public";
-  return SPOILER_LEVELS.find((level) => marker.startsWith(`[spoiler:${level}]`)) ?? "hidden";
+  const marker = keptLineAt($to.doc, $to.pos)?.marker;
+  if (marker === undefined) return "public";
+  return SPOILER_LEVELS.find((level) => marker === `[spoiler:${level}]`) ?? "hidden";
 }
 
 export function hidePassage(state: EditorState, tr: Transaction): boolean {
   const { blockquote, paragraph } = state.schema.nodes;
-  if (!blockquote || !paragraph || hiddenPassageAround(state)) return false;
+  if (!blockquote || !paragraph || isHiddenPassageAround(state)) return false;
   const { selection } = state;
   const { $from, $to } = selection;
   if (!selection.empty && $from.depth === 1 && $from.sameParent($to) && $from.parent.type === paragraph) {
@@ -106,14 +127,18 @@ function textAt(document: Node, from: number, to: number): string {
 }
 
 export function showPassage(state: EditorState, tr: Transaction): boolean {
-  const passage = hiddenPassageAround(state);
-  if (!passage) return false;
+  tr.setMeta("shown", true);
+  const passage = markedQuoteAround(state.selection, MARKER);
+  if (!passage) {
+    const marker = markerAbove(state.selection);
+    if (marker) tr.delete(marker.from, marker.to);
+    return marker !== null;
+  }
   const { from, quote } = passage;
   const first = quote.firstChild!;
   const uncovered = first.cut(markerOf(quote).length);
   const blocks = [...(uncovered.childCount > 0 ? [uncovered] : []), ...quote.children.slice(1)];
   tr.replaceWith(from, from + quote.nodeSize, blocks.length > 0 ? blocks : uncovered);
-  tr.setMeta("shown", true);
   return true;
 }
 
@@ -175,7 +200,66 @@ function keepHidden(
     if (unmarked.has(place)) markQuote(tr, at, marker);
     else hideBlock(tr, at, marker);
   }
+  const edited = { start: Math.min(firstChange, lastChange), end: Math.max(firstChange, lastChange) };
+  keepInside(before.doc, edited, now, tr);
   return tr.docChanged ? tr : null;
+}
+
+/** The same for a passage in an item, or one that begins in the midst of a quote: it is marked anew where it stands. */
+function keepInside(
+  before: Node,
+  edited: { start: number; end: number },
+  now: Mapping,
+  tr: Transaction,
+): void {
+  before.forEach((block, at, index) => {
+    if (at + block.nodeSize < edited.start || at > edited.end) return;
+    const lines = linesOf(block);
+    // Most keys only change words, and a hidden chapter has thousands of lines.
+    const inPlace = tr.doc.maybeChild(index);
+    if (inPlace && areMarkedAlike(lines, linesOf(inPlace))) return;
+    for (const { from, to, marker, markerLength } of lines) {
+      if (marker === null) continue;
+      const place = (position: number, side: number) => {
+        const { pos, deletedAfter } = now.mapResult(at + position, side);
+        return { pos: tr.mapping.map(pos, side), isGone: deletedAfter };
+      };
+      const paragraph = place(from - 1, 1);
+      const start = place(from + markerLength, 1).pos;
+      const end = place(to, -1).pos;
+      const isLeft = start < end && textAt(tr.doc, start, end).trim() !== "";
+      // A paragraph that had the marker stays hidden, also while it is written anew.
+      const isOpening = markerLength > 0 && !paragraph.isGone;
+      if (!isLeft && !isOpening) continue;
+      const words = isLeft ? start : paragraph.pos + 1;
+      if (keptLineAt(tr.doc, words)) continue;
+      const done = tr.steps.length;
+      for (let letter = from + markerLength - 1; letter >= from; letter -= 1) {
+        const { pos, isGone } = place(letter, 1);
+        if (!isGone) tr.delete(pos, pos + 1);
+      }
+      hideInside(tr, tr.mapping.slice(done).map(words), marker);
+    }
+  });
+}
+
+const areMarkedAlike = (lines: readonly Line[], others: readonly Line[]): boolean =>
+  lines.length === others.length &&
+  lines.every(({ marker, markerLength }, index) => {
+    const other = others[index]!;
+    return other.marker === marker && other.markerLength === markerLength;
+  });
+
+/** What follows in the same quote is hidden with it. */
+function hideInside(tr: Transaction, words: number, marker: string): void {
+  const $words = tr.doc.resolve(words);
+  const place = $words.before();
+  const around = $words.node(-1);
+  if (around.type.name === "blockquote") return markQuote(tr, place - 1, marker);
+  // An item begins with a paragraph, be it an empty one.
+  const isFirstOfItem = around.type.name === "listItem" && $words.index(-1) === 0;
+  if (isFirstOfItem) tr.insert(place, $words.parent.type.schema.node("paragraph"));
+  hideBlock(tr, isFirstOfItem ? place + 2 : place, marker);
 }
 
 function hideBlock(tr: Transaction, at: number, marker: string): void {
@@ -183,7 +267,8 @@ function hideBlock(tr: Transaction, at: number, marker: string): void {
   const block = tr.doc.nodeAt(at)!;
   let quoteAt = at;
   if (block.type !== blockquote) {
-    const range = new NodeRange(tr.doc.resolve(at + 1), tr.doc.resolve(at + block.nodeSize - 1), 0);
+    const { depth } = tr.doc.resolve(at);
+    const range = new NodeRange(tr.doc.resolve(at + 1), tr.doc.resolve(at + block.nodeSize - 1), depth);
     tr.wrap(range, [{ type: blockquote! }]);
   } else if (block.childCount > 1 && block.firstChild!.isTextblock && block.firstChild!.content.size === 0) {
     // An empty line at the start is where somebody goes on outside of the passage.
@@ -207,16 +292,15 @@ function withClosedPassages({ content, openStart, openEnd }: Slice): Slice {
 /** Whoever takes all words of a hidden passage elsewhere does not think of its marker. */
 function withMarkerOfAll(slice: Slice, { state }: EditorView): Slice {
   const { $from, $to } = state.selection;
-  if ($from.sharedDepth($to.pos) < 1) return slice;
-  const marker = keptBackBy($from.node(1));
-  const areAllWords = $from.pos <= $from.start(1) + 1 + marker.length && $to.pos >= $from.end(1) - 1;
-  return marker !== "" && areAllWords ? new Slice(Fragment.from($from.node(1)), 0, 0) : slice;
+  const passage = markedQuoteAround(state.selection, MARKER_OR_AUDIENCE);
+  if (!passage) return slice;
+  const { from, quote } = passage;
+  const areAllWords =
+    $from.pos <= from + 2 + keptBackBy(quote).length && $to.pos >= from + quote.nodeSize - 2;
+  return areAllWords ? new Slice(Fragment.from(quote), 0, 0) : slice;
 }
 
-/**
- * Only a quote on its own is kept from players, so inside a list or a quote it goes below that. A passage whose words were
- * cut gives way to it.
- */
+/** Inside a list or a quote, a passage goes below that, to stand on its own. One whose words were cut gives way to it. */
 function pasteBelow({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
   if (selection.$from.depth < 2 || !content.content.some((block) => keptBackBy(block) !== "")) return null;
   const { $from } = tr.deleteSelection().selection;
@@ -233,16 +317,18 @@ function pasteBelow({ selection, tr }: EditorState, { content }: Slice): Transac
  */
 function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean): Transaction | null {
   const { $from, empty } = selection;
-  if (!empty || $from.depth !== 2) return null;
-  const marker = keptBackBy($from.node(1));
-  const at = $from.before(1);
+  const depth = $from.depth - 1;
+  if (!empty || depth < 1) return null;
+  const quote = $from.node(depth);
+  const marker = keptBackBy(quote);
+  const at = $from.before(depth);
   const start = at + 2;
   const words = start + marker.length;
   const isAtEnd = !isForwards && $from.pos >= start + marker.trimEnd().length && $from.pos <= words;
   if (marker === "" || ($from.pos !== start && !isAtEnd)) return null;
-  if ($from.node(1).content.size === marker.length + 2) {
-    tr.delete(start, words);
-    return tr.lift(tr.selection.$from.blockRange()!, 0);
+  if (quote.content.size === marker.length + 2) {
+    tr.delete(start, words).setMeta("shown", true);
+    return tr.lift(tr.selection.$from.blockRange()!, depth - 1);
   }
   if (isForwards) return tr.setSelection(TextSelection.create(doc, words));
   const above = doc.resolve(at).nodeBefore;
@@ -254,6 +340,49 @@ function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {
   if (tr) view.dispatch(tr);
   return tr !== null;
 }
+
+interface Shade {
+  from: number;
+  to: number;
+  look: "hvk-editor__hidden" | "hvk-editor__marker";
+  isBlock: boolean;
+}
+
+const shadesBefore = new WeakMap<Node, readonly Shade[]>();
+
+/** By their places in the block. */
+function shadesOf(block: Node): readonly Shade[] {
+  let shades = shadesBefore.get(block);
+  if (!shades) {
+    const lines = linesOf(block);
+    const markers = lines.filter(({ marker, markerLength }) => isSpoiler(marker) && markerLength > 0);
+    shades = [
+      ...shadesIn(block, 0, lines),
+      ...markers.map(({ from, markerLength }): Shade => {
+        const marker = textAt(block, from - 1, from - 1 + markerLength).trimEnd();
+        return { from, to: from + marker.length, look: "hvk-editor__marker", isBlock: false };
+      }),
+    ];
+    shadesBefore.set(block, shades);
+  }
+  return shades;
+}
+
+/** What is hidden altogether is shaded as one block. */
+function shadesIn(block: Node, at: number, lines: readonly Line[]): Shade[] {
+  const end = at + block.nodeSize;
+  const inside = lines.filter(({ from, to }) => from > at && to < end);
+  const hidden = inside.filter(({ marker }) => isSpoiler(marker));
+  const look = "hvk-editor__hidden";
+  if (hidden.length === 0) return [];
+  if (hidden.length === inside.length) return [{ from: at, to: end, look, isBlock: true }];
+  if (block.isTextblock) return hidden.map(({ from, to }) => ({ from, to, look, isBlock: false }));
+  const shades: Shade[] = [];
+  block.forEach((child, offset) => void shades.push(...shadesIn(child, at + 1 + offset, inside)));
+  return shades;
+}
+
+const isSpoiler = (marker: string | null): boolean => marker?.startsWith("[spoiler:") === true;
 
 export const hiddenPassages = Extension.create({
   name: "hiddenPassages",
@@ -291,12 +420,10 @@ export const hiddenPassages = Extension.create({
         decorations: ({ doc }) => {
           const marks: Decoration[] = [];
           doc.forEach((block, at) => {
-            const marker = markerOf(block);
-            if (marker === "") return;
-            marks.push(
-              Decoration.node(at, at + block.nodeSize, { class: "hvk-editor__hidden" }),
-              Decoration.inline(at + 2, at + 2 + marker.trimEnd().length, { class: "hvk-editor__marker" }),
-            );
+            for (const { from, to, look, isBlock } of shadesOf(block)) {
+              const draw = isBlock ? Decoration.node : Decoration.inline;
+              marks.push(draw(at + from, at + to, { class: look }));
+            }
           });
           return DecorationSet.create(doc, marks);
         },

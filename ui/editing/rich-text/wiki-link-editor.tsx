@@ -209,7 +209,7 @@ function insertPictures(editor: Editor, assetIds: readonly string[]): void {
     content: [{ type: "wikiLink", attrs: { slug } }],
   }));
   const { $to } = editor.state.selection;
-  const depth = levelAtCaret(editor.state) === "public" ? 1 : 2;
+  const depth = levelAtCaret(editor.state) === "public" ? 1 : $to.depth;
   const isBlank = $to.depth === depth && $to.parent.childCount === 0;
   const place =
     $to.depth === 0 ? $to.pos : isBlank ? { from: $to.before(), to: $to.after() } : $to.after(depth);

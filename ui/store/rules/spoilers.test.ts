@@ -50,10 +50,24 @@ test.each([
   "- a\n  > [spoiler:hidden] x\n  > x",
   "- > [spoiler:hidden] x",
   "> > [spoiler:hidden] x\n> x",
+  "- > [spoiler:hidden] x\n  >\n  > x",
+  "> [spoiler:hidden] x <!-- a\n\nb --> x\nx",
+  "> [spoiler:hidden] x\n> [//]: # (a)\n> x",
 ])("what the editor shows as hidden is cut out: %j", (text) => {
   expect(stripSpoilerBlocks(`${text}\n# After\n`, "public")).toMatch(/^(?:- a\n)?# After\n$/);
   expect(splitSpoilerBlocks(text).at(-1)).toMatchObject({ kind: "spoiler", level: "hidden" });
   expect(unwrapSpoilerBlocks(text)).not.toContain("spoiler");
+});
+
+test.each([
+  "> [spoiler:hidden] x\n<div>a</div>",
+  "> [spoiler:hidden] x\n> ```\n> x\n> ```\na",
+  "> [spoiler:hidden]\n>\n> | x |\n> |---|\n> | x |\na",
+  "- > [spoiler:hidden] x\n-\n  a",
+  "- > [spoiler:hidden] x\n\n> a",
+  "a <!-- b\n> [spoiler:hidden] x -->",
+])("what stands below a hidden passage is not hidden with it: %j", (text) => {
+  expect(stripSpoilerBlocks(text, "public")).toMatch(/^[^x]*a[^x]*$/);
 });
 
 test("a text splits into prose and blocks without their markup", () => {

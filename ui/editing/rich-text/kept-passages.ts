@@ -1,0 +1,140 @@
+/**
+ * What of a document readers do not get. The rules that judge a text judge its blocks too, so that the editor shades and
+ * guards whatever a page, an export or a player's copy leaves out.
+ */
+import type { Node } from "@tiptap/pm/model";
+
+import { readLines } from "../../../common/marked-quotes.ts";
+import { spoilerBlocks } from "../../store/rules/spoilers.ts";
+
+export interface Line {
+  /** Counted from the place before the block that holds it. */
+  from: number;
+  to: number;
+  /** What hides it, as it is written; null for a line that everybody reads. */
+  marker: string | null;
+  /** How long the marker is that stands at its start, with the white space after it. */
+  markerLength: number;
+}
+
+const MARKER = /^\[(?:spoiler:\w+|audience:[^\]]+)\]\s*/i;
+
+const NONE: readonly Line[] = [];
+const known = new WeakMap<Node, readonly Line[]>();
+
+/** The lines of one of a document's own blocks; none when it keeps nothing back. Asked of every block at every key. */
+export function linesOf(block: Node): readonly Line[] {
+  let lines = known.get(block);
+  if (!lines) known.set(block, (lines = judged(block)));
+  return lines;
+}
+
+/** The line that a place of the document is in, if readers do not get it. */
+export function keptLineAt(document: Node, place: number): Line | undefined {
+  const $place = document.resolve(place);
+  if ($place.depth === 0) return undefined;
+  const inside = place - $place.before(1);
+  return linesOf($place.node(1)).find(
+    ({ from, to, marker }) => marker !== null && from <= inside && inside <= to,
+  );
+}
+
+function judged(block: Node): readonly Line[] {
+  if (!/\[\s*(?:spoiler|audience)\s*:/i.test(block.textContent)) return NONE;
+  const written = [...writtenLines(block, 0, "")];
+  const text = written.map((line) => line.sign + line.words).join("\n");
+  const spoilers = spoilerBlocks(text).map((found) => ({ ...found, marker: `[spoiler:${found.level}]` }));
+  const spoilerAt = markersOf(spoilers);
+  const tagAt = markersOf(taggedPassages(text));
+  let start = 0;
+  return written.flatMap(({ sign, words, from }) => {
+    const marker = spoilerAt(start) ?? tagAt(start);
+    start += sign.length + words.length + 1;
+    if (from === null) return [];
+    const markerLength = marker === null ? 0 : (MARKER.exec(words)?.[0].length ?? 0);
+    return { from, to: from + words.length, marker, markerLength };
+  });
+}
+
+interface Passage {
+  start: number;
+  end: number;
+  marker: string;
+}
+
+/** Tells which of them a place is in. Ask from the first place to the last. */
+function markersOf(passages: readonly Passage[]): (place: number) => string | null {
+  let next = 0;
+  return (place) => {
+    while (next < passages.length && passages[next]!.end < place) next += 1;
+    const passage = passages[next];
+    return passage && passage.start <= place ? passage.marker : null;
+  };
+}
+
+const TAG = /^[\s>]*>\s*(\[audience:[^\]]+\])/i;
+
+/** What is for one audience only. */
+function taggedPassages(text: string): Passage[] {
+  const { lines, continuesQuote } = readLines(text);
+  const passages: Passage[] = [];
+  let isOpen = false;
+  for (const [index, { start, text: line }] of lines.entries()) {
+    const end = start + line.length;
+    isOpen &&= continuesQuote(index);
+    const marker = TAG.exec(line)?.[1];
+    if (isOpen) passages.at(-1)!.end = end;
+    else if (marker !== undefined) passages.push({ start, end, marker });
+    isOpen ||= marker !== undefined;
+  }
+  return passages;
+}
+
+interface WrittenLine {
+  /** Tells which quotes the line is in. */
+  sign: string;
+  words: string;
+  /** Null for one between two blocks. */
+  from: number | null;
+}
+
+function* writtenLines(block: Node, at: number, sign: string): Generator<WrittenLine> {
+  if (block.isTextblock) {
+    let from = at + 1;
+    let lineSign = block.type.name === "heading" ? `${sign}# ` : sign;
+    for (const words of wordsOf(block).split("\n")) {
+      yield { sign: lineSign, words, from };
+      from += words.length + 1;
+      lineSign = belowFirst(sign);
+    }
+    return;
+  }
+  const inner = sign + (SIGNS[block.type.name] ?? "");
+  const children: [Node, number][] = [];
+  block.forEach((child, offset) => void children.push([child, at + 1 + offset]));
+  for (const [index, [child, place]] of children.entries()) {
+    yield* writtenLines(child, place, index === 0 ? inner : belowFirst(inner));
+    yield { sign: belowFirst(inner), words: "", from: null };
+  }
+}
+
+/** Only the first words of an item stand behind its sign. */
+const belowFirst = (sign: string): string => sign.replaceAll("-", " ");
+
+const SIGNS: Readonly<Record<string, string>> = { blockquote: "> ", listItem: "- " };
+const NO_SIGN = "\ufffc";
+
+/** As long as in the document, and without signs that are none there. */
+function wordsOf(block: Node): string {
+  const parts = block.children.map(({ type, marks, text }) => {
+    if (text === undefined) return type.name === "hardBreak" ? "\n" : NO_SIGN;
+    if (marks.every((mark) => mark.type.name === "markdownText")) return text;
+    // Behind a sign of emphasis, no marker is the first of its line.
+    return text.replaceAll(marks.some((mark) => mark.type.name === "code") ? /[<[]/g : "[", NO_SIGN);
+  });
+  const words = parts.join("");
+  if (block.type.name === "markdownBlock") return words;
+  // A comment that is typed counts once it is whole.
+  const lastEnd = block.type.spec.code ? -1 : words.lastIndexOf("-->");
+  return words.replaceAll("<!--", (sign, place: number) => (place > lastEnd ? `${NO_SIGN}!--` : sign));
+}
