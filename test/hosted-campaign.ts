@@ -58,6 +58,17 @@ export function mapOf(path: string, cellSizePx: number, rest: Partial<BattleMap>
 
 /** Outside a browser nothing draws. This canvas writes down each pixel of the picture that is copied onto it. */
 export function stubCanvas(): void {
+  vi.stubGlobal(
+    "Image",
+    class {
+      naturalWidth = 8;
+      naturalHeight = 6;
+      onload = () => {};
+      set src(_address: string) {
+        queueMicrotask(() => this.onload());
+      }
+    },
+  );
   vi.stubGlobal("createImageBitmap", async () => ({ width: 8, height: 6, close() {} }));
   vi.stubGlobal(
     "OffscreenCanvas",

@@ -4,6 +4,7 @@ import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
+import { atCentre } from "../ui/campaign/board/board-marks.tsx";
 import { newScene, newSceneItem } from "../ui/campaign/store/scene-pieces.ts";
 import { cellsOn, dragPiece, openPlainBrowser, type Phone } from "./companion-browser.ts";
 import { campaignOf, filesOf, mapOf, playerOf, tokenAt } from "./hosted-campaign.ts";
@@ -112,10 +113,6 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
   const pieces = (phone: Phone) => phone.look().then(() => cellsOn(phone));
   await expect.poll(() => pieces(bram!), PATIENT).toEqual(["1,1", "0,0"]);
 
-  // Whose piece is whose, the table hears just after it shows them.
-  const declaredBoard = () => service.table().generations.get(service.table().current ?? 0)?.board;
-  await expect.poll(declaredBoard, PATIENT).toBeDefined();
-
   // Bram walks into the dark, and the room behind him closes.
   await dragPiece(bram!, [1, 1], [5, 4]);
   await bram!.sees("Moved. Your token is on the new square");
@@ -135,6 +132,21 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
   find();
   await expect.poll(() => pieces(bram!), PATIENT).toEqual(["6,4"]);
   await bram!.page.getByTestId("player-move-notice").waitFor({ state: "detached" });
+  // A line that is cut moves no piece, also not on the game master's board, which goes on asking.
+  const whereBramStands = board.locator(`[data-side=party][transform="${atCentre({ cx: 6, cy: 4 })}"]`);
+  await whereBramStands.waitFor();
+  const connect = service.server.fault({ kind: "drop" });
+  const looks = () => service.server.received.filter(({ path }) => path.endsWith("/snapshot")).length;
+  const looksBefore = looks();
+  // A move that never left the phone: once the line is back, the map says where the piece stands.
+  await dragPiece(bram!, [6, 4], [7, 4]);
+  await bram!.sees("it does not know whether that move was made");
+  await bram!.sees("Trying to reach the table…");
+  await expect.poll(looks, PATIENT).toBeGreaterThan(looksBefore + 1);
+  expect(await whereBramStands.count()).toBe(1);
+  connect();
+  await bram!.page.getByTestId("player-move-notice").waitFor({ state: "detached" });
+  expect(await pieces(bram!)).toEqual(["6,4"]);
   await onBoard("Uncover", "ArrowRight", "ArrowDown");
   await onBoard("Uncover", "Shift+ArrowRight", "ArrowRight", "Shift+ArrowDown");
   for (const phone of [bram!, cleo!]) await expect.poll(() => pieces(phone), PATIENT).toEqual(["6,4", "0,0"]);

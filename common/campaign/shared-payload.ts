@@ -25,6 +25,8 @@ export interface SharedEntry {
   kin?: readonly KinLink[];
   /** The player holds the entry whole. */
   complete?: true;
+  /** Its picture. */
+  artProjectionUid?: string;
 }
 
 /** `to` is the `relation` of the entry that carries the link: its parent, say. */

@@ -52,6 +52,7 @@ const NOT_DETAILS = new Set([
   // They hold the paths of files, or rows that the class sheet tells in its own way.
   "hero_image",
   "file_path",
+  "drawing",
   "classes",
   // What the writer notes for themselves.
   "designer_notes",

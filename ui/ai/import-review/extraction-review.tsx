@@ -98,7 +98,7 @@ const entries = (count: number): string => counted(count, "entry", "entries");
 function summaryOf({ create, update, ignore, emptyUpdate, conflicts }: ReviewCounts): string {
   return [
     create > 0 && counted(create, "new entry", "new entries"),
-    update > 0 && `${update} added to`,
+    update > 0 && `${entries(update)} updated`,
     conflicts > 0 && `${counted(conflicts, "value")} replaced`,
     emptyUpdate > 0 && `${emptyUpdate} unchanged`,
     ignore > 0 && `${ignore} ignored`,

@@ -5,17 +5,25 @@
 import { textForAudience, withoutPassages } from "../../../common/campaign/audience-tags.ts";
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
+import { isHandle } from "../../../common/campaign/hosted/wire-values.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { withoutDefinitions } from "../../entries/markdown-reader.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, type WikiLink } from "../../store/rules/wiki-links.ts";
+import { extractWikiLinks, type WikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { isReached, reachOf, type Viewer } from "./object-reach.ts";
 import type { ProjectionRequest } from "./projection-registry.ts";
-import type { Requirement, Source, SourceEntry, SourceMedia, SourceText } from "./share-source.ts";
+import {
+  type Requirement,
+  singlesIn,
+  type Source,
+  type SourceEntry,
+  type SourceMedia,
+  type SourceText,
+} from "./share-source.ts";
 
 type References = Pick<Source, "references">;
 
@@ -92,14 +100,46 @@ export function proseForAudience(
   return (spoken + text.slice(from)).replaceAll(LINK_INTO_THE_WORLD, "$1").trim();
 }
 
-/** A list that has changed since its items were judged is left out whole. */
-function itemsFor(
+const isSentenceWithLinks = (value: unknown) =>
+  typeof value === "string" && wikiLinkTarget(value) === null && extractWikiLinks(value).length > 0;
+
+/**
+ * A value that has changed since its parts were judged is left out whole. Whoever holds the entry reads a sentence that
+ * names somebody unknown all the same, without the name.
+ */
+function partsFor(
   value: unknown,
   requires: readonly (readonly Requirement[])[],
   viewer: Viewer,
-): unknown[] | undefined {
-  if (!Array.isArray(value) || value.length !== requires.length) return undefined;
-  return value.filter((_item, index) => requires[index]!.every((requirement) => meets(requirement, viewer)));
+  isWhole: boolean,
+): unknown {
+  if (singlesIn(value).length !== requires.length) return undefined;
+  let at = 0;
+  return inEachPart(value, (single) => {
+    const isTold = requires[at++]!.every((requirement) => meets(requirement, viewer));
+    return isTold || (isWhole && isSentenceWithLinks(single)) ? single : undefined;
+  });
+}
+
+/** What comes out undefined is left out, and so is a list or a group of which nothing is left. */
+function inEachPart(value: unknown, change: (single: unknown) => unknown): unknown {
+  const inPart = (part: unknown) => inEachPart(part, change);
+  if (Array.isArray(value)) {
+    const items = value.map(inPart).filter((item) => item !== undefined);
+    return items.length > 0 ? items : undefined;
+  }
+  if (!isMapping(value)) return change(value);
+  const pairs = Object.entries(value)
+    .map((pair) => pair.map(inPart))
+    .filter((pair) => !pair.includes(undefined));
+  return pairs.length > 0 ? Object.fromEntries(pairs) : undefined;
+}
+
+/** The file of the picture that stands for an entry: its hero picture, else its first one. */
+function pictureOf({ fields }: SourceEntry, { references }: References): string {
+  const meant = references.get(wikiLinkTarget(fields["hero_image"]) ?? "") ?? [];
+  const hero = meant.find(({ entryType }) => entryType === "asset");
+  return textOrEmpty(hero?.fields["file_path"]) || textOrEmpty(recordsIn(fields["images"])[0]?.["path"]);
 }
 
 const NO_REFERENCES: References = { references: new Map() };
@@ -117,9 +157,9 @@ export function projectEntry(
     reach === "granted" ? request : { audience: reach === "whole" ? DM : audience, roster, threshold: "all" };
 
   function prepared(value: unknown): unknown {
-    if (Array.isArray(value)) return value.map(prepared).filter((item) => item !== undefined);
     if (typeof value !== "string" || value === "") return withDateAsText(value);
-    return proseForAudience(value, source, request, reader) || undefined;
+    // What only programs read could name something that is kept back.
+    return isHandle(value) ? undefined : proseForAudience(value, source, request, reader) || undefined;
   }
 
   const fields = [...entry.fieldVisibility].flatMap(([field, visibility]) => {
@@ -127,12 +167,11 @@ export function projectEntry(
     if (!isShown || !visibilityReaches(visibility, audience, roster)) return [];
     const stored = ownValue(entry.fields, field);
     const requires = entry.listItemRequires.get(field);
-    const value = prepared(requires ? itemsFor(stored, requires, request) : stored);
-    // An empty list would tell that there is something on it.
-    return value === undefined || (Array.isArray(value) && value.length === 0)
-      ? []
-      : [[field, value] as const];
+    const told = requires ? partsFor(stored, requires, request, reach === "whole") : stored;
+    const value = inEachPart(told, prepared);
+    return value === undefined ? [] : [[field, value] as const];
   });
+  const picture = reach === "whole" ? pictureOf(entry, source) : "";
   const body = proseForAudience(entry.body ?? "", source, request, reader);
   return {
     projectionUid: registry.uidFor("entry", entry.uid, audience),
@@ -140,6 +179,7 @@ export function projectEntry(
     ...(body !== "" && { body }),
     ...(capabilityFrom(entry.visibility, audience, roster) === "edit" && { capability: "edit" }),
     ...(reach === "whole" && { complete: true }),
+    ...(picture !== "" && { artProjectionUid: registry.uidFor("asset", picture, audience) }),
   };
 }
 

@@ -55,6 +55,7 @@ import {
 } from "./roster.ts";
 import { buildShareSource, shareSourceOf } from "./share-source.ts";
 
+const EDGE = "4f261557-04c4-412c-8103-314d3406bb94";
 const NOW = { atIso: "2026-01-01T20:00:00.000Z", sessionUid: null };
 const RUTH = playerAudience("ruth");
 
@@ -136,7 +137,13 @@ test("over random campaigns, each player is sent exactly the marked things that 
         masked: `~masked${n}~`,
         field_spoilers: { masked: level },
         friends: [`[[ID${linked}]]`, `~name${linked}~`, "[[IDgone]]"],
-        nested: { deep: "NESTED" },
+        mentor: `[[ID${linked}]]`,
+        nested: {
+          deep: [`~nested${n}~ by [[ID${linked}]]`],
+          [`~name${linked}~`]: "rival",
+          friend: `~name${linked}~`,
+          uid: EDGE,
+        },
         designer_notes: "NOTES",
         hero_image: "images/PATH.png",
       };
@@ -201,6 +208,7 @@ test("over random campaigns, each player is sent exactly the marked things that 
           ticked: seesTicked,
           masked: seesTicked && readsInner,
           unticked: isWhole,
+          nested: isWhole,
         };
         for (const [marker, isKnown] of Object.entries(known)) if (isKnown) expected.add(marker + number);
       }
@@ -208,7 +216,7 @@ test("over random campaigns, each player is sent exactly the marked things that 
       const markers = new Set([...bytes.matchAll(/~(\w+)~/g)].map(([, marker]) => marker));
       expect(markers, `seed ${seed}, ${player.uid}`).toEqual(expected);
       expect(bytes, `seed ${seed}`).not.toMatch(
-        /ID|PATH|COMMENT|BROKEN|NESTED|CAMPAIGN|GROUP|PLAYER|SESSION|DRAFT|REAL|LURKER|NOTES|:7777|0\.77|audience:|spoiler:/,
+        /ID|PATH|COMMENT|BROKEN|4f261557|CAMPAIGN|GROUP|PLAYER|SESSION|DRAFT|REAL|LURKER|NOTES|:7777|0\.77|audience:|spoiler:/,
       );
     }
   }
@@ -354,6 +362,19 @@ test("revoking, deleting a group and removing a player take away what was named 
   ]);
 });
 
+test("a picture goes to whoever holds its entry whole, and to nobody else", () => {
+  const rows = [
+    row("gate", { hero_image: "[[dusk]]" }),
+    row("dusk", { file_path: "images/dusk.png" }, "", "asset"),
+  ];
+  const known = grant(addPlayer(withRuth(), "tom", "Tom"), PARTY, "uid-gate");
+  const shared = shareWithPlayer(known, "ruth", "uid-gate", "full", NOW);
+  const pictures = ["ruth", "tom"].map(
+    (uid) => sent(shared, rows, playerAudience(uid)).entries[0]!.artProjectionUid,
+  );
+  expect(pictures).toEqual([expect.any(String), undefined]);
+});
+
 test("a shared recap reaches the players line by line, without what is for others", () => {
   const text = "We met Ada.\nShe lied.\n\n> [audience:dm] To us all.\n\n> [audience:player:ruth] Not to you.";
   const played = startSession(addPlayer(withRuth(), "tom", "Tom"), "s", NOW.atIso);
@@ -467,6 +488,8 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     [{ requestUid: "1:spark", status: "open" }],
   ]);
   expect(JSON.stringify(saveChoiceOntoCharacter(facts, received[0]!))).toContain("[[spark]]");
+  // Her level was lowered after she had chosen.
+  expect(saveChoiceOntoCharacter(facts, { ...received[0]!, featureId: "late" }).ok).toBe(false);
   const shared = answerAccessRequest(pulled, requests[0]!, { level: "general", objectUid: "uid-spark" }, NOW);
   const takenBack = revokeAccess(shared, RUTH, "uid-spark").campaign;
   expect([shared, takenBack].map((now) => sent(now, rows, RUTH).character!.requests)).toMatchObject([

@@ -13,9 +13,9 @@ import type { SharedMedia } from "../../../common/campaign/shared-payload.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { addTo } from "../../../common/groups.ts";
 import { rankOf, SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
-import { isOneOf, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { detailKeys, type SourceInput } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { classTableOf } from "../store/class-table.ts";
@@ -36,7 +36,7 @@ export interface SourceEntry extends Requirement {
   fields: FrontMatter;
   /** A field that is not named here is shown to nobody. */
   fieldVisibility: ReadonlyMap<string, Visibility>;
-  /** For a list: what each of its items asks for. */
+  /** For a list or a group: what each single value in it asks for, in their order. */
   listItemRequires: ReadonlyMap<string, readonly (readonly Requirement[])[]>;
   body?: string | undefined;
 }
@@ -115,6 +115,15 @@ function unshareableInputs(
   return found;
 }
 
+/** The single values of a list or a group, in their order; a group's keys are among them. */
+export function singlesIn(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap(singlesIn);
+  return isMapping(value) ? Object.entries(value).flat().flatMap(singlesIn) : [value];
+}
+
+/** Whoever holds an entry whole is sent these too, without the names in them that they may not know. */
+const HOLDS_NAMES = ["reference-bearing", "list", "nested-map"];
+
 const folded = (text: string) => text.trim().toLowerCase();
 
 function fieldVisibilityForEntry(
@@ -127,21 +136,23 @@ function fieldVisibilityForEntry(
   const listItemRequires = new Map<string, Requirement[][]>();
   const held = new Map<string, HeldField>();
 
-  function show(field: string, to: readonly Grant[]): void {
+  function show(field: string, to: readonly Grant[], { isWhole = false } = {}): void {
     const value = ownValue(fields, field);
     const verdict = fieldRevealVerdict(value);
-    if (verdict.verdict === "withheld") {
+    if (verdict.verdict === "withheld" && !(isWhole && HOLDS_NAMES.includes(verdict.reason))) {
       held.set(field, { field, reason: verdict.reason, sentence: verdict.sentence });
       return;
     }
-    if (Array.isArray(value)) listItemRequires.set(field, value.map(itemRequirements));
+    if (Array.isArray(value) || isMapping(value) || wikiLinkTarget(value) !== null)
+      listItemRequires.set(field, singlesIn(value).map(itemRequirements));
     for (const { audience } of to) addTo(grants, field, { audience, capability: "view" });
   }
 
   for (const { playerUid, primaryEntryUid, primaryEntryVisibleFields } of campaign.players) {
     const ticked = primaryEntryUid === objectUid ? primaryEntryVisibleFields : [];
-    const details = access.wholeTo.includes(playerUid) ? detailKeys(fields) : ticked;
-    for (const field of details) show(field, [{ audience: playerAudience(playerUid), capability: "view" }]);
+    const isWhole = access.wholeTo.includes(playerUid);
+    for (const field of isWhole ? detailKeys(fields) : ticked)
+      show(field, [{ audience: playerAudience(playerUid), capability: "view" }], { isWhole });
   }
   const name = fields["name"];
   if (name !== undefined && !Array.isArray(name) && access.visibility.grants.length > 0) {

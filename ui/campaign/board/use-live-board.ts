@@ -31,10 +31,10 @@ export function useLiveBoard(map: BattleMap) {
         .catch(() => null);
       isAsking = false;
       const snapshot = readLiveSnapshot(answer);
+      // A line that is cut moves no piece.
+      if (!isCurrent || !snapshot?.tokens.length) return;
       const next = placesOf(snapshot, previews);
-      // For a moment after each publication the table has been told of no piece.
-      if (isCurrent && snapshot?.tokens.length !== 0)
-        setPlaces((known) => (dequal(known, next) ? known : next));
+      setPlaces((known) => (dequal(known, next) ? known : next));
     };
     const refresh = () => void read();
     refresh();

@@ -3,10 +3,8 @@ import { isForTheGameMaster, linesOf, withoutPassages } from "../../../common/ca
 import { playerAudience } from "../../../common/campaign/audiences.ts";
 import { counted } from "../../../common/display-words.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { humanizeLabel } from "../../widgets/labels.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { passagesFor } from "../audience/entry-projection.ts";
-import { fieldRevealVerdict } from "../audience/field-verdict.ts";
 import { viewerOf } from "../audience/object-reach.ts";
 import { type CampaignWorldFacts, detailKeys, type SourceInput, sourceInputOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
@@ -121,16 +119,11 @@ export function keptBackFromShare(
   level: ShareLevel,
 ): string[] {
   if (level === "name") return ["Everything but its name: the text, the details and any picture"];
-  if (level === "full") {
-    const held = detailKeys(fields).filter((key) => fieldRevealVerdict(fields[key]).verdict === "withheld");
+  if (level === "full")
     return [
-      "Any picture: a share sends words alone",
-      ...held.map(
-        (key) => `“${humanizeLabel(key)}”: it leads to other entries, or holds several values in one`,
-      ),
-      "The names of other entries they have not been told about, wherever this entry lists them",
+      "Nothing of this entry: every passage, every detail and its picture, whatever its spoiler level",
+      "Only the names of other entries they have not been told about, wherever this entry lists them",
     ];
-  }
   const viewer = viewerOf(campaign, playerAudience(playerUid));
   if (!spoilerVisible(spoilerLevel, viewer.threshold)) {
     return [

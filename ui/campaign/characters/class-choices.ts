@@ -153,8 +153,9 @@ const REFUSALS = {
 /** The character's row with the choice answered, ready to be saved. */
 export function saveChoiceOntoCharacter(
   facts: CampaignWorldFacts,
-  { characterId, assignmentId, featureId, entryIds, values }: ReceivedChoice,
+  choice: ReceivedChoice,
 ): { ok: true; character: LoadedEntry } | { ok: false; because: string } {
+  const { characterId, assignmentId, featureId, entryIds, values } = choice;
   const row = facts.characters.get(characterId);
   if (!row)
     return {
@@ -165,9 +166,10 @@ export function saveChoiceOntoCharacter(
     ...(entryIds.length > 0 && { entries: entryIds.map((id) => wikiLink(id)) }),
     ...(values.length > 0 && { values: [...values] }),
   });
-  return answer.ok
-    ? { ok: true, character: { ...row, entry: answer.character as EntryRecord } }
-    : { ok: false, because: REFUSALS[answer.reason] };
+  if (!answer.ok) return { ok: false, because: REFUSALS[answer.reason] };
+  // The level may have been lowered since.
+  if (!placeOfChoice(choice, facts).isReached) return { ok: false, because: HAS_CHANGED };
+  return { ok: true, character: { ...row, entry: answer.character as EntryRecord } };
 }
 
 export function answerReceivedChoice(

@@ -34,13 +34,15 @@ export function placeOfChoice(row: ChoicePlace, facts: CampaignWorldFacts) {
     .flatMap(({ features }) => features)
     .find(({ feature }) => feature.id === row.featureId);
   const feature = found && isClassChoice(found.feature) ? found.feature : null;
+  const isReached = Boolean(held && found && applyingFeatures(held).includes(found));
   return {
     characterName: character ? entryLabel(character) : null,
     where: held && found ? `${held.className} level ${found.levelNumber}` : "a class",
     featureLabel: feature ? choiceFeatureLabel(feature, facts.ctx.enumLists) : "a class choice",
     feature,
-    /** It waits for an answer, and the character has reached its level. */
-    isOutstanding: Boolean(held && found?.outstanding && applyingFeatures(held).includes(found)),
+    /** The character has its level. */
+    isReached,
+    isOutstanding: isReached && found!.outstanding,
   };
 }
 

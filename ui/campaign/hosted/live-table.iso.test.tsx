@@ -132,6 +132,9 @@ const notices = () =>
 test("whichever answer of a publication is lost, the screen says what the table holds", async () => {
   const { standIns, server, text, reveal, bramSees, putLive } = await hosting();
   await putLive();
+  // Whoever sees their piece may move it at once.
+  const lastCall = (to: string) => server.received.findLastIndex(({ path }) => path.endsWith(to));
+  expect(lastCall("/runtime-board")).toBeLessThan(lastCall("/advance"));
   const isShownHere = () => useStageState.getState().shown?.live.revealed.includes(text);
   const journal = () => heldCampaign()!.sessions[0]!.activity.length;
   const lost = (on: string, times = 1): Fault => ({ kind: "lose-answer", on, times });
@@ -489,9 +492,12 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   fireEvent.click(await screen.findByRole("button", { name: "Remove" }, SLOW), { detail: 2 });
   expect(useTableChairs.getState().inFlight).toEqual([]);
 
-  // Who leaves the campaign leaves its table too.
+  // Who leaves the campaign leaves its table too, also when the line is cut just then.
+  const connect = server.fault({ kind: "drop", on: "/remove" });
   await click("Remove from this campaign…");
   await click("Remove them");
+  await until(() => expect(notices()).toContain("Nobody knows whether that arrived."));
+  connect();
   await until(() => expect(service.table().participants.map(({ role }) => role)).toEqual(["gm"]));
   await until(() =>
     expect(useTableChairs.getState().list.seats.map(({ playerUid }) => playerUid)).toEqual(["Cleo"]),

@@ -9,7 +9,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
 import { tracksForChairs } from "../scenes/scene-projection.ts";
 import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
-import { followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
+import { clearLostChairs, followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { followHostedSession } from "./hosted-session-follow.ts";
 import { liveSessionOf, useTableState, watchLiveState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
@@ -103,6 +103,7 @@ function attend(sessionUid: string): () => void {
     repeat(LOOK_EVERY_MS, async () => {
       await Promise.all([rereadRoster(), pullPostbox({ onlyNew: true }), keepSound()]);
       if (useTableChairs.getState().trouble) return;
+      clearLostChairs();
       healStage();
       await followPieces();
     }),

@@ -5,15 +5,13 @@ import type {
   SharedEntry,
 } from "../../../common/campaign/shared-payload.ts";
 import { counted } from "../../../common/display-words.ts";
-import { asText } from "../../store/rules/stored-values.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { fieldValueText } from "../companion/pages/lore.ts";
 import { SharedProse } from "../companion/pages/shared-prose.tsx";
 
-const inWords = (value: unknown): string =>
-  Array.isArray(value) ? value.map(inWords).join(", ") : asText(value ?? "Not set");
 const nameOf = (entry: SharedEntry | undefined) =>
-  inWords(entry?.fields["name"] ?? "An entry without a name");
+  fieldValueText(entry?.fields["name"] ?? "An entry without a name");
 
 function sheetFacts({
   classes,
@@ -77,7 +75,7 @@ export function PayloadView({ payload }: { payload: PublicationPayload }) {
     );
   const details = ({ fields }: SharedEntry) =>
     Object.entries(fields).flatMap(([key, value]) =>
-      key === "name" ? [] : [[humanizeLabel(key), inWords(value)] as const],
+      key === "name" ? [] : [[humanizeLabel(key), fieldValueText(value)] as const],
     );
   return (
     <>

@@ -16,7 +16,7 @@ import { useCampaignWorld } from "../campaign-world.ts";
 import { CharacterSection } from "../characters/character-section.tsx";
 import { AwardForm } from "../fights/award-form.tsx";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
-import { clearChair } from "../hosted/chairs/table-chairs.ts";
+import { clearLostChairs } from "../hosted/chairs/table-chairs.ts";
 import { playerKnowledgeView } from "../journal/journal-views.ts";
 import { CampaignSection } from "../section-card.tsx";
 import { progressOf, progressOfPlayer } from "../store/awards.ts";
@@ -50,7 +50,7 @@ export function PlayerPage({ player, act }: { player: CampaignPlayer; act: Act }
       }))
     ) {
       act((current) => removePlayer(current, playerUid));
-      clearChair(playerUid);
+      clearLostChairs();
     }
   }
 

@@ -67,10 +67,8 @@ export function readLiveSnapshot(answer: unknown): LiveSnapshot | null {
 /** By token id: the cell that the table was told, and where it has the piece now. */
 export type Places = ReadonlyMap<string, { published: Cell; live: Cell }>;
 
-export function placesOf(snapshot: LiveSnapshot | null, previews: readonly ScenePreview[]): Places {
-  const standing = new Map(
-    snapshot?.tokens.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]),
-  );
+export function placesOf(snapshot: LiveSnapshot, previews: readonly ScenePreview[]): Places {
+  const standing = new Map(snapshot.tokens.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]));
   const places = new Map<string, { published: Cell; live: Cell }>();
   for (const { map, projectedTokens } of previews) {
     const sent = new Map(map?.tokens.map(({ id, cell }) => [id, cell]));

@@ -6,7 +6,13 @@ import { loadMapArt, mapArtProblem } from "../board/tiles/map-art.ts";
 import { createTileDelivery, tileFailureSentence, tileSourceOf } from "../board/tiles/tile-delivery.ts";
 import type { BattleMap } from "../store/battle-maps.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
-import { sceneArtPreflight, sceneSoundPreflight, type MediaLedger } from "./media-delivery.ts";
+import {
+  type MediaLedger,
+  type RequiredMedia,
+  sceneArtPreflight,
+  sceneSoundPreflight,
+  sendAllMedia,
+} from "./media-delivery.ts";
 import type { ScenePreview } from "./scene-projection.ts";
 
 export type TileStatus =
@@ -62,6 +68,18 @@ export async function deliverStageMedia(request: StageMediaRequest): Promise<Sta
     (await sceneArtPreflight(preflight, registry)) ??
     (await sceneSoundPreflight(preflight, scene.audio?.assetRef));
   return sentence === null ? tiles : { ok: false, sentence };
+}
+
+/** Players read on without a picture that does not arrive, so none of these holds the table up. */
+export async function deliverEntryArt(sessionUid: string, art: readonly RequiredMedia[]): Promise<void> {
+  const { ledger } = tableHoldings(sessionUid);
+  const transport = mediaTransport();
+  for (const media of art) {
+    if (ledger.has(media.sessionMediaUid)) continue;
+    const failure = await sendAllMedia([media], ledger, transport);
+    // What the table will not have is not offered again with every change of the stage.
+    if (failure && failure.delivery.because !== "failed") ledger.set(media.sessionMediaUid, "");
+  }
 }
 
 async function deliverTiles({ sessionUid, map, previews }: StageMediaRequest): Promise<StageMedia> {

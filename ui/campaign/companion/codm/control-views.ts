@@ -76,7 +76,7 @@ export function stageControlsView(board: ControlBoardDto, received: ProjectedSce
   return {
     rows,
     onAir: `${shown.length} of ${itemUids.length} revealed`,
-    numberingNote: "Pieces go by their place in the GM’s list: what the GM prepared is never sent to you.",
+    numberingNote: "Pieces go by their place in the GM’s list. What they are is on the GM’s screen.",
     darkNote: blackout ? "The stage is dark. The players see nothing on it." : null,
     blackoutPress: blackout
       ? offer(may, "Bring the stage back", "lights-up")

@@ -56,7 +56,8 @@ function openingCell({ tokens, revealed: [first] }: MapProjection): Cell {
 function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }) {
   const { grid, tokens, markers } = map;
   const table = useTable();
-  const { chairKey, known } = useCompanionView();
+  const { chairKey, known, state } = useCompanionView();
+  const isInReach = state.phase === "playing";
   const { pings } = use(TableMapContext)!;
   const { pageAt } = useSessionAddress();
   const mayPing = pings.isReady;
@@ -74,6 +75,10 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
     );
     if (status?.tone === "unknown" && hasArrived) forget();
   }, [status, tokens, forget]);
+  // After an outage the map is the answer, whether the piece has moved or not.
+  useEffect(() => {
+    if (isInReach) forget();
+  }, [isInReach, forget]);
   const [drag, setDrag] = useState<{ press: MapPress; over: Cell } | null>(null);
 
   const scroller = useRef<HTMLDivElement>(null);

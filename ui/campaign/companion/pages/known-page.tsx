@@ -11,6 +11,7 @@ import { EntryCard } from "../../../widgets/entry-card.tsx";
 import { Facts } from "../../../widgets/facts.tsx";
 import { Icon } from "../../../widgets/icon.tsx";
 import { PageSection } from "../frame-parts.tsx";
+import { useMedia } from "../media/use-media.ts";
 import { useCompanionView, useTable } from "../table/table-context.ts";
 import { useSessionAddress } from "../use-session-address.ts";
 import {
@@ -91,6 +92,8 @@ export function KnownPage() {
 function EntryPage({ entry, entries }: { entry: SharedEntry; entries: readonly SharedEntry[] }) {
   const { pageAt } = useSessionAddress();
   const facts = entryFacts(entry);
+  const { artProjectionUid: art } = entry;
+  const picture = useMedia(art ? [{ id: art, priority: 3, mode: "blob" }] : []).sourceOf(art);
   return (
     <>
       <Link
@@ -101,6 +104,7 @@ function EntryPage({ entry, entries }: { entry: SharedEntry; entries: readonly S
         All you know
       </Link>
       <h2 className="hvk-title">{entryTitle(entry)}</h2>
+      {picture && <img className="companion-portrait" src={picture} alt="" />}
       {facts.length > 0 && <Facts facts={facts} />}
       {entry.body && <SharedProse markdown={entry.body} />}
       {facts.length === 0 && !entry.body && <p className="hvk-note">So far you know only the name.</p>}

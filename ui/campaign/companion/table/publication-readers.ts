@@ -150,6 +150,7 @@ const entry = shared<Shared.SharedEntry>({
   capability: optional(word(["edit"])),
   kin: maybeMany(shared<Shared.KinLink>({ to: filled, relation: word(KIN_RELATIONS) })),
   complete: onlyTrue,
+  artProjectionUid: optional(filled),
 });
 
 const payload = shared<Shared.PublicationPayload>({

@@ -8,6 +8,7 @@ import type {
 } from "../../../../common/campaign/hosted/wire-types.ts";
 import { createKeyedQueue } from "../../../../common/keyed-queue.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
+import { heldCampaign } from "../../held-campaign.ts";
 import {
   askTable,
   type CampaignCallReading,
@@ -127,11 +128,17 @@ export function admitSeat(seat: Seat, chairName: string): Promise<void> {
   );
 }
 
-/** For a player who leaves the campaign: their chair goes with them. */
-export function clearChair(playerUid: string): void {
-  for (const { accountUid, standing } of getState().list.seats.filter(
-    (seat) => seat.playerUid === playerUid,
-  )) {
+/**
+ * Whoever left the campaign leaves its table. The keeper asks for it again and again, for the line may be cut at that
+ * very moment.
+ */
+export function clearLostChairs(): void {
+  const { campaignUid, list, inFlight } = getState();
+  const campaign = heldCampaign();
+  if (campaign?.campaign_uid !== campaignUid) return;
+  const chairs = new Set(["", ...campaign.players.map(({ playerUid }) => playerUid)]);
+  for (const { accountUid, playerUid, standing } of list.seats) {
+    if (chairs.has(playerUid) || inFlight.includes(accountUid)) continue;
     if (standing === "waiting") forgetSeat(accountUid);
     else void removeSeat(accountUid);
   }

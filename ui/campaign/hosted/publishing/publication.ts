@@ -5,6 +5,7 @@ import { lastAnswer } from "../../audience/last-answer.ts";
 import type { ProjectionRegistry } from "../../audience/projection-registry.ts";
 import { shareSourceOf } from "../../audience/share-source.ts";
 import type { CampaignWorld } from "../../campaign-world.ts";
+import type { RequiredMedia } from "../../scenes/media-delivery.ts";
 import { type LiveStage, stageViewOf } from "../../scenes/live-stage.ts";
 import { buildScenePreviews, sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
@@ -25,6 +26,8 @@ export interface StageInput {
 
 export interface BuiltStage {
   shares: AudienceShare[];
+  /** The pictures of entries that players hold whole. */
+  entryArt: RequiredMedia[];
   previews: ScenePreview[];
   /** Null unless somebody is sent it. */
   map: BattleMap | null;
@@ -33,7 +36,7 @@ export interface BuiltStage {
 }
 
 /** Most changes of an evening are a token or the fog, which alter nothing of what the players know. */
-const keptPayloads = lastAnswer<AudienceShare[]>();
+const keptPayloads = lastAnswer<{ share: AudienceShare; art: RequiredMedia[] }[]>();
 
 export function buildPublication(input: StageInput): BuiltStage {
   const { campaign, world, conditionNames, registry, live, scene } = input;
@@ -53,18 +56,24 @@ export function buildPublication(input: StageInput): BuiltStage {
     ...Object.entries({ ...campaign, maps: null }).flat(),
   ];
   const payloads = keptPayloads(madeFrom, () =>
-    audienceChoices(campaign).map(({ audience, key }) => ({
-      audienceKey: key,
-      bytes: JSON.stringify(payloadForAudience(from, audience, registry)),
-    })),
+    audienceChoices(campaign).map(({ audience, key: audienceKey, label: audienceLabel }) => {
+      const payload = payloadForAudience(from, audience, registry);
+      const art = payload.entries.flatMap(({ artProjectionUid: sessionMediaUid = "" }): RequiredMedia[] => {
+        const gmLocalPath = registry.sourceOf(sessionMediaUid)?.sourceUid;
+        return gmLocalPath
+          ? [{ sessionMediaUid, gmLocalPath, mediaKind: "image", audienceKey, audienceLabel }]
+          : [];
+      });
+      return { share: { audienceKey, bytes: JSON.stringify(payload) }, art };
+    }),
   );
   const previews = scene
     ? buildScenePreviews({ campaign, scene, source: share.source, registry, stage: stageViewOf(live, scene) })
     : [];
-  const shares = payloads.map((payload): AudienceShare => {
-    const preview = previews.find(({ audienceKey }) => audienceKey === payload.audienceKey);
+  const shares = payloads.map(({ share: known }): AudienceShare => {
+    const preview = previews.find(({ audienceKey }) => audienceKey === known.audienceKey);
     return {
-      ...payload,
+      ...known,
       ...(preview && { sceneBytes: preview.bytes }),
       ...(preview?.mapBytes && { mapBytes: preview.mapBytes }),
     };
@@ -79,5 +88,5 @@ export function buildPublication(input: StageInput): BuiltStage {
     ]),
     JSON.stringify(map && [map.art, map.grid, map.permissions]),
   ].join("\n");
-  return { shares, previews, map, fingerprint };
+  return { shares, entryArt: payloads.flatMap(({ art }) => art), previews, map, fingerprint };
 }

@@ -2,7 +2,7 @@
 import { audienceChoices } from "../../audience/audience-choices.ts";
 import { buildRuntimeBoard } from "../../scenes/live-board.ts";
 import { previewsForChairs } from "../../scenes/scene-projection.ts";
-import { deliverStageMedia } from "../../scenes/stage-media.ts";
+import { deliverEntryArt, deliverStageMedia } from "../../scenes/stage-media.ts";
 import { mintUid } from "../../store/uids.ts";
 import type { TableNote } from "../table-messages.ts";
 import { EMPTY_STORE, type GenerationStore, type Publication } from "./generation-store.ts";
@@ -29,7 +29,7 @@ export function storeAt(told: Exclude<TablePointerReading, { kind: "unknown" }>)
 }
 
 export type LivePublishReport = { generations: Generations } & (
-  | { outcome: "published" | "pending"; publication: Publication }
+  | { outcome: "published" | "pending"; publication: Publication; isDeclared: boolean }
   | { outcome: "not-shown"; note: TableNote; mayHeal: boolean }
 );
 
@@ -81,6 +81,8 @@ export async function publishLiveStage(
       mayHeal: true,
     };
 
+  await deliverEntryArt(live.sessionUid, built.entryArt);
+
   const generation = Math.max(store.current ?? 0, known.last) + 1;
   const shares = built.shares.map((share) => {
     const tileUids = (media ? media.tiles.get(share.audienceKey) : null) ?? [];
@@ -91,7 +93,10 @@ export async function publishLiveStage(
   const publication = { generation, receipt, shares };
   const audiencesAtTable = choices.map(({ key }) => key);
   let wasAskedToShow = false;
-  const advance = (number: number) => {
+  let isDeclared = false;
+  // A player may move a piece the moment they see it, so the table hears first whose it is.
+  const advance = async (number: number) => {
+    isDeclared ||= (await declarePieces(live.sessionUid, number, built)) === null;
     wasAskedToShow = true;
     return table.advance(number);
   };
@@ -100,11 +105,17 @@ export async function publishLiveStage(
     { ...table, advance },
   );
   if (attempt.outcome === "published")
-    return { outcome: "published", publication, generations: { store: attempt.store, last: generation } };
+    return {
+      outcome: "published",
+      publication,
+      isDeclared,
+      generations: { store: attempt.store, last: generation },
+    };
 
   // Wherever the table stands now, the next press asks it first.
   const generations = { store: { ...store, pointerIsOfRecord: false }, last: generation };
-  if (recovery === "undetermined" && wasAskedToShow) return { outcome: "pending", publication, generations };
+  if (recovery === "undetermined" && wasAskedToShow)
+    return { outcome: "pending", publication, isDeclared, generations };
   return {
     outcome: "not-shown",
     note: publishFailureNote(attempt),
@@ -126,14 +137,11 @@ export async function declarePieces(
       .filter(({ audienceKey }) => audienceKey === ownerAudienceKey)
       .map(({ tokenUid }) => ({ generation, tokenProjectionUid: tokenUid, ownerAudienceKey })),
   );
-  const calls = [
-    () => movementClient.setMovement(map.permissions.playersMayMoveOwnTokens),
-    () => movementClient.declareRuntimeBoard({ generation, ...board }),
-    ...owned.map((declaration) => () => movementClient.declareToken(declaration)),
-  ];
-  for (const call of calls) {
-    const answer = await call();
-    if (answer.outcome !== "ok") return answer.reason;
-  }
+  const answers = await Promise.all([
+    movementClient.setMovement(map.permissions.playersMayMoveOwnTokens),
+    movementClient.declareRuntimeBoard({ generation, ...board }),
+    ...owned.map(movementClient.declareToken),
+  ]);
+  for (const answer of answers) if (answer.outcome !== "ok") return answer.reason;
   return null;
 }

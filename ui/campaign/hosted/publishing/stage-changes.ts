@@ -74,6 +74,8 @@ interface Sent {
   plan: PlannedPress;
   built: BuiltStage;
   publication: Publication;
+  /** The table has been told whose pieces are whose. */
+  isDeclared: boolean;
 }
 
 interface Line {
@@ -281,13 +283,17 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   const isDarkForNow = plan.after.live.blackout;
   const report = await publishLiveStage(input, built, own.generations, { isDarkForNow });
   own.generations = report.generations;
-  const { campaign_uid: campaignUid } = campaign;
-  if (report.outcome === "published")
-    return adopt(own, { campaignUid, press, plan, built, publication: report.publication });
+  if (report.outcome === "not-shown") {
+    own.holds = null;
+    own.owesRefresh = report.mayHeal;
+    return fail(own, press, report.note);
+  }
+  const { publication, isDeclared } = report;
+  const sent = { campaignUid: campaign.campaign_uid, press, plan, built, publication, isDeclared };
+  if (report.outcome === "published") return adopt(own, sent);
   own.holds = null;
-  own.owesRefresh = report.outcome === "not-shown" && report.mayHeal;
-  if (report.outcome === "not-shown") return fail(own, press, report.note);
-  own.pending = { campaignUid, press, plan, built, publication: report.publication };
+  own.owesRefresh = false;
+  own.pending = sent;
   fail(own, press, PENDING_NOTE);
 }
 
@@ -301,7 +307,8 @@ function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campai
   show(own, { shown });
 }
 
-async function adopt(own: Line, { campaignUid, press, plan, built, publication }: Sent): Promise<void> {
+async function adopt(own: Line, sent: Sent): Promise<void> {
+  const { campaignUid, press, plan, built, publication, isDeclared } = sent;
   const before = own.shown;
   own.shown = plan.after;
   show(own, { shown: plan.after, previews: plan.after.scene ? built.previews : [] });
@@ -313,7 +320,9 @@ async function adopt(own: Line, { campaignUid, press, plan, built, publication }
     noteUnrecorded(unrecorded.length > 0);
   }
 
-  const runtimeCaveat = await declarePieces(own.sessionUid, publication.generation, built);
+  const runtimeCaveat = isDeclared
+    ? null
+    : await declarePieces(own.sessionUid, publication.generation, built);
   own.holds = runtimeCaveat === null ? built.fingerprint : null;
   own.owesRefresh = false;
   show(own, { runtimeCaveat });
