@@ -4,6 +4,7 @@ import type { ParsedEntry } from "../../common/entries.ts";
 import type { MessageSender } from "../../runtime/index.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
 import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
+import { lookAtFilesAgain } from "../ai/lore/shown-entries.ts";
 import { entriesInPortions, entryExists, loadEntry } from "../formats/entry-file-format.ts";
 import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
@@ -137,6 +138,8 @@ async function sendWorld(
   sender: MessageSender,
   root: string,
 ): Promise<{ entries: ParsedEntry[]; closedFolders: string[] }> {
+  // What the page finds changed is news for the next question too.
+  lookAtFilesAgain();
   const { folderToType } = await buildSchemaFolderMaps(root);
   const closedFolders = await lowerEntryFileEndings(root, folderToType);
   const open = Object.fromEntries(

@@ -3,7 +3,7 @@
 
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync, type Stats, statSync } from "node:fs";
 import {
   access,
   chmod,
@@ -185,22 +185,29 @@ const SLOW_READ_MS = 4;
  * What `readEntryFile` answers for each of a few dozen files. Node's threads cost several times what it takes to read a
  * small file from the system's cache, so those are read on the spot. After the first slow one the others are read side
  * by side: the core has more to do than to wait for a disk.
+ *
+ * `hasRoom` is told the size of each file before it is read, in bytes. A text that it refuses is too large.
  */
 export async function readEntryFiles(
   worldRoot: string,
   relativePaths: readonly string[],
+  hasRoom: (size: number) => boolean = () => true,
 ): Promise<(string | null)[]> {
+  const judge = (facts: Stats, relativePath: string) => {
+    requireReadable(facts, relativePath);
+    if (!hasRoom(facts.size)) throw new TextTooLargeError(relativePath);
+  };
   const texts: (string | null)[] = [];
   const provenFolders = new Set<string>();
   for (const relativePath of relativePaths) {
     const started = performance.now();
-    texts.push(readAtOnce(worldRoot, relativePath, provenFolders));
+    texts.push(readAtOnce(worldRoot, relativePath, provenFolders, judge));
     if (performance.now() - started > SLOW_READ_MS) break;
   }
   const others = relativePaths.slice(texts.length).map(async (file) => {
     const target = resolveInsideRoot(worldRoot, file);
     try {
-      requireReadable(await stat(target), file);
+      judge(await stat(target), file);
       return await readFile(target, "utf8");
     } catch (error) {
       return nullIfNotFound(error);
@@ -212,27 +219,34 @@ export async function readEntryFiles(
 /** Where the system can be told to follow no link, that spares a look at each file before it is read. */
 const AT_ONCE = constants.O_NOFOLLOW && constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
-function readAtOnce(worldRoot: string, relativePath: string, provenFolders: Set<string>): string | null {
+type Judge = (facts: Stats, relativePath: string) => void;
+
+function readAtOnce(
+  worldRoot: string,
+  relativePath: string,
+  provenFolders: Set<string>,
+  judge: Judge,
+): string | null {
   const target = resolveByText(worldRoot, relativePath);
   const folder = path.dirname(target);
   try {
     if (AT_ONCE && provenFolders.has(folder)) {
       try {
-        return readNow(target, relativePath, AT_ONCE);
+        return readNow(target, relativePath, AT_ONCE, judge);
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "ELOOP") throw error;
       }
     }
     resolveInsideRoot(worldRoot, relativePath);
     provenFolders.add(folder);
-    return readNow(target, relativePath, constants.O_RDONLY);
+    return readNow(target, relativePath, constants.O_RDONLY, judge);
   } catch (error) {
     return nullIfNotFound(error);
   }
 }
 
-function readNow(target: string, relativePath: string, flags: number): string {
-  requireReadable(statSync(target), relativePath);
+function readNow(target: string, relativePath: string, flags: number, judge: Judge): string {
+  judge(statSync(target), relativePath);
   // Node takes the flags as a number too.
   return readFileSync(target, { encoding: "utf8", flag: flags as unknown as string });
 }

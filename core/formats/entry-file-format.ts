@@ -196,8 +196,9 @@ const FILES_IN_A_PORTION = 64;
 const MOST_LETTERS_AT_ONCE = 48_000;
 
 /**
- * In bytes, of all texts of a world together. The window holds them all, and several times where it searches them. Large ones
- * may take half of it, or a few copies of a log would leave no room for what a person wrote.
+ * In letters, of all texts of a world together; a file's bytes stand for them until it has been read. The window holds them
+ * all, and several times where it searches them. Large ones may take half of it, or a few copies of a log would leave no room
+ * for what a person wrote.
  */
 const MOST_TEXT = 512 * 1024 * 1024;
 const LARGE_TEXT = 1024 * 1024;
@@ -229,23 +230,28 @@ export async function* entriesInPortions(
   const paths = new Set(await listEntryFiles(worldRoot, folderToType));
   const files = [...paths].sort(new Intl.Collator().compare);
   let taken = 0;
-  const hasRoom = (file: string): boolean => {
-    const size = factsOf(worldRoot, file)?.size ?? 0;
-    if (taken + size > (size > LARGE_TEXT ? MOST_TEXT / 2 : MOST_TEXT)) return false;
-    taken += size;
-    return true;
+  const roomBesideOthers = () => {
+    let all = taken;
+    return (size: number): boolean => {
+      if (all + size > (size > LARGE_TEXT ? MOST_TEXT / 2 : MOST_TEXT)) return false;
+      all += size;
+      return true;
+    };
   };
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const tooMuch = portion.filter((file) => !hasRoom(file));
-    const reading: Promise<(FileReading | null | ClosedFile)[]> =
-      tooMuch[0] === undefined
-        ? readFiles(worldRoot, portion, known)
-        : Promise.reject(new TextTooLargeError(tooMuch[0]));
-    const readings = await reading.catch((error: unknown) => {
+    const readings: (FileReading | null | ClosedFile)[] = await readFiles(
+      worldRoot,
+      portion,
+      known,
+      roomBesideOthers(),
+    ).catch((error: unknown) => {
       if (!showsClosedFiles) throw error;
+      const hasRoom = roomBesideOthers();
       return inPortions(portion, async (file) =>
-        tooMuch.includes(file) ? { problem: TOO_LONG } : readOneOrClosed(worldRoot, file),
+        hasRoom(factsOf(worldRoot, file)?.size ?? 0)
+          ? readOneOrClosed(worldRoot, file)
+          : { problem: TOO_LONG },
       );
     });
     let entries: ParsedEntry[] = [];
@@ -259,6 +265,7 @@ export async function* entriesInPortions(
         continue;
       }
       const { text } = reading;
+      taken += text.length;
       if (entries.length > 0 && letters + text.length > MOST_LETTERS_AT_ONCE) {
         yield entries;
         entries = [];

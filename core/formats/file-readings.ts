@@ -30,6 +30,7 @@ export async function readFiles(
   worldRoot: string,
   relativePaths: readonly string[],
   known?: KnownReadings,
+  hasRoom?: (size: number) => boolean,
 ): Promise<(FileReading | null)[]> {
   const readings: (FileReading | null)[] = [];
   const changed: { path: string; index: number; facts: FileFacts | undefined }[] = [];
@@ -45,6 +46,7 @@ export async function readFiles(
   const texts = await readEntryFiles(
     worldRoot,
     changed.map(({ path }) => path),
+    hasRoom,
   );
   for (const [place, { path, index, facts }] of changed.entries()) {
     const text = texts[place] ?? null;

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -34,4 +34,7 @@ test("each question is about the world as it is then, however much of it is stil
   await writeEntryFile(here, "places/ebb.md", "It lies by [[marsh]].");
   expect(await asked(here)).toEqual([["ebb", "It lies by [[marsh]]."], marsh]);
   expect(await asked(here, "public")).toEqual([["ebb", "It lies by Hidden entry."]]);
+  // As editors do that write into the file itself: its folder stays as it was.
+  await writeFile(join(here, "places/ebb.md"), "It lies in [[moor]].");
+  expect(await asked(here)).toEqual([["ebb", "It lies in [[moor]]."], marsh]);
 });

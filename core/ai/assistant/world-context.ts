@@ -10,7 +10,7 @@ import { listPinned } from "../../singletons/pinned-context.ts";
 import { type RetrievalEntry, toRetrievalEntry } from "../lore/retrieval-entry.ts";
 import { loadShownEntries } from "../lore/shown-entries.ts";
 import type { AssistantOptions } from "./ask-assistant.ts";
-import { nameIndexOf } from "./name-search.ts";
+import { planRetrieval } from "./retrieval-planner.ts";
 import { attachStatSummaries } from "./stat-summary.ts";
 
 /** All from the one folder, so a question never meets the entries of a world that was opened after it. */
@@ -38,7 +38,9 @@ export async function prepareForQuestions(root: string, threshold: SpoilerThresh
   const mine = { root, end: Promise.resolve() };
   preparation = mine;
   mine.end = loadEntries(root, threshold)
-    .then((entries) => void nameIndexOf(entries))
+    // The first plan of a world prepares the search of its names.
+    .then((entries) => planRetrieval("", entries))
+    .then(() => undefined)
     // The question meets the same, and tells the person.
     .catch(() => undefined)
     .finally(() => {

@@ -17,15 +17,40 @@ import { createReadingsKeeper } from "../../formats/file-readings.ts";
 import { folderMapsOf } from "../../schemas/schema-folder-maps.ts";
 import { onWorldChanged } from "../../world/world-lease.ts";
 import { findWikiLinksInString } from "./link-finder.ts";
+import { watchWorld, type WorldWatch } from "./world-watch.ts";
 
 /** Questions come in rows, and so do reviews. */
-const readings = createReadingsKeeper(10 * 60_000, () => (lastShown = null));
+const readings = createReadingsKeeper(10 * 60_000, () => {
+  lastShown = null;
+  lookAtFilesAgain();
+});
 onWorldChanged(readings.forget);
 
 let lastShown: { how: string; entries: readonly ParsedEntry[]; shown: readonly ParsedEntry[] } | null = null;
+let lastRead: { where: string; entries: readonly ParsedEntry[]; watch: WorldWatch } | null = null;
 
-const loadEntries = (root: string, folderToType: FolderMap) =>
-  loadAllEntries(root, folderToType, { known: readings.keep(root) });
+/** For whoever learns that files may have changed: some disks in a network tell of nothing. */
+export function lookAtFilesAgain(): void {
+  lastRead?.watch.close();
+  lastRead = null;
+}
+
+async function loadEntries(root: string, folderToType: FolderMap): Promise<readonly ParsedEntry[]> {
+  const known = readings.keep(root);
+  const where = JSON.stringify([root, folderToType]);
+  const last = lastRead;
+  if (last?.where === where && (await last.watch.isUnchanged())) return last.entries;
+  const watch = watchWorld(root, folderToType);
+  try {
+    const entries = await loadAllEntries(root, folderToType, { known });
+    lookAtFilesAgain();
+    lastRead = { where, entries, watch };
+    return entries;
+  } catch (error) {
+    watch.close();
+    throw error;
+  }
+}
 
 /**
  * The entries of some folders. A link in them may lead to any other, and what is hidden there is not named either. While

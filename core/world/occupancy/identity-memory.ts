@@ -9,16 +9,19 @@ import { readTextIfPresent } from "../../base/files-if-present.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { type FileFacts, factsOf, isSettled } from "../../formats/file-readings.ts";
 
+/** In place of the identity of a file that has none. */
+export const NO_IDENTITY = "-";
+
 export interface IdentityMemory {
-  /** Null for a file that must be read. One without a valid identity always is: a newer Tavro may understand it. */
+  /** Null for a file that must be read. One that was not understood always is: a newer Tavro may do better. */
   recall(relativePath: string): string | null;
-  /** The valid identity of a file that had to be read. */
+  /** The valid identity of a file that had to be read, or that it has none. */
   learn(relativePath: string, identity: string): void;
 }
 
 /** To read a few files again takes less than to write down all. */
 const WORTH_WRITING = 500;
-const ROW = /^(\S+) ([0-9a-f-]{36})$/gm;
+const ROW = /^(\S+) ([0-9a-f-]{36}|-)$/gm;
 
 let file: string | null = null;
 

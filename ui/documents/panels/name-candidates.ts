@@ -1,4 +1,5 @@
 /** Names in a document that are not linked: some have an entry, others wait for one. */
+import { typedName } from "../../../common/plain-punctuation.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { scanProperNounPhrases, withoutArticle } from "../../store/rules/naming/name-phrases.ts";
@@ -118,16 +119,20 @@ function* entriesByName(entries: readonly LoadedEntry[]): Generator<void, Map<st
   const known = namesOfWorlds.get(entries);
   if (known) return known;
   const byName = new Map<string, LoadedEntry>();
-  // Whoever is called just that comes before "The" somebody.
-  for (const form of [withoutArticle, (name: string) => name]) {
-    for (const row of entries) {
-      yield;
-      // A name means the person. Linked to a picture that is called so, the text would show that in place of the name.
-      if (row.type === "asset") continue;
-      for (const name of [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])])
-        byName.set(form(name.toLowerCase()), row);
+  const withoutArticles = new Map<string, LoadedEntry>();
+  for (const row of entries) {
+    yield;
+    // A name means the person. Linked to a picture that is called so, the text would show that in place of the name.
+    if (row.type === "asset") continue;
+    for (const name of [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])]) {
+      const whole = typedName(name);
+      byName.set(whole, row);
+      const short = withoutArticle(whole);
+      if (short !== whole) withoutArticles.set(short, row);
     }
   }
+  // Whoever is called just that comes before "The" somebody.
+  for (const [name, row] of withoutArticles) if (!byName.has(name)) byName.set(name, row);
   namesOfWorlds.set(entries, byName);
   return byName;
 }
@@ -135,7 +140,7 @@ function* entriesByName(entries: readonly LoadedEntry[]): Generator<void, Map<st
 /** The name in a phrase: "Poor Odo" is Odo, unless an entry is called just that. */
 function nameIn(phrase: string, tally: NameTally, byName: ReadonlyMap<string, LoadedEntry>): string {
   const [, first, rest] = /^(\S+)\s+(.+)/.exec(phrase) ?? [];
-  return first && rest && !byName.has(phrase.toLowerCase()) && tally.isCommon(first) ? rest : phrase;
+  return first && rest && !byName.has(typedName(phrase)) && tally.isCommon(first) ? rest : phrase;
 }
 
 export function* notEntriesYetCandidates(
@@ -154,7 +159,7 @@ export function* notEntriesYetCandidates(
     counts.set(name, (counts.get(name) ?? 0) + count);
   }
   return [...counts]
-    .map(([name, count]) => ({ text: name, count, match: byName.get(name.toLowerCase()) ?? null }))
+    .map(([name, count]) => ({ text: name, count, match: byName.get(typedName(name)) ?? null }))
     .filter(
       ({ text: name, count, match }) =>
         match !== null ||

@@ -53,6 +53,8 @@ class TextPieces {
 
   /** The editor calls this before it scrolls to the caret, so that a new block has its place by then. */
   follow(view: EditorView): void {
+    // A long text is filled in many steps before it is shown, and nobody writes in it yet.
+    if (!this.text.isConnected) return;
     if (this.#changes.takeRecords().length > 0) this.#arrange();
     const { $head } = view.state.selection;
     const block = $head.depth > 0 ? view.nodeDOM($head.before(1)) : null;

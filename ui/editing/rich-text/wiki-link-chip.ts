@@ -84,7 +84,7 @@ export class WikiLinkChip implements NodeView {
     else delete this.dom.dataset["entryType"];
 
     if (!picture) {
-      this.dom.replaceChildren(name);
+      this.dom.textContent = name;
       return;
     }
     const image = document.createElement("img");

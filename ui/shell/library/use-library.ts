@@ -65,9 +65,12 @@ export function useLibrary(): Library {
   const shownEntries = deferred.length === 0 ? entries : deferred;
   const onlySchema = onlyTypeOf(filters, schemas);
   const sortKey = usableSortKey(shownFilters.sortKey, onlyTypeOf(shownFilters, schemas));
+  // It comes a moment after the first cards, and a large world is not to be sorted again for nothing.
+  const sortCalendar = sortKey.startsWith("field:") ? calendar : undefined;
   const sorted = useMemo(
-    () => sortRows(shownEntries, sortKey, { schemas, calendar, threshold } satisfies SortContext),
-    [shownEntries, sortKey, schemas, calendar, threshold],
+    () =>
+      sortRows(shownEntries, sortKey, { schemas, calendar: sortCalendar, threshold } satisfies SortContext),
+    [shownEntries, sortKey, schemas, sortCalendar, threshold],
   );
   const narrowed = useMemo(() => applyBrowserFilters(sorted, shownFilters), [sorted, shownFilters]);
   const rows = useMemo(() => searchEntries(narrowed, search, threshold), [narrowed, search, threshold]);
