@@ -1,6 +1,4 @@
 import { mkdir, writeFile } from "node:fs/promises";
-import { createServer } from "node:net";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 
 import { chromium } from "playwright-core";
@@ -8,6 +6,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 
 import type { AppWindow } from "./index.ts";
+import { freePort } from "./testing/free-port.ts";
 import { startTestDesktop } from "./testing/test-desktop.ts";
 import type { TestDesktop } from "./testing/test-desktop.ts";
 
@@ -83,11 +82,3 @@ test("a chosen file's path is known when the page hears of the choice, that of a
   await client.send("DOM.setFileInputFiles", { nodeId, files: [file] });
   expect(await heard).toEqual([file, "", ""]);
 });
-
-async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((done) => void server.listen(0, "127.0.0.1", done));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((done) => server.close(done));
-  return port;
-}

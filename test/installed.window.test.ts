@@ -11,8 +11,9 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Devadidov } from "../common/bridge/devadidov.ts";
 import { sha512Of, startTestFeed, type TestFeed } from "../core/shell/updates/update-testing.ts";
 import { findBrowser } from "../runtime/find-browser.ts";
+import { freePort } from "../runtime/testing/free-port.ts";
 import { hasVirtualScreen, startVirtualScreen } from "../runtime/testing/virtual-screen.ts";
-import { chooseIn, connect, findStrangers, freePort, mainPage } from "./launch-tavro.ts";
+import { chooseIn, connect, findStrangers, mainPage } from "./launch-tavro.ts";
 import { removeFolder } from "./remove-folder.ts";
 
 const run = promisify(execFile);

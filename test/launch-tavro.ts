@@ -5,13 +5,12 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
-import { createServer } from "node:net";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { type Browser, chromium, type Page } from "playwright-core";
+import { freePort } from "../runtime/testing/free-port.ts";
 import { ownScreen } from "../runtime/testing/virtual-screen.ts";
 import { removeFolder } from "./remove-folder.ts";
 
@@ -253,12 +252,4 @@ async function until<Found>(look: () => Found | Promise<Found>): Promise<NonNull
     if (found) return found;
   }
   throw new Error("waited for a minute in vain");
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }

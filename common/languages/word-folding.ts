@@ -1,5 +1,7 @@
 /** The forms in which the translator compares words, and the file name that it gives one. */
 
+import { typedName } from "../plain-punctuation.ts";
+
 /** The apostrophe does not part two tokens: in some languages it is a letter. */
 export const TOKEN_SPLIT_RE = /[^\p{L}\p{N}']+/u;
 
@@ -37,12 +39,11 @@ export function foldedTokens(text: string): string[] {
 export function byHeadword<Word extends { id: string; headword: string }>(
   words: readonly Word[],
 ): (headword: string) => Word | undefined {
-  const written = (headword: string) => headword.trim().normalize("NFC").toLowerCase();
   const found = new Map<string, Word>();
   for (const word of words) {
-    const key = written(word.headword);
+    const key = typedName(word.headword);
     // Of several that are written alike, the one whose file says so.
     if (!found.has(key) || word.id === slugify(word.headword)) found.set(key, word);
   }
-  return (headword) => found.get(written(headword));
+  return (headword) => found.get(typedName(headword));
 }

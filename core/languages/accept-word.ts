@@ -9,6 +9,7 @@ import type {
 } from "../../common/languages/translator.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
 import { byHeadword, slugify } from "../../common/languages/word-folding.ts";
+import { firstFree } from "../../common/new-ids.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { isMapping, isText, messageOf, trimmedText } from "../../common/unknown-values.ts";
 import { readProposedWord } from "./translator-answer.ts";
@@ -19,20 +20,24 @@ const QUOTED_SOURCE_CHARS = 160;
 export async function acceptWord(options: OperationOptions<AcceptWordRequest>): Promise<AcceptWordResult> {
   const { worldRoot: root, languageId } = options;
   const { listVocabulary, loadVocabulary, saveVocabulary, now } = collaboratorsOf(options);
-  const word = readProposedWord(options.word);
-  if (!word) return failure("invalid", "A word needs both a headword and an English meaning.");
-  const { id, headword } = word;
+  const proposed = readProposedWord(options.word);
+  if (!proposed) return failure("invalid", "A word needs both a headword and an English meaning.");
+  const { headword } = proposed;
   if (slugify(headword) === "") {
     return failure(
       "invalid",
       `"${headword}" does not contain any letters or digits that can form a filename. Edit the word before accepting it.`,
     );
   }
-  const existing = await loadVocabulary(root, languageId, id).catch(() => null);
-  if (existing) return collision(headword, storedWord(id, existing));
-  const findWord = byHeadword(await listVocabulary(root, languageId).catch(() => []));
+  const words = await listVocabulary(root, languageId).catch(() => []);
+  const findWord = byHeadword(words);
   const namesake = findWord(headword);
   if (namesake) return collision(headword, { ...namesake, meaning: namesake.primaryMeaning });
+  // "kal" and "käl" would share a file.
+  const id = firstFree(proposed.id, (taken) => words.some((one) => one.id === taken));
+  const existing = await loadVocabulary(root, languageId, id).catch(() => null);
+  if (existing) return collision(headword, storedWord(id, existing));
+  const word = { ...proposed, id };
 
   const frontmatter = frontMatterOf(word, options, now().toISOString(), findWord);
   try {

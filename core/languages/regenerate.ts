@@ -1,4 +1,5 @@
 /** Asks for another word, or for another wording of a part of a translation. Both only propose. */
+import { typedName } from "../../common/plain-punctuation.ts";
 import type {
   PhraseRegenerationResult,
   RegeneratePhraseRequest,
@@ -32,7 +33,7 @@ export async function regenerateWord(
   options: OperationOptions<RegenerateWordRequest & VocabularySizeOverrides>,
 ): Promise<WordRegenerationResult> {
   const { worldRoot: root, languageId, pinnedWords } = options;
-  const { loadLanguage, listVocabulary, loadVocabulary, sendMessage } = collaboratorsOf(options);
+  const { loadLanguage, listVocabulary, sendMessage } = collaboratorsOf(options);
   const gate = await loadLanguageContext(loadLanguage, root, languageId, options.register, options.mode);
   if (!gate.ok) return failure(gate.kind, gate.message);
 
@@ -63,14 +64,14 @@ export async function regenerateWord(
     return failure("bad-json", "Regenerate returned a response that was not valid JSON. Try again.");
   const word = readProposedWord(answer);
   if (!word) return failure("bad-json", "Regenerate response missed headword or english.");
-  const { id, headword } = word;
-  if (rejections.some((form) => form.toLowerCase() === headword.toLowerCase())) {
+  const { headword } = word;
+  if (rejections.some((form) => typedName(form) === typedName(headword))) {
     return failure(
       "no-alternative",
       `The model suggested "${headword}" again, which you already turned down. Try Regenerate once more.`,
     );
   }
-  if (byHeadword(all)(headword) || (await loadVocabulary(root, languageId, id).catch(() => null))) {
+  if (byHeadword(all)(headword)) {
     return failure(
       "no-alternative",
       `"${headword}" is already a word in this language. Use the existing word, or click Regenerate for a different form.`,

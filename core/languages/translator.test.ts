@@ -109,9 +109,9 @@ test("another word is neither one that was turned down nor one that the language
   await using home = await worldOnDisk(FILES);
   const model = scriptedModel(
     VETH,
-    { ...VETH, headword: "Kárn" },
+    { ...VETH, headword: "KARN" },
     { headword: "x" },
-    { ...VETH, headword: "Tesh" },
+    { ...VETH, headword: "Kárn" },
   );
   const ask = () =>
     regenerateWord({
@@ -124,7 +124,7 @@ test("another word is neither one that was turned down nor one that the language
   for (const sentence of ["already turned down", "already a word", "missed headword or english"]) {
     expect(await ask()).toMatchObject({ error: { message: expect.stringContaining(sentence) } });
   }
-  expect(await ask()).toMatchObject({ word: { id: "tesh" } });
+  expect(await ask()).toMatchObject({ word: { headword: "Kárn" } });
   expect(model.asked()).toContain("respelling of one: veth.\n");
 });
 
@@ -200,9 +200,11 @@ test("accepting never replaces a word, even when two are accepted at once", asyn
   await using home = await worldOnDisk(FILES);
   const accept = (headword: string, english = "x") =>
     acceptWord({ worldRoot: home.world, languageId: "wall", word: { headword, english } });
-  expect(await accept("kárn")).toMatchObject({
+  expect(await accept("karn")).toMatchObject({
     error: { kind: "collision", existing: { id: "karn", headword: "Karn", meaning: "stone" } },
   });
+  // An accent makes another word of it, which needs a file of its own.
+  expect(await accept("kárn")).toMatchObject({ word: { id: "karn-2", headword: "kárn" } });
   expect(await accept("?!")).toMatchObject({ error: { kind: "invalid" } });
   expect(await accept("veth", " ")).toMatchObject({ error: { kind: "invalid" } });
   const both = await Promise.all([accept("veth", "one"), accept("veth", "other")]);

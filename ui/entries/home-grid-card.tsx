@@ -5,7 +5,7 @@ import { entryRoute } from "../store/entry-route.ts";
 import { entryForThreshold, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useCalendarsStore } from "../store/calendars-store.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
-import { resolveDateValue } from "../store/rules/calendar.ts";
+import { ownCalendarOf, resolveDateValue } from "../store/rules/calendar.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { EntryCard } from "../widgets/entry-card.tsx";
@@ -41,7 +41,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
       name={entry.name || entry.id}
       excerpt={excerpt}
       picture={picture}
-      note={calendar && facts ? yearsText(facts, calendar) : undefined}
+      note={calendar && facts ? yearsText(facts, schema, calendar) : undefined}
       href={`#${entryRoute(entry.id, type)}`}
       tabIndex={isTabStop ? 0 : -1}
       arrive={arrives}
@@ -55,9 +55,14 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
 });
 
 /** "1047–1050", for what happens between two dates. */
-function yearsText(entry: LoadedEntry["entry"], calendar: CalendarDefinition): string | undefined {
-  const [start, end] = [entry["date_start"], entry["date_end"]].map((value) => {
-    const date = resolveDateValue(value, calendar);
+function yearsText(
+  entry: LoadedEntry["entry"],
+  schema: Schema | undefined,
+  calendar: CalendarDefinition,
+): string | undefined {
+  const [start, end] = ["date_start", "date_end"].map((key) => {
+    const own = ownCalendarOf(schema?.fields.find(({ id }) => id === key));
+    const date = resolveDateValue(entry[key], own ?? calendar);
     return date.state === "resolved" ? date.date.year : undefined;
   });
   if (start === undefined) return undefined;

@@ -38,7 +38,7 @@ const TROUBLES: Partial<Record<ObjectIdentityState, string>> = {
   malformed: "Its identity is damaged. Remove its object_uid line, and it gets a new one.",
   unreadable: "Tavro cannot read or change it.",
   unparseable: "Tavro cannot make sense of its fields.",
-  "no-frontmatter": "It has no fields at its top. Open it in Tavro and save it once.",
+  "no-frontmatter": "It has no fields at its top. Tavro adds them when you change something in it and save.",
 };
 
 export function troubleOf({ state, reason }: ObjectIdentityRecord): string {

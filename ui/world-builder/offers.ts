@@ -68,8 +68,12 @@ function openQuestions(
   );
 }
 
-const filledField = ({ snapshot }: Surroundings, { type }: EntryAddress, { effects }: WorldBuilderQuestion) =>
-  snapshot.fieldsOf(type).find(({ id }) => id === effects.field);
+/** The field of an entry that the answer fills. */
+export const filledField = (
+  { snapshot }: Surroundings,
+  { type }: EntryAddress,
+  { effects }: WorldBuilderQuestion,
+) => snapshot.fieldsOf(type).find(({ id }) => id === effects.field);
 
 /** A question stays kept until some session has done something else with it. */
 function keptQuestions(sessions: readonly WorldBuilderSession[], library: QuestionLibrary): QuestionRow[] {

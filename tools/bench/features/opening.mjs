@@ -1,6 +1,6 @@
 /* How long a world of 10,000 entries takes to show its cards, and what core and page hold once it does. */
 import { setTimeout as wait } from "node:timers/promises";
-import { freePort } from "../../../test/launch-tavro.ts";
+import { freePort } from "../../../runtime/testing/free-port.ts";
 import { connectDevtools } from "../devtools.mjs";
 import { median, readPlainly, report, timeOf } from "../kit.mjs";
 import {

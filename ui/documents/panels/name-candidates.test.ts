@@ -6,8 +6,9 @@ import { NameTally, notEntriesYetCandidates, searchedText, withNameLinked } from
 
 const marl = rowOf("iven-marl", { type: "character", name: "Iven Marl", aliases: ["Iven"] });
 const wall = rowOf("the-long-wall", { type: "place", name: "The Long Wall" });
+const thuzz = rowOf("kel-thuzz", { type: "character", name: "Kel'Thuzz" });
 const portrait = rowOf("iven-portrait", { type: "asset", name: "Iven Marl", aliases: ["Iven", "Odo"] });
-const entries = [marl, wall, portrait];
+const entries = [marl, wall, thuzz, portrait];
 const offered = (text: string, tally?: NameTally) =>
   doAtOnce(notEntriesYetCandidates(text, entries, tally)).map(
     ({ text: name, count, match }) => `${name} ${count}${match ? " link" : ""}`,
@@ -16,6 +17,7 @@ const offered = (text: string, tally?: NameTally) =>
 test.each([
   ["Poor Odo was poor. He saw Odo and Iven.", ["Odo 2", "Iven 1 link"]],
   ["They went along the Long Wall. The Long Wall was wet.", ["Long Wall 2 link"]],
+  ["We saw Kel’Thuzz.", ["Kel’Thuzz 1 link"]],
   ["There Old [[mara]] met Odo.", ["Odo 1"]],
   ["[[mara-vey|Mara Vey]] came. Then Mara left.", []],
   ['Mind the wall. "Listen," he said.\n\n> Ice!\n\n> [spoiler:hidden] Fog.\n\nOdo sat. Odo ate.', ["Odo 2"]],

@@ -1,3 +1,4 @@
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { linkedTypes, type LinkField, type LinkListField } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -23,11 +24,11 @@ export function linkChoices(
   entries: readonly LoadedEntry[],
   text: string,
 ): LoadedEntry[] {
-  const wanted = text.trim().toLowerCase();
+  const wanted = foldForSearch(text.trim());
   const linked = new Set(linksOf(value).map(linkedId));
   const found: LoadedEntry[] = [];
   for (const row of allowedEntries(field, entries)) {
-    if (linked.has(row.entry.id) || !row.entry.name.toLowerCase().includes(wanted)) continue;
+    if (linked.has(row.entry.id) || !foldForSearch(row.entry.name).includes(wanted)) continue;
     found.push(row);
     if (found.length === MOST_OFFERED) break;
   }

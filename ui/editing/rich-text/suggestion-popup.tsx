@@ -1,3 +1,4 @@
+import { typedName } from "../../../common/plain-punctuation.ts";
 import { useImperativeHandle, useMemo, useState, type Ref } from "react";
 import { createPortal } from "react-dom";
 import { findEntryById, freeStubId } from "../../store/entry-index.ts";
@@ -112,8 +113,7 @@ function stubFor(
   results: readonly LoadedEntry[],
 ): WikiLinkAttributes | null {
   const name = cleanDisplay(query);
-  const isKnown = results.some(({ entry }) => entry.name.toLowerCase() === name?.toLowerCase());
-  if (!name || isKnown) return null;
+  if (!name || results.some(({ entry }) => typedName(entry.name) === typedName(name))) return null;
   const slug = freeStubId(slugify(name), (id) => findEntryById(entries, id) !== undefined);
   return { slug, display: name === slug ? null : name };
 }

@@ -1,4 +1,6 @@
 /** The words of a translation, each with how it is said. */
+import { typedName } from "../../../common/plain-punctuation.ts";
+
 export interface GuideToken {
   text: string;
   /** The same for a word wherever it stands, and another for one that differs by as little as an accent. */
@@ -22,7 +24,7 @@ export function guideTokens(
 ): GuideToken[] {
   return [...translation.matchAll(WORD_OR_PUNCTUATION)].map(([text, word]) => ({
     text,
-    key: text.normalize("NFC").toLowerCase(),
+    key: typedName(text),
     wordId: findWord(text)?.id,
     isPunctuation: word === undefined,
   }));

@@ -1,4 +1,5 @@
 /** A word while it is edited, and what of it is saved. Keys that the editor does not know stay as they are. */
+import { typedName } from "../../../common/plain-punctuation.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { firstFree } from "../../../common/new-ids.ts";
@@ -125,9 +126,9 @@ export const rootNames = (stored: unknown, words: Words): string[] =>
 /** The links for these names. Those that were there stay as they are written. */
 export function rootLinks(names: readonly string[], stored: unknown, words: Words): unknown[] {
   return names.map((name) => {
-    const typed = name.toLowerCase();
+    const typed = typedName(name);
     const id =
-      words.find(({ headword }) => headword.toLowerCase() === typed)?.id ?? (freeWordId(name, words) || name);
+      words.find(({ headword }) => typedName(headword) === typed)?.id ?? (freeWordId(name, words) || name);
     return rootsIn(stored).find((link) => rootName(link, words) === name) ?? wikiLink(id);
   });
 }

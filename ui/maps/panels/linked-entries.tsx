@@ -1,3 +1,4 @@
+import { typedName } from "../../../common/plain-punctuation.ts";
 import { useState } from "react";
 
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
@@ -33,7 +34,7 @@ export function LinkedEntries({ linked, label, onChange }: LinkedEntriesProps) {
   const types = useSchemasStore((state) => state.schemas).map(({ id }) => id);
   const [namesake] = useLinkTargets().find(label, { excludedIds: ids });
   const isNamesake =
-    ids.length === 0 && label.trim() !== "" && namesake?.name.toLowerCase() === label.trim().toLowerCase();
+    ids.length === 0 && namesake && label.trim() !== "" && typedName(namesake.name) === typedName(label);
   const [linksMade, setLinksMade] = useState(0);
   const link = (id: string) => {
     setLinksMade(linksMade + 1);

@@ -3,7 +3,9 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { calendarDateOfDay, calendarDayNumber, resolveDateValue } from "./calendar.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import type { LoadedEntry } from "../loaded-entry.ts";
+import { calendarDateOfDay, calendarDayNumber, ownCalendarOf, resolveDateValue } from "./calendar.ts";
 import type { CalendarDate, ResolvedDate } from "./calendar.ts";
 import { expandRecurrence } from "./recurrence.ts";
 import type { RecurrenceRule } from "./recurrence.ts";
@@ -41,6 +43,30 @@ export function dateFieldsOf(entryType: string, entry: FrontMatter): { field: st
     }
   }
   return fields;
+}
+
+/** The entries without the dates that are counted otherwise: a day of this earth has no place in a world's own calendar. */
+export function withDatesOf(
+  calendar: CalendarDefinition,
+  entries: readonly LoadedEntry[],
+  schemas: readonly Schema[],
+): readonly LoadedEntry[] {
+  const others = new Map<string, string[]>();
+  for (const { id, fields } of schemas) {
+    const own = fields.filter((field) => (ownCalendarOf(field)?.id ?? calendar.id) !== calendar.id);
+    if (own.length > 0)
+      others.set(
+        id,
+        own.map((field) => field.id),
+      );
+  }
+  if (others.size === 0) return entries;
+  return entries.map((row) => {
+    const fields = others.get(row.type);
+    return fields
+      ? { ...row, entry: { ...row.entry, ...Object.fromEntries(fields.map((id) => [id, undefined])) } }
+      : row;
+  });
 }
 
 /** The day on which a date stands that may be known to the year only: an end is the last day that it can mean. */

@@ -1,5 +1,7 @@
 /** How texts are folded, so that a search finds them however they are written. */
 
+import { plainPunctuation } from "../../../common/plain-punctuation.ts";
+
 /** Letters of their own, which do not come apart into a letter and a mark. */
 const PLAIN_LETTERS: Readonly<Record<string, string>> = {
   ð: "d",
@@ -20,7 +22,7 @@ export function stripDiacritics(text: string): string {
 /** The form in which texts are compared when people search: `Þórr` is found by `thorr`. */
 export function foldForSearch(text: string): string {
   const lower = stripDiacritics(text).toLowerCase();
-  return isAscii(lower) ? lower : withPlainLetters(lower);
+  return isAscii(lower) ? lower : withPlainLetters(plainPunctuation(lower));
 }
 
 /** Small letters in, small letters out. */

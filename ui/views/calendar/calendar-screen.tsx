@@ -2,8 +2,10 @@ import { useMemo, useState, type CSSProperties } from "react";
 
 import { entryRoute } from "../../store/entry-route.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
-import type { DatedItem } from "../../store/rules/dated-items.ts";
+import { withDatesOf, type DatedItem } from "../../store/rules/dated-items.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSelectedDayStore } from "../../store/selected-day-store.ts";
 import { useEntriesOfChosenWorld, useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -28,7 +30,9 @@ export function CalendarScreen() {
   const math = useCalendarMath();
   const { calendar } = math;
   useLoaded(useEventTypesStore);
-  const entries = useEntriesOfChosenWorld(useMaskedEntries());
+  const all = useEntriesOfChosenWorld(useMaskedEntries());
+  const schemas = useSchemasStore((state) => state.schemas);
+  const entries = useMemo(() => withDatesOf(calendar, all, schemas), [calendar, all, schemas]);
   const selected = useSelectedDayStore((state) => state.day);
   const selectDay = useSelectedDayStore((state) => state.selectDay);
   const [wanted, setMonth] = useState<ShownMonth>(selected ?? { year: 1, monthIndex: 0 });
@@ -61,7 +65,13 @@ export function CalendarScreen() {
         }
       />
       {byDay.size === 0 && (
-        <EmptyMonth month={month} math={math} onGo={setMonth} hasUnreadable={unreadable > 0} />
+        <EmptyMonth
+          entries={entries}
+          month={month}
+          math={math}
+          onGo={setMonth}
+          hasUnreadable={unreadable > 0}
+        />
       )}
       <MonthGrid
         month={month}
@@ -91,14 +101,14 @@ export function CalendarScreen() {
 }
 
 function EmptyMonth(props: {
+  entries: readonly LoadedEntry[];
   month: ShownMonth;
   math: CalendarMath;
   onGo: (month: ShownMonth) => void;
   /** Told below the month. */
   hasUnreadable: boolean;
 }) {
-  const { month, math, onGo, hasUnreadable } = props;
-  const entries = useEntriesOfChosenWorld(useMaskedEntries());
+  const { entries, month, math, onGo, hasUnreadable } = props;
   const { before, after } = useMemo(
     () => nearestDates(entries, month, math.calendar),
     [entries, month, math.calendar],
@@ -178,8 +188,14 @@ function MonthGrid({ month, math, byDay, moons, selectedDay, onSelect }: MonthGr
           >
             <span className="hvk-month__number">
               {day}
-              {moons.get(day)?.map(({ symbol, words }, index) => (
-                <span key={index} role="img" aria-label={words} title={words}>
+              {moons.get(day)?.map(({ phase, symbol, words }, index) => (
+                <span
+                  key={index}
+                  role="img"
+                  aria-label={words}
+                  title={words}
+                  data-moon={symbol ? undefined : phase}
+                >
                   {symbol}
                 </span>
               ))}

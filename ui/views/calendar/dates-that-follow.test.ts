@@ -12,6 +12,7 @@ const PLACE = {
     { id: "founded", name: "Founded", type: "date" },
     // Counted as on this earth, whatever becomes of the world's calendar.
     { id: "drawn", name: "Drawn", type: "date", calendar_aware: false },
+    { id: "fairs", name: "Fairs", type: "data_table", columns: [{ id: "held", name: "Held", type: "date" }] },
   ],
 } as unknown as Schema;
 const named = (name: string) => ({ name, days: 30, season: "" });
@@ -36,4 +37,24 @@ test.each([
   expect(lost > 0 ? "lost" : (followed[0]?.entry ?? null)).toEqual(
     expected === null || expected === "lost" ? expected : { ...fields, founded: expected },
   );
+});
+
+test("dates in lists and in numbers follow too", () => {
+  const entry = (date: unknown, monthIndex: number) => ({
+    id: "odo",
+    name: "Odo",
+    past_owners: [{ owner: "1204-3-15", held_from: date }],
+    tenures: [{ start: date, end: "soon" }],
+    fairs: [{ held: date, stall: "1204-3-15" }],
+    recurrence: {
+      frequency: "annually",
+      end: { kind: "on_date", date: { year: 1300, monthIndex, day: 15 } },
+    },
+  });
+  const after = { ...GREGORIAN_DEFINITION, months: [named("High Sun"), ...months] };
+  for (const stored of ["1204-3-15", new Date("1204-03-15")]) {
+    const row = { type: "place", entry: entry(stored, 2) } as unknown as LoadedEntry;
+    const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, after);
+    expect([followed[0]?.entry, lost]).toEqual([entry("1204 AD, March 15", 3), 0]);
+  }
 });

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { withDatesOf } from "../../store/rules/dated-items.ts";
 import { calendarMonthTitle, monthItems, nearestDates } from "./month-items.ts";
 
 const event = (id: string, fields: object) =>
@@ -57,4 +58,22 @@ test("an event stands on each of its days, every time it comes again", () => {
     recurrence: { frequency: "weekly" },
   });
   expect(days(12, 2, markets)).toEqual({ 29: "date_start" });
+});
+
+test("a date of this earth has no day in a world's own calendar", () => {
+  const schema = {
+    id: "event",
+    fields: [{ id: "date_start", type: "date", calendar_aware: false }],
+  } as never;
+  const row = event("session", { date_start: "2026-3-3", date_end: "2026-3-4" });
+  const shown = (calendar: typeof GREGORIAN_DEFINITION) => {
+    const { byDay, unreadable } = monthItems(
+      withDatesOf(calendar, [row], [schema]),
+      { year: 2026, monthIndex: 2 },
+      calendar,
+    );
+    return [[...byDay.keys()], unreadable];
+  };
+  expect(shown(GREGORIAN_DEFINITION)).toEqual([[3, 4], 0]);
+  expect(shown({ ...GREGORIAN_DEFINITION, id: "harptos" })).toEqual([[4], 0]);
 });

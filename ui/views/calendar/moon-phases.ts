@@ -4,11 +4,14 @@ import type { ShownMonth } from "../../editing/dates/month-chooser.tsx";
 import { calendarDayNumber, daysInMonth, positiveRemainder } from "../../store/rules/calendar.ts";
 
 export interface MoonPhase {
-  symbol: string;
+  phase: keyof PhaseSymbols;
+  /** The calendar's own; undefined for the moon as everybody draws it. */
+  symbol: string | undefined;
   /** "Luna: full moon" */
   words: string;
 }
 
+/** The usual symbols are drawn, not written: without a font in colours, a dark theme would show a new moon as a full one. */
 const QUARTERS: readonly { phase: keyof PhaseSymbols; symbol: string; name: string }[] = [
   { phase: "new", symbol: "🌑", name: "new moon" },
   { phase: "first_quarter", symbol: "🌓", name: "first quarter" },
@@ -34,5 +37,11 @@ function phaseOn(day: number, { name, cycle_days, phase_symbols }: CalendarMoon)
   const next = Math.ceil(day / quarterDays);
   if (next * quarterDays >= day + 1) return null;
   const quarter = QUARTERS[positiveRemainder(next, QUARTERS.length)]!;
-  return { symbol: phase_symbols?.[quarter.phase] || quarter.symbol, words: `${name}: ${quarter.name}` };
+  const { phase } = quarter;
+  const own = phase_symbols?.[phase];
+  return {
+    phase,
+    symbol: own && own !== quarter.symbol ? own : undefined,
+    words: `${name}: ${quarter.name}`,
+  };
 }

@@ -7,6 +7,7 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { withDatesOf } from "../../store/rules/dated-items.ts";
 import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
@@ -16,6 +17,7 @@ import {
   useMaskedEntries,
   useSpoilerThreshold,
 } from "../../store/use-visible-entries.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -44,7 +46,11 @@ export function TimelineScreen() {
   const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
   const entries = useEntriesOfChosenWorld(useMaskedEntries());
   const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
-  const events = useMemo(() => buildTimelineEvents(rows, calendar), [rows, calendar]);
+  const schemas = useSchemasStore((state) => state.schemas);
+  const events = useMemo(
+    () => buildTimelineEvents(withDatesOf(calendar, rows, schemas), calendar),
+    [rows, schemas, calendar],
+  );
   const all = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const worlds = useMemo(() => worldsOf(events, all, threshold), [events, all, threshold]);

@@ -1,6 +1,7 @@
 /** The controls for one answer, by the kind of answer that its question takes. */
 import { useState } from "react";
 
+import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { DateField } from "../../editing/dates/date-field.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
@@ -17,6 +18,7 @@ import type { WorldBuilderSnapshot } from "../snapshot.ts";
 
 interface AnswerFormProps {
   spec: AnswerSpec;
+  calendar: CalendarDefinition | undefined;
   draft: AnswerDraft;
   onChange: (part: Partial<AnswerDraft>) => void;
   snapshot: WorldBuilderSnapshot;
@@ -38,7 +40,7 @@ export function AnswerForm(props: AnswerFormProps) {
     case "long-text":
       return <TextAreaField {...words} rows={6} prose />;
     case "date":
-      return <DateField {...words} onChange={(text = "") => onChange({ text })} />;
+      return <DateField {...words} calendar={props.calendar} onChange={(text = "") => onChange({ text })} />;
     case "number": {
       const isUnread = /[^\s+-]/.test(draft.number) && !answerFromDraft({ answer: spec }, draft);
       return (

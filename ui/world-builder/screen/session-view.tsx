@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
+import { ownCalendarOf } from "../../store/rules/calendar.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
@@ -12,7 +13,7 @@ import { proposeChanges } from "../answers/proposed-changes.ts";
 import { threadAnswerGroups } from "../answers/session-answers.ts";
 import { isDevelopable } from "../library/field-questions.ts";
 import { questionText } from "../../../common/world-builder/question.ts";
-import { entryQuestionSuggestions, type Surroundings } from "../offers.ts";
+import { entryQuestionSuggestions, filledField, type Surroundings } from "../offers.ts";
 import { WORLD_BUILDER_ROUTE } from "../route.ts";
 import {
   changed,
@@ -249,6 +250,7 @@ function CurrentQuestion({
       question={{ ...question, text: questionText(question, name) }}
       progress={`${entry ? name : subjectLabel(subject)} · ${entry ? "" : `${humanizeLabel(question.category)} · `}${reason}`}
       earlier={answers[question.id]}
+      calendar={ownCalendarOf(entry && filledField(around, entry, question))}
       snapshot={around.snapshot}
       isBusy={isBusy}
       onAnswer={(answer) => change((before) => settleQuestion(before, question.id, answer))}

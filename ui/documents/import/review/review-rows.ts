@@ -1,4 +1,5 @@
 /** What the person decides about each proposed entry. */
+import { typedName } from "../../../../common/plain-punctuation.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import type { Schema } from "../../../../common/schemas.ts";
 import type { LoadedEntry } from "../../../store/loaded-entry.ts";
@@ -39,7 +40,7 @@ export function guessTypes({ items }: ImportParse, schemas: readonly Schema[]): 
   return items.map(({ typeWords }) => guessEntryType(typeWords, forNotes));
 }
 
-export const nameKey = (name: unknown): string => asText(name).trim().normalize("NFC").toLowerCase();
+export const nameKey = (name: unknown): string => typedName(asText(name));
 
 export function reviewRows(
   { items }: ImportParse,

@@ -1,3 +1,5 @@
+import { foldForSearch } from "../../../store/rules/folded-text.ts";
+import { typedName } from "../../../../common/plain-punctuation.ts";
 import { useId, useMemo, useState, type ReactNode } from "react";
 
 import { linkedTypes, type ReferenceRules } from "../../../../common/schemas.ts";
@@ -153,7 +155,7 @@ export function OfferedEntries(props: {
         if (name === "" || !canMake) return found;
         const isKnown = all
           .find(text, { types: limits.types })
-          .some((entry) => entry.name.toLowerCase() === name.toLowerCase());
+          .some((entry) => typedName(entry.name) === typedName(name));
         return isKnown
           ? found
           : [...found, { id: TO_MAKE + name, type: newType ?? "", name: `Make “${name}”` }];
@@ -185,9 +187,9 @@ function onlyThese(all: LinkTargets, ids: readonly string[]): LinkTargets {
   return {
     get: all.get,
     find(text, { excludedIds }) {
-      const wanted = text.trim().toLowerCase();
+      const wanted = foldForSearch(text.trim());
       return allowed.filter(
-        ({ id, name }) => (name || id).toLowerCase().includes(wanted) && !excludedIds?.includes(id),
+        ({ id, name }) => foldForSearch(name || id).includes(wanted) && !excludedIds?.includes(id),
       );
     },
   };

@@ -1,5 +1,6 @@
 /** The naming check over a whole world: names against names, and the prose against all of them. */
 
+import { plainPunctuation } from "../../../../common/plain-punctuation.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import { entryKey } from "../../loaded-entry.ts";
 import { entryTextFields } from "../entry-texts.ts";
@@ -116,11 +117,6 @@ function beginsSentence(text: string, start: number): boolean {
   return /(?:^|[.!?:…\n])[^\p{L}\p{N}\n]*$/u.test(text.slice(Math.max(0, start - 20), start));
 }
 
-/** Which apostrophe a text has depends on the keyboard, not on the name. */
-function straightQuotes(text: string): string {
-  return text.replaceAll("’", "'");
-}
-
 function phraseJudge(index: NameIndex, { thresholds }: NamingScanOptions): PhraseJudge {
   const named = [
     ...index.names.map((row) => ({ ...row, written: row.name })),
@@ -136,7 +132,8 @@ function phraseJudge(index: NameIndex, { thresholds }: NamingScanOptions): Phras
     const normalised = normaliseName(phrase);
     const written = byNormalised.get(normalised);
     if (written) {
-      const isWrittenSo = (name: string): boolean => straightQuotes(name) === straightQuotes(phrase);
+      // Which apostrophe a text has depends on the keyboard, not on the name.
+      const isWrittenSo = (name: string): boolean => plainPunctuation(name) === plainPunctuation(phrase);
       if (written.some((row) => isWrittenSo(withoutArticle(row.written)))) return null;
       const candidates = written.map((row) => candidateFor(phrase, row, row.written));
       return { type: "inconsistent-canonical-form", candidates };

@@ -8,6 +8,7 @@ test.each([
   ["Þórr", "thorr"],
   ["ÆSIR Łódź Straße", "aesir lodz strasse"],
   ["Zoe\u0308", "zoe"],
+  ["Kel’Thuzz", "kel'thuzz"],
 ])("%s is found by %s", (text, folded) => {
   expect(foldForSearch(text)).toBe(folded);
 });
