@@ -31,6 +31,9 @@ const QUIET_SWITCHES = [
   "--disable-sync",
   "--disable-breakpad",
   "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls",
+  // A page may teach its own names to the spelling checker; and a long text is checked as a whole, not only where
+  // somebody has just typed, as it is for strange pages, which are not to find out what the person has taught it.
+  "--enable-features=SpellCheckCustomDictionaryAPI,UnrestrictSpellingAndGrammarForTesting",
   "--metrics-recording-only",
   "--password-store=basic",
   "--use-mock-keychain",
@@ -252,6 +255,11 @@ export class Browser {
     const { windowId } = await this.devTools.send("Browser.getWindowForTarget", { targetId: target.id });
     await this.devTools.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
     return target;
+  }
+
+  /** The pages that the person sees. */
+  shownPages(): Target[] {
+    return [...(this.windows ?? [])].flatMap((id) => this.attached.get(id)?.target ?? []);
   }
 
   closeTarget(targetId: string): void {

@@ -55,7 +55,11 @@ export interface Spelling {
   languages(): readonly string[];
   /** False when a dictionary cannot be had; the languages then stay as they are. */
   setLanguages(languages: readonly string[]): Promise<boolean>;
+  /** All that it takes for right, whatever the language. */
   words(): Promise<readonly string[]>;
-  /** False when the checker does not take the word. */
+  /** For good. False when the checker does not take the word. */
   addWord(word: string): Promise<boolean>;
+  /** Until `forgetNames`, or until the page loads anew. Answers how many the checker took. */
+  addNames(names: readonly string[]): Promise<number>;
+  forgetNames(): void;
 }

@@ -57,3 +57,23 @@ test("the English chosen at a word is the one that the settings show and keep", 
   const kept = () => readFile(join(home.dataFolder, SETTINGS_FILE), "utf8");
   await expect.poll(kept).toContain('"spellLanguage": "en-GB"');
 });
+
+test("the checker knows the names of the open world, and those of no other", async () => {
+  const names = (...all: string[]) => `---\nname: ${all[0]}\naliases: [${all.join(", ")}]\n---\n`;
+  await using home = await worldOnDisk({
+    "characters/gimilz.md": names("Gimilz", "Zorbladine"),
+    "../other/characters/gimilz.md": names("Gimilz"),
+  });
+  const env = { DEVADIDOV_FOLDER_CHOOSER_STUB: join(home.folder, "other") };
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder, env });
+  const { page } = tavro;
+  const known = () => page.evaluate(async () => (await globalThis.devadidov?.spellStatus())?.learnedCount);
+  // Each with both apostrophes of its genitive.
+  await expect.poll(known, { timeout: 20_000 }).toBe(6);
+  await page.getByTestId("world-menu").click();
+  await page.getByRole("menuitem", { name: "Open or make a world" }).click();
+  await expect.poll(known, { timeout: 20_000 }).toBe(3);
+  await page.reload();
+  await expect.poll(known, { timeout: 20_000 }).toBe(0);
+  await expect.poll(known, { timeout: 20_000 }).toBe(3);
+});

@@ -105,6 +105,7 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
   });
 
   onWorldChanged(() => void supplyPath(activeWorldRoot()));
+  onWorldChanged(() => spelling.forgetNames());
   const settings = createSettingsStore({ dataFolder, activeWorldRoot });
   const recentFolders = createRecentFolders({ dataFolder });
   const worldLocations = createWorldLocations(dataFolder);
@@ -155,6 +156,8 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
       judge,
       chooseLanguage: application.platform === "darwin" ? undefined : chooseLanguage,
     });
+    // The new page teaches them again.
+    window.on("load-begun", () => spelling.forgetNames());
     window.on("focus", () => updates.nudge("focus"));
     return window;
   }

@@ -1,7 +1,7 @@
 /**
  * The browser's own spell checker. Its dictionaries must lie in its profile, and it fetches none itself
- * here. While it runs, only the browser's settings can change its words and languages; so their page is
- * opened for that, minimised, and closed again.
+ * here. Names are taught to the open pages. While the browser runs, only its settings can change what it keeps, which
+ * is its languages and the person's own words; so their page is opened for that, minimised, and closed again.
  */
 import { mkdir, readFile, rename, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -15,22 +15,26 @@ const DICTIONARY_PATIENCE_MS = 500;
 const SETTINGS_PATIENCE_MS = 10_000;
 /** Long enough for the next of several words. */
 const SETTINGS_IDLE_MS = 100;
-/** While the browser learns, it takes no keys. A large world has thousands of names. */
+/** While the browser learns words for good, it takes no keys. */
 const WORDS_AT_ONCE = 10;
 const PAUSE_MS = 10;
+/** A page takes no more. */
+const MOST_NAMES = 20_000;
+
+type RunningBrowser = Pick<Browser, "openSettings" | "closeTarget" | "shownPages">;
 
 export class BrowserSpelling implements Spelling {
   /** The browser keeps them; nobody else adds any while it runs. */
   private learnt = new Set<string>();
+  /** The open pages know them, and nothing keeps them. */
+  private readonly names = new Set<string>();
   private dictionaryAddress: string | undefined;
   private chosen: readonly string[] = [];
   /** The languages that the browser was started with. */
   private prepared: readonly string[] | undefined;
   private bringing: Promise<unknown> = Promise.resolve();
   private profileFolder: string | undefined;
-  private browser: Pick<Browser, "openSettings" | "closeTarget"> | undefined;
-  private untaught: string[] = [];
-  private teaching: Promise<void> | undefined;
+  private browser: RunningBrowser | undefined;
   private settings: Promise<Target> | undefined;
   private settingsAreIdle: NodeJS.Timeout | undefined;
   private inUse = 0;
@@ -60,30 +64,44 @@ export class BrowserSpelling implements Spelling {
   }
 
   async words(): Promise<readonly string[]> {
-    return [...this.learnt];
+    return [...this.learnt, ...this.names];
   }
 
   async addWord(word: string): Promise<boolean> {
     if (!this.browser) return false;
-    this.untaught.push(word);
-    this.teaching ??= this.teach().finally(() => {
-      this.teaching = undefined;
-      this.untaught = [];
-    });
-    await this.teaching;
+    await this.ask((run) => run(`chrome.languageSettingsPrivate.addSpellcheckWord(${JSON.stringify(word)})`));
+    this.learnt.add(word);
     return true;
   }
 
-  private teach(): Promise<void> {
-    return this.ask(async (run) => {
-      while (this.untaught.length > 0) {
-        const words = this.untaught.splice(0, WORDS_AT_ONCE);
-        const add = "(word) => chrome.languageSettingsPrivate.addSpellcheckWord(word)";
-        await run(`Promise.all(${JSON.stringify(words)}.map(${add})).then(() => undefined)`);
-        for (const word of words) this.learnt.add(word);
-        await after(PAUSE_MS);
-      }
-    });
+  async addNames(names: readonly string[]): Promise<number> {
+    const taken = names.slice(0, MOST_NAMES - this.names.size);
+    for (const name of taken) this.names.add(name);
+    if (await this.tellPages("addWords", taken)) return taken.length;
+    // The pages of an older browser know no words of their own.
+    for (const name of taken) this.names.delete(name);
+    let added = 0;
+    for (let at = 0; at < taken.length; at += WORDS_AT_ONCE) {
+      const learnt = taken.slice(at, at + WORDS_AT_ONCE).map((name) => this.addWord(name));
+      added += (await Promise.all(learnt)).filter(Boolean).length;
+      await after(PAUSE_MS);
+    }
+    return added;
+  }
+
+  forgetNames(): void {
+    void this.tellPages("removeWords", [...this.names]);
+    this.names.clear();
+  }
+
+  /** Answers false when there is no page that can be told words. */
+  private async tellPages(change: "addWords" | "removeWords", words: readonly string[]): Promise<boolean> {
+    const dictionary = "document.spellCheckCustomDictionary";
+    const tell = `${dictionary} ? (${dictionary}.${change}(${JSON.stringify(words)}), true) : false`;
+    const pages = this.browser?.shownPages() ?? [];
+    // One that closes just now needs no words.
+    const answers = await Promise.all(pages.map(({ session }) => evaluate(session, tell).catch(() => true)));
+    return answers.includes(true);
   }
 
   /** Must be done before the browser starts. The languages themselves go into its preferences. */
@@ -97,7 +115,7 @@ export class BrowserSpelling implements Spelling {
     if (!inTime) this.prepared = undefined;
   }
 
-  attach(browser: Pick<Browser, "openSettings" | "closeTarget">): void {
+  attach(browser: RunningBrowser): void {
     this.browser = browser;
     if (this.chosen === this.prepared) return;
     // Somebody chose while the browser was starting, or a dictionary is still on its way.

@@ -76,9 +76,12 @@ async function evaluate(expression: string): Promise<unknown> {
 
 async function write(text: string): Promise<void> {
   await expect.poll(() => evaluate(`document.querySelector("textarea") !== null`), PATIENCE).toBe(true);
-  await evaluate(`document.querySelector("textarea").value = ""; document.querySelector("textarea").focus()`);
-  // Only typed text is checked, and only on a page that the person has touched.
-  for (const sign of text) await page.send("Input.dispatchKeyEvent", { type: "char", text: sign });
+  await evaluate(`{
+    const field = document.querySelector("textarea");
+    field.value = ${JSON.stringify(text)};
+    field.blur();
+    field.focus();
+  }`);
 }
 
 /** Whether the page shows the red line under a word. */
@@ -123,4 +126,13 @@ test("a word is marked by the chosen language, and no more once it is learnt or 
   expect(await spelling.setLanguages(["en-US"])).toBe(true);
   await expectMarks("The colour. ", true);
   await expectMarks("The color of Zorbladine. ", false);
+});
+
+test("names are right until they are forgotten, also in a text that stands there already", async () => {
+  await expectMarks("The king of Gimilz. ", true);
+  expect(await spelling.addNames(["Gimilz"])).toBe(1);
+  await expect.poll(isMarked, PATIENCE).toBe(false);
+  spelling.forgetNames();
+  await expect.poll(isMarked, PATIENCE).toBe(true);
+  expect(await spelling.words()).not.toContain("Gimilz");
 });

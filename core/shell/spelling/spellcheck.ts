@@ -84,9 +84,7 @@ export async function startSpellcheck(options: SpellcheckOptions): Promise<Spell
     setLanguage: (next) => applyLanguage(typeof next === "string" ? next : ""),
     async learnWords(words) {
       const known = await spelling.words();
-      // All at once: the checker opens its door for each that comes alone.
-      const learnt = wordsToLearn(words, new Set(known)).map((word) => spelling.addWord(word));
-      const added = (await Promise.all(learnt)).filter(Boolean).length;
+      const added = await spelling.addNames(wordsToLearn(words, new Set(known)));
       return { added, total: known.length + added };
     },
   };

@@ -12,13 +12,15 @@ const SETTLE_MS = 2_000;
 /** The core takes no more at once. */
 const BATCH_SIZE = 500;
 
-/** What was handed over since the page was loaded. */
+/** What was handed over since the world was opened. Then the checker forgets the names of the one before. */
 const learnedWords = new Set<string>();
 
 export function useSpellCheckerWorldNames(): void {
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const status = useWorldStore((world) => world.status);
+  const opening = useWorldStore((world) => world.loadGeneration);
+  useEffect(() => () => learnedWords.clear(), [opening]);
   useEffect(() => {
     if (status !== "ready") return;
     // What it knows, it also suggests.
