@@ -21,6 +21,8 @@ export function readCalendarYaml(text: string): CalendarReading {
   } catch (error) {
     return { ok: false, fault: "yaml", error };
   }
+  // Whoever empties the line by hand has no description, and still a calendar.
+  if (isMapping(parsed) && parsed["description"] === null) delete parsed["description"];
   return isCalendarDefinition(parsed) ? { ok: true, calendar: parsed } : { ok: false, fault: "shape" };
 }
 

@@ -21,6 +21,7 @@ test.each<[name: string, kind: MigrationObjectKind, after: string]>([
     "entry",
     "---\nsummary: |\n  one\n\n  two\n+\n---\nBody\n---\nmore\n",
   ],
+  ["a field named like what every object has", "entry", "---\nconstructor: [a]\n+\n---\n"],
   ["a record in CRLF", "edge", "id: a\r\nlist:\r\n  - 1\r\n+\r\n"],
   ["a record with bytes that are no UTF-8", "calendar", "id: a\nname: caf\xe9\n+\n"],
 ])("a file with %s gains its one line and keeps every other byte", (_, kind, after) => {

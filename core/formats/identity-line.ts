@@ -3,7 +3,7 @@
  * file would lose its layout, its comments and whatever is no UTF-8 text. So the edit is made on the bytes, and then
  * proved: read again, the file must say what it said before, and its identity.
  */
-import { dequal } from "dequal";
+import { isDeepStrictEqual } from "node:util";
 
 import type { MigrationObjectKind } from "../../common/identity.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
@@ -150,7 +150,7 @@ function proved(before: Buffer, bytes: Buffer, kind: MigrationObjectKind, uid: s
     given !== null &&
     given.uid === uid &&
     given.body === old.body &&
-    dequal(given.data, old.data);
+    isDeepStrictEqual(given.data, old.data);
   return saysTheSame
     ? { ok: true, bytes }
     : { ok: false, detail: "rewrite would have changed more than the identity" };

@@ -52,6 +52,15 @@ test.each<[string, Case]>([
     },
   ],
   [
+    "a key without a value holds nothing that would need a place",
+    {
+      prior: { items: [{ name: "x", empty: null }] },
+      known: { items: [{ name: "x" }] },
+      candidate: { items: [{ name: "x" }] },
+      result: { tree: { items: [{ name: "x" }] } },
+    },
+  ],
+  [
     "an element removed on purpose takes its unknown keys along",
     {
       prior: { items: [{ name: "x", extra: { deep: 1 } }] },
@@ -179,8 +188,8 @@ test("YAML files are compared as YAML, dates included, and anything else is refu
   });
 });
 
-test("comments of a YAML file outlive a save", () => {
-  const prior = "---\n# Mine\na: 1 # one\nb:\n  - x # ex\n  - y\nc: 007\n";
+test.each(["---\n# Mine\n", "# Mine\n---\n"])("comments of a YAML file outlive a save: %j", (top) => {
+  const prior = `${top}a: 1 # one\nb:\n  - x # ex\n  - y\nc: 007\n`;
   const written = (a: number, b: string) => `a: ${a}\nb:\n  - x\n  - ${b}\nc: 7\n`;
   const saved = preserveUnknownContent(prior, written(2, "y"), written(1, "y"), []);
   expect(saved).toMatchObject({ bytes: "# Mine\na: 2 # one\nb:\n  - x # ex\n  - y\nc: 7\n" });

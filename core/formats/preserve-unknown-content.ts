@@ -97,7 +97,9 @@ export function mergeUnknownContentTrees(
     }
     // A position in a list that the writer knows says nothing about where the element belongs after the edit.
     if (target === "unresolvable" || !("key" in target)) {
-      unresolvedPaths.push(pathText(segments));
+      // A key that somebody left without a value holds nothing to lose.
+      const isEmptyKey = typeof segments.at(-1) === "string" && valueAt(prior, segments) === null;
+      if (!isEmptyKey) unresolvedPaths.push(pathText(segments));
       continue;
     }
     const { parent, key } = target;

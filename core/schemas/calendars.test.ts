@@ -134,7 +134,8 @@ test("a calendar that the next reader would refuse is never written", async () =
 test("the listing tells a damaged text from a damaged calendar", async () => {
   await put("a.yaml", "id: [");
   await put("b.yaml", serialiseCalendarYaml(TIDES).replace(/created_at: .*/, "created_at: [soon]"));
-  expect(await listCalendars(world)).toMatchObject([{ id: "gregorian" }]);
+  await put("tides.yaml", serialiseCalendarYaml(TIDES).replace(/description: .*/, "description:"));
+  expect(await listCalendars(world)).toMatchObject([{ id: "gregorian" }, { id: "tides" }]);
   // The files are read side by side.
   expect(warnings.toSorted()).toEqual([
     expect.stringContaining("[devadidov] calendars: YAML parse failed; skipping (a.yaml):"),

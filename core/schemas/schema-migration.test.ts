@@ -128,15 +128,18 @@ test("a pass cut short is repeated whole, and leaves the person's own types alon
     .replace("folder: places", "folder: orte")
     .replace("name: Founded", "name: Built");
   await put(world, { "_schemas/place.yaml": edited });
-  const own = serialiseSchemaYaml(typeOf("ship"));
+  const own = serialiseSchemaYaml(typeOf("ship", { folder: "rules" }));
   await put(world, { "_schemas/ship.yaml": own });
   expect(await ensureSchemasMigrated(world)).toMatchObject({ applied: true });
   expect(await readWorld("_schemas/ship.yaml")).toBe(own);
-  expect(await listSchemasFromDisk(world)).toHaveLength(BUNDLED_SCHEMAS.length + 1);
+  // In one folder, two types would read each other's entries.
+  const folders = (await listSchemasFromDisk(world)).map((schema) => schema.folder);
+  expect(new Set(folders).size).toBe(BUNDLED_SCHEMAS.length + 1);
   // A world that was copied without its hidden files looks the same. Its entries are still found, and no text is lost.
   expect(await readWorld("_schemas/place.yaml")).toContain("folder: orte");
   const kept = (await readdir(inWorld("_schemas"))).filter((name) => name.endsWith(".txt"));
   expect(await Promise.all(kept.map((name) => readWorld(`_schemas/${name}`)))).toEqual([edited]);
+  expect(warnings).toEqual([expect.stringContaining("had to write entry types anew: Place.")]);
 });
 
 test.each(["rule.yaml", MIGRATION_MARKER_FILENAME])(

@@ -11,9 +11,11 @@ import { readdir, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
+import { inWords } from "../../common/display-words.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
+import { tellSaveNotice } from "../disk/save-notices.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
@@ -30,7 +32,11 @@ import {
 import { createOverlayIo, diskIo, isWriteForbidden, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
-import { canonicalSchemaText } from "../formats/entry-types/retired-shipped-versions.ts";
+import {
+  canonicalSchemaText,
+  isShippedSchemaVersion,
+  shippedSchemaAddress,
+} from "../formats/entry-types/retired-shipped-versions.ts";
 import { parseIfSchema, parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   forgetSchemaSelfHeal,
@@ -54,6 +60,8 @@ import {
   TEMPLATE_ATTRIBUTION_FILENAME,
 } from "../formats/entry-types/system-templates.ts";
 import type { GameSystemTemplate, TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
+import { readWorldSchemas } from "./world-type-changes.ts";
+import type { WorldSchemaFiles } from "./world-type-changes.ts";
 import { withoutCopies } from "../formats/one-file-folder.ts";
 import { isWorldFolderThere, noteInhabitedWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 
@@ -341,6 +349,17 @@ export async function freshWorldRefusal(
     : null;
 }
 
+/** What the writing of each type needs to know of the others. */
+interface TypeWriting {
+  io: MigrationIo;
+  set: TemplateSchemaSet;
+  /** The types as the pass found them. */
+  before: WorldSchemaFiles;
+  folders: string[];
+  /** The names of types that were not as they were shipped. */
+  replaced: string[];
+}
+
 /** Writes every type of the set and every personal default, then the backfills of the types just written. */
 async function writeSchemaSet(
   root: string,
@@ -351,6 +370,9 @@ async function writeSchemaSet(
 ): Promise<{ schemasWritten: string[]; nonGeneralDetected: string[] }> {
   const schemasWritten: string[] = [];
   const nonGeneralDetected: string[] = [];
+  const before = await readWorldSchemas(root);
+  const folders = [...before.values()].flatMap(({ value }) => value?.folder ?? []);
+  const writing: TypeWriting = { io, set, before, folders, replaced: [] };
   await io.mkdir(schemasDir);
 
   const general = set.schemas.filter((definition) => definition.generalPurpose);
@@ -365,22 +387,25 @@ async function writeSchemaSet(
     const takesPersonal = personalIds.includes(id) && !set.templateProvidedIds.has(id);
     const isWritten =
       takesPersonal &&
-      (await writePersonal(id, file, io, (message) => {
+      (await writePersonal(id, file, writing, (message) => {
         const which = generalPurpose ? `"${id}"` : `"${id}" (non-general)`;
         warnOfPass(`personal-default for ${which} failed to load; falling back to bundled: ${message}`);
       }));
-    if (!isWritten) await writeTypeAnew(file, parseSchemaYaml(yaml), io);
+    if (!isWritten) await writeTypeAnew(file, parseSchemaYaml(yaml), writing);
     schemasWritten.push(id);
   }
 
-  // They may come from several worlds, where each had its folder to itself.
-  const folders = set.schemas.map(({ yaml }) => parseSchemaYaml(yaml).folder);
   for (const id of idsOutside(set, personalIds)) {
     const file = path.join(schemasDir, `${id}.yaml`);
-    const warn = (message: string): void =>
-      warnOfPass(`custom personal-default for "${id}" failed to load; skipping: ${message}`);
-    const isWritten = await writePersonal(id, file, io, warn, folders);
+    const isWritten = await writePersonal(id, file, writing, (message) =>
+      warnOfPass(`custom personal-default for "${id}" failed to load; skipping: ${message}`),
+    );
     if (isWritten) schemasWritten.push(id);
+  }
+  if (writing.replaced.length > 0 && !io.dryRun) {
+    tellSaveNotice(
+      `Hidden files of this world are missing, so Tavro had to write entry types anew: ${inWords(writing.replaced)}. What they were before is kept in the folder ${SCHEMAS_FOLDER_NAME}.`,
+    );
   }
 
   await selfHealAssetKindField(schemasDir, io, set);
@@ -392,37 +417,45 @@ async function writeSchemaSet(
  * Many programs leave names with a leading dot behind when they copy a folder, and then a world has its types but no
  * marker. What a person had made of a type is kept beside its new text, and its entries stay in their folder.
  */
-async function writeTypeAnew(file: string, schema: Schema, io: MigrationIo): Promise<void> {
-  const before = (await io.fileExists(file)) ? await readPlainText(file) : null;
-  const known = before === null ? null : parseIfSchema(before);
-  const next = known?.id === schema.id ? { ...schema, folder: known.folder } : schema;
-  if (before !== null && !(known && canonicalSchemaText(known) === canonicalSchemaText(next))) {
+async function writeTypeAnew(file: string, schema: Schema, writing: TypeWriting): Promise<void> {
+  const { io, set, folders, replaced } = writing;
+  const known = writing.before.get(schema.id)?.value;
+  const folder = known?.folder ?? freeEntryFolder(schema.folder, folders);
+  if (!known) folders.push(folder);
+  const next = { ...schema, folder };
+
+  const text = (await io.fileExists(file)) ? await readPlainText(file) : null;
+  if (text !== null && !isNobodysWork(text, next, set)) {
     // Named by its content, so that a dry run knows the name and a repeated pass keeps no second copy.
-    const kept = `${file}.earlier-${entryByteHash(before).slice(0, 12)}.txt`;
-    await io.writeFile(kept, before);
-    if (!io.dryRun) {
-      warnOfPass(`${path.basename(file)} was written anew; what it held is in ${path.basename(kept)}`);
-    }
+    await io.writeFile(`${file}.earlier-${entryByteHash(text).slice(0, 12)}.txt`, text);
+    replaced.push(known?.name ?? schema.name);
   }
   await io.writeFile(file, serialiseAsNewWorldSchema(next));
+}
+
+/** Whether the text says what will stand there in its place, or what an earlier version of Tavro wrote. */
+function isNobodysWork(text: string, next: Schema, set: TemplateSchemaSet): boolean {
+  const known = parseIfSchema(text);
+  if (known?.id !== next.id) return false;
+  return (
+    canonicalSchemaText(known) === canonicalSchemaText(next) ||
+    isShippedSchemaVersion(shippedSchemaAddress(set, next.id), known)
+  );
 }
 
 /** False when there is no such personal default, or when it failed, which `onFailure` hears. */
 async function writePersonal(
   id: string,
   file: string,
-  io: MigrationIo,
+  writing: TypeWriting,
   onFailure: (message: string) => void,
-  takenFolders?: string[],
 ): Promise<boolean> {
   try {
     const personal = await getPersonalDefault(id);
     if (!personal) return false;
     // Under another type's name it would leave the world without the type the file is named after.
     if (personal.schema.id !== id) throw new Error(`it holds the entry type "${personal.schema.id}"`);
-    const folder = freeEntryFolder(personal.schema.folder, takenFolders ?? []);
-    await writeTypeAnew(file, { ...personal.schema, folder }, io);
-    takenFolders?.push(folder);
+    await writeTypeAnew(file, personal.schema, writing);
     return true;
   } catch (error) {
     onFailure(messageOf(error));

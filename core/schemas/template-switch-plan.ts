@@ -193,8 +193,11 @@ function compareTypes(world: {
       changes.unreadable.push(file.rel);
       continue;
     }
-    const old = oldTypes.get(id);
-    const theirText = canonicalSchemaText(theirs);
+    // The entries lie in the world's folder, and the template's may be that of another type.
+    const inMyFolder = (type: Schema): Schema => ({ ...type, folder: mine.folder });
+    const shipped = oldTypes.get(id);
+    const old = shipped && inMyFolder(shipped);
+    const theirText = canonicalSchemaText(inMyFolder(theirs));
     if (canonicalSchemaText(mine) === theirText) continue;
     // The two templates agree on this type, so whatever the person made of it stays.
     if (old && canonicalSchemaText(old) === theirText) continue;
@@ -209,8 +212,7 @@ function compareTypes(world: {
     };
     if (isEdited) changes.edited.push({ ...change, yourChanges: describeYourChanges(old, mine) });
     else changes.changed.push(change);
-    // The entries lie in the world's folder, and the template's may be that of another type.
-    writes.push({ ...theirs, folder: mine.folder });
+    writes.push(inMyFolder(theirs));
 
     const theirFields = new Map(theirs.fields.map((field) => [field.id, field]));
     const reread = mine.fields.flatMap((field) => {

@@ -138,7 +138,8 @@ test("a type does not move into the folder of another", async () => {
     "_schemas/place.yaml": serialiseSchemaYaml({ ...PLACE, folder: "harbours" }),
     "_schemas/dock.yaml": serialiseSchemaYaml({ ...SHIP, id: "dock", folder: PLACE.folder }),
   });
-  await switchTemplate(world, "sea", { place: "theirs" }, (await previewOf("sea")).token);
+  // Another folder is no work of the person's that they would have to decide about.
+  await switchTemplate(world, "sea", {}, (await previewOf("sea")).token);
   expect(parseSchemaYaml(await read("_schemas/place.yaml"))).toEqual({
     ...SEA_PLACE,
     folder: "harbours",

@@ -9,7 +9,7 @@ import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
 test("a history begins with all that is written, or the next save would replace what nothing keeps", async () => {
   const core = installFakeBridge();
   onTestFinished(() => core.uninstall());
-  const written = ["places/Ærø.md", "_schemas/place.yaml"];
+  const written = ["places/Ærø.md", "_schemas/place.yaml", "_schemas/.do-not-delete-schemas-will-reset"];
   const others = ["images/map.png", ".halvek/1/revision.json", "_world/lore-review-findings.yaml"];
   core.answer(
     "gitInitRepo",
@@ -17,6 +17,17 @@ test("a history begins with all that is written, or the next save would replace 
   );
   await keepAllInHistory();
   expect(core.requestsOf("gitCommitPaths")).toEqual([[written, expect.any(String)]]);
+});
+
+test("a save takes along the marks of a world, without which a clone gets its entry types anew", async () => {
+  const core = installFakeBridge();
+  onTestFinished(() => core.uninstall());
+  const mark = "calendars/.do-not-delete-calendars-will-reset";
+  const notAdded = [mark, "places/draft.md", ".trash/.do-not-delete"];
+  core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true, notAdded }));
+  await useGitStore.getState().load();
+  await commitWorldPaths(["places/mill.md"], "Save", { isStillOpen: () => true });
+  expect(core.requestsOf("gitCommitPaths")).toEqual([[["places/mill.md", mark], "Save"]]);
 });
 
 test("what is saved while a history begins is committed after that, or git would refuse one of the two", async () => {

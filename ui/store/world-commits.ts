@@ -81,6 +81,11 @@ export function textsWithoutVersion({ notAdded }: GitStatus): string[] {
   return notAdded.filter((file) => WRITTEN.test(file));
 }
 
+/** They say that a world has its entry types. To a clone without them the built-in ones would be given anew. */
+function marksWithoutVersion({ notAdded }: GitStatus): string[] {
+  return notAdded.filter((file) => /^[^/]+\/\.do-not-delete-[a-z-]+$/.test(file));
+}
+
 /** Makes the open world a repository unless it is one, and gives each text that has none its first version. */
 export function keepAllInHistory(): Promise<void> {
   const world = currentDraftWorld();
@@ -90,7 +95,7 @@ export function keepAllInHistory(): Promise<void> {
     const status = await bridge().gitInitRepo();
     if (!isStillOpen()) return;
     const kept = await bridge().gitCommitPaths(
-      textsWithoutVersion(status),
+      [...textsWithoutVersion(status), ...marksWithoutVersion(status)],
       "As it was when its history began",
     );
     await useGitStore.getState().refresh();
@@ -106,15 +111,18 @@ async function commit(
   message: string,
   wasKnownAsNoRepository: boolean,
 ): Promise<void> {
-  const isRepository = useGitStore.getState().status?.isRepo === true;
-  if (!useSettingsStore.getState().git.autoCommit || !isRepository || paths.length === 0) return;
+  const { status } = useGitStore.getState();
+  if (!useSettingsStore.getState().git.autoCommit || !status?.isRepo || paths.length === 0) return;
   if (wasKnownAsNoRepository) {
     console.debug(
       "[devadidov] git auto-commit race-dodge: gitStore was still loading; awaited before commit",
     );
   }
   try {
-    const result = (await bridge().gitCommitPaths(paths, message)) as GitCommitResult;
+    const result = (await bridge().gitCommitPaths(
+      [...paths, ...marksWithoutVersion(status)],
+      message,
+    )) as GitCommitResult;
     if (result.committed) console.log(`[devadidov] git: ${message} (${result.commitHash.slice(0, 7)})`);
     else console.log(`[devadidov] git: ${message} skipped — ${result.reason}`);
     if (!result.ok) sayThatNothingIsKept(result.reason);
