@@ -99,7 +99,7 @@ test.each([
   [
     [],
     ["images/map.png", "_schemas/.do-not-delete-schemas-will-reset"],
-    "Everything you wrote is in the history.",
+    "Your entries and settings are all in the history. Pictures and campaigns never are.",
   ],
 ])("with %j changed and %j new, it says what the history lacks", async (modified, notAdded, words) => {
   core.answer("gitStatus", (status) => async () => ({

@@ -78,7 +78,7 @@ function describe(status: GitStatus): string {
   const missing = changedFiles - notAdded.length + textsWithoutVersion(status).length;
   const changes =
     missing === 0
-      ? "Everything you wrote is in the history."
+      ? "Your entries and settings are all in the history. Pictures and campaigns never are."
       : `${counted(missing, "file has", "files have")} changes that are not in the history.`;
   return branch ? `On the branch ${branch}. ${changes}` : changes;
 }
