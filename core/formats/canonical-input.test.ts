@@ -1,16 +1,13 @@
 import { expect, test } from "vitest";
 
 import {
+  canonicalContentHash,
   type CanonicalHashDomain,
   ENUM_LIST_CANONICAL_DOMAIN,
   RELATIONSHIP_EDGE_CANONICAL_DOMAIN,
   VOCABULARY_CANONICAL_DOMAIN,
 } from "./canonical-hash.ts";
-import {
-  canonicalContentHashOfBytes,
-  canonicalInputForKind,
-  CanonicalInputError,
-} from "./canonical-input.ts";
+import { canonicalInputForKind, CanonicalInputError } from "./canonical-input.ts";
 
 test.each<[kind: string, domain: CanonicalHashDomain, one: string, other: string]>([
   [
@@ -27,9 +24,11 @@ test.each<[kind: string, domain: CanonicalHashDomain, one: string, other: string
     '---\nroot: "[[ash]]"\n---\ntree\n',
   ],
 ])("two files of the kind %s that say the same have one hash", (kind, domain, one, other) => {
-  expect(canonicalContentHashOfBytes(one, kind, domain)).toBe(
-    canonicalContentHashOfBytes(other, kind, domain),
-  );
+  const hashOf = (text: string): string => {
+    const { frontmatter, body } = canonicalInputForKind(text, kind);
+    return canonicalContentHash(frontmatter, body, domain);
+  };
+  expect(hashOf(one)).toBe(hashOf(other));
 });
 
 test("the input keeps what the hash leaves out", () => {

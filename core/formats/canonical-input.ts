@@ -6,7 +6,7 @@ import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { canonicalContentHash, type CanonicalHashDomain, isPlainObject } from "./canonical-hash.ts";
+import { isPlainObject } from "./canonical-hash.ts";
 
 export type CanonicalFileShape = "markdown" | "yaml-record";
 
@@ -35,15 +35,6 @@ export const CANONICAL_FILE_SHAPE_BY_KIND: Readonly<Record<OneFileObjectKind, Ca
   calendar: "yaml-record",
   enum_list: "yaml-record",
 };
-
-export function canonicalContentHashOfBytes(
-  text: string,
-  objectKind: string,
-  domain: CanonicalHashDomain,
-): string {
-  const { frontmatter, body } = canonicalInputForKind(text, objectKind);
-  return canonicalContentHash(frontmatter, body, domain);
-}
 
 /** A kind without a shape of its own is refused: a default could misread its files. */
 export function canonicalInputForKind(text: string, objectKind: string): CanonicalInput {

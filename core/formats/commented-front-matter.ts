@@ -64,7 +64,11 @@ function hasSame(key: string, one: FrontMatter, other: FrontMatter): boolean {
 export function keepYamlComments(current: string, written: string): string {
   if (!current.includes("#")) return written;
   const inFences = (yaml: string) => `---\n${yaml}${yaml.endsWith("\n") ? "" : "\n"}---\n`;
-  const block = current.replace(/^\uFEFF?(?:---\r?\n)?/, "");
+  // Below the comments at the top, the `---` of such a file would end a front matter.
+  const block = current.replace(
+    /^\uFEFF?((?:[ \t\r]*(?:#[^\n]*)?\n)*)(?:---(?:[ \t\r]*\n|(?=[ \t])))?/,
+    "$1",
+  );
   const { block: kept } = splitFrontMatter(keepComments(inFences(block), inFences(written)));
   // A front matter reads `[[a]]` and `007` in its own way.
   const isProven = kept !== null && dequal(yamlCompat.load(kept), yamlCompat.load(written));

@@ -9,7 +9,6 @@ import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "./read-tokens.ts";
 import {
-  modelledPart,
   parseListStrict,
   prepareListBytes,
   readListFile,
@@ -51,12 +50,10 @@ export async function readEventTypesWithBytes(
   return { types: items ?? structuredClone([...DEFAULT_EVENT_TYPES]), authority };
 }
 
+/** Null when no list can be saved over the text. */
 export function parseEventTypesStrict(bytes: string): EventTypeConfig[] | null {
   return parseListStrict(bytes, FORMAT);
 }
-
-/** Null when no list can be saved over the text. */
-export const parseWritableEventTypes = (bytes: string) => modelledPart(bytes, FORMAT);
 
 /** Answers the text that the file holds now. */
 export async function writeEventTypes(

@@ -85,19 +85,25 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
         if (!Array.isArray(action.ignores)) break;
         if (action.ignores.length === 0) return null;
         const ignoredAt = new Date().toISOString();
-        return action.ignores.reduce(
-          (ignores, sent) => withIgnore(ignores, accepted(sent, ignoredAt)),
+        return withIgnores(
           before,
+          action.ignores.map((sent) => accepted(sent, ignoredAt)),
         );
       }
     }
     throw new Error(`${label}: there is no such change of this list. Nothing was saved.`);
   }
 
-  /** In the place of the first record with its key, or at the end. */
-  function withIgnore(ignores: Ignore[], ignore: Ignore): Ignore[] {
-    const place = ignores.findIndex((one) => keyOf(one) === keyOf(ignore));
-    return place < 0 ? [...ignores, ignore] : ignores.with(place, ignore);
+  /** Each in the place of the first record with its key, or at the end. A new world's names are ignored by the thousand. */
+  function withIgnores(before: readonly Ignore[], added: readonly Ignore[]): Ignore[] {
+    const ignores = [...before];
+    const places = new Map(before.map((ignore, place) => [keyOf(ignore), place] as const).reverse());
+    for (const ignore of added) {
+      const place = places.get(keyOf(ignore)) ?? ignores.length;
+      places.set(keyOf(ignore), place);
+      ignores[place] = ignore;
+    }
+    return ignores;
   }
 
   /** A record that could not be read back would keep every later save from the file. */

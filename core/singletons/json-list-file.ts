@@ -106,7 +106,7 @@ export function refuseUnreadableItems<Item>(
 }
 
 /** What this version can carry of a file; anything else in it is for the merge to place, or to refuse. */
-export function modelledPart<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
+function modelledPart<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
   const list = parseList(bytes);
   return (list && readableItems(list, format)?.map(format.modelled)) ?? null;
 }

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -7,6 +7,7 @@ import type { SingletonAction } from "../../common/cross-family.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import type { Variable } from "../../common/world-settings.ts";
 import { setActiveCalendar } from "./active-calendar.ts";
+import { listDamagedSettings } from "./damaged-settings.ts";
 import { writeEventTypes } from "./event-types.ts";
 import { setNamePattern } from "./name-patterns.ts";
 import { upsertPreset } from "./sim-presets.ts";
@@ -45,6 +46,15 @@ test.each<[SingletonAction, () => Promise<unknown>]>([
   const planned = await planSingletonAction(world, action)(null);
   await saveByItself();
   expect(planned).toBe(await readFile(path.join(world, singletonPath(action.family)), "utf8"));
+});
+
+test("a list with an element that no save can place counts as damaged", async () => {
+  const [battle] = DEFAULT_EVENT_TYPES;
+  await writeEventTypes(world, [battle!], noFile);
+  expect(await listDamagedSettings(world)).toEqual([]);
+  const place = singletonPath("event-types");
+  await writeFile(path.join(world, place), JSON.stringify([battle, { id: "duel", name: "Duel" }]));
+  expect(await listDamagedSettings(world)).toEqual([place]);
 });
 
 test("what is no change of its family is refused instead of written", () => {

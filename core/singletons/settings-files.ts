@@ -14,7 +14,7 @@ import {
 import type { StrictReader } from "../formats/singleton-write-gate.ts";
 import type { SingletonPreparation } from "../saving/singleton-save.ts";
 import { parseActiveCalendarStrict, planActiveCalendarSet } from "./active-calendar.ts";
-import { parseWritableEventTypes, planEventTypesWrite } from "./event-types.ts";
+import { parseEventTypesStrict, planEventTypesWrite } from "./event-types.ts";
 import { crossRefIgnores, loreReviewIgnores, namingIgnores, ruleIntegrityIgnores } from "./ignore-lists.ts";
 import {
   parseInstalledPacksStrict,
@@ -24,7 +24,7 @@ import {
 import { namePatternsFile } from "./name-patterns.ts";
 import { planPackRegistryAction, registryRowsOf } from "./pack-registry.ts";
 import { simPresetsFile } from "./sim-presets.ts";
-import { parseWritableAnchors, planAnchorsWrite } from "./timeline-anchors.ts";
+import { parseAnchorsStrict, planAnchorsWrite } from "./timeline-anchors.ts";
 import { variablesFile } from "./variables.ts";
 import { worldProfileFile } from "./world-profile.ts";
 
@@ -48,11 +48,11 @@ export const SETTINGS_FILES: Readonly<Record<SingletonFamily, SettingsFile>> = {
   "ignores:rule-integrity": ruleIntegrityIgnores,
   "event-types": {
     plan: (root, prior, { types }) => planEventTypesWrite(root, prior, list<EventTypeConfig>(types)),
-    parseStrict: parseWritableEventTypes,
+    parseStrict: parseEventTypesStrict,
   },
   "timeline-anchors": {
     plan: (root, prior, { anchors }) => planAnchorsWrite(root, prior, list<TimelineAnchor>(anchors)),
-    parseStrict: parseWritableAnchors,
+    parseStrict: parseAnchorsStrict,
   },
   "relationship-types": {
     plan: (_root, prior, { types }) => planRelationshipTypesWrite(prior, list<RelationshipType>(types)),

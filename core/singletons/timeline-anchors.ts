@@ -9,7 +9,7 @@ import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-set
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "./read-tokens.ts";
 import {
-  modelledPart,
+  parseListStrict,
   prepareListBytes,
   readListFile,
   refuseUnreadableItems,
@@ -48,7 +48,7 @@ export async function readAnchorsWithBytes(
 }
 
 /** Null when no list can be saved over the text. */
-export const parseWritableAnchors = (bytes: string) => modelledPart(bytes, FORMAT);
+export const parseAnchorsStrict = (bytes: string) => parseListStrict(bytes, FORMAT);
 
 /** Answers the text that the file holds now. */
 export function writeAnchors(

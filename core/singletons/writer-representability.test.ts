@@ -19,6 +19,12 @@ test.each<[string, OneFileObjectKind, string, object]>([
     { representable: true },
   ],
   [
+    "an entry type that leaves out what goes without saying",
+    "schema",
+    "id: a\nname: A\nfolder: a\nsort_order: 1\ncustom:\nfields:\n  - { id: t, name: T, type: data_table, columns: [{ id: c, name: C, type: text, hint: }] }\n",
+    { representable: true },
+  ],
+  [
     "a key that the writer never puts on disk",
     "vocabulary",
     "---\nid: sun\nentry_type: word\n---\n",

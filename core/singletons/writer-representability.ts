@@ -3,13 +3,10 @@
 // What the user's new version leaves out is an ordinary edit, and no matter here.
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
-import { messageOf } from "../../common/unknown-values.ts";
-import {
-  canonicalContentHashOfBytes,
-  CanonicalInputError,
-  canonicalInputForKind,
-} from "../formats/canonical-input.ts";
+import { isMapping, messageOf, ownValue } from "../../common/unknown-values.ts";
+import { CanonicalInputError, canonicalInputForKind } from "../formats/canonical-input.ts";
 import type { CanonicalInput } from "../formats/canonical-input.ts";
+import { canonicalContentHash } from "../formats/canonical-hash.ts";
 import type { CanonicalHashDomain } from "../formats/canonical-hash.ts";
 import type { RoundTrip } from "../formats/one-file-families.ts";
 import { contentPaths } from "../formats/preserve-unknown-content.ts";
@@ -58,7 +55,8 @@ export function assessWriterRepresentability(
     );
   }
 
-  const droppedPaths = droppedContentPaths(before, after);
+  const said = partSaidBy(before.frontmatter, before.frontmatter);
+  const droppedPaths = droppedContentPaths({ frontmatter: said }, after);
   if (droppedPaths.length > 0) {
     const them = droppedPaths.length === 1 ? "it" : "them";
     return {
@@ -72,8 +70,9 @@ export function assessWriterRepresentability(
   // A path can survive while the writer tidies the value at its end.
   let isSameContent: boolean;
   try {
-    const hashOf = (bytes: string): string => canonicalContentHashOfBytes(bytes, objectKind, domain);
-    isSameContent = hashOf(currentBytes) === hashOf(afterBytes);
+    const hashOf = (record: CanonicalInput): string =>
+      canonicalContentHash(partSaidBy(said, record.frontmatter), record.body, domain);
+    isSameContent = hashOf(before) === hashOf(after);
   } catch (error) {
     return unreadable(
       `the family round trip produced content with no stable semantic form: ${messageOf(error)}`,
@@ -98,6 +97,19 @@ export function droppedContentPaths(
   return contentPaths(before.frontmatter)
     .filter((contentPath) => !kept.has(contentPath))
     .sort();
+}
+
+/**
+ * What a record holds under the keys of the earlier one. A writer may put down in words what a missing or empty key means,
+ * such as `custom: false`, and that changes nothing.
+ */
+function partSaidBy<Value>(earlier: unknown, value: Value): Value {
+  if (Array.isArray(earlier) && Array.isArray(value)) {
+    return value.map((element, place) => partSaidBy(earlier[place], element)) as Value;
+  }
+  if (!isMapping(earlier) || !isMapping(value)) return value;
+  const said = Object.entries(value).filter(([key]) => (ownValue(earlier, key) ?? null) !== null);
+  return Object.fromEntries(said.map(([key, inner]) => [key, partSaidBy(earlier[key], inner)])) as Value;
 }
 
 /** The reason as text when the bytes are no lossless input. */

@@ -93,6 +93,8 @@ async function readWorld(
 
     // Read beside the entries, so that they are named by their types from the first moment.
     const schemasRead = useSchemasStore.getState().refresh();
+    // The stores of another world are empty by now, those of this one may be behind its files.
+    if (!isOtherWorld) void refreshWorldData();
     const snapshot = lease && (await bridge().loadWorldSnapshot(lease));
     // The core looks at another world by now, and the opening that made it do so is under way.
     if (!snapshot?.ok || isSuperseded()) return;
@@ -146,6 +148,7 @@ async function readChanges({ get, set }: StoreAccess): Promise<void> {
   if (!lease || isSuperseded()) return;
   if (!(await resolveIdentities(path, isSuperseded, () => get().path === path))) return;
   const referencesRead = refreshWorldData();
+  void lookForDamagedSettings({ get, set });
   for (let readings = 0; readings < MOST_READINGS; readings++) {
     const { entries } = get();
     const snapshot = await bridge().loadWorldSnapshot(lease);

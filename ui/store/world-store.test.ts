@@ -5,6 +5,7 @@ import { useNotificationStore } from "../services/notifications.ts";
 import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { findEntryById } from "./entry-index.ts";
+import { useEventTypesStore } from "./event-types-store.ts";
 import { installFakeBridge, type FakeBridge, type FakeBridgeOptions } from "./testing/fake-bridge.ts";
 import { useWorldStore } from "./world-store.ts";
 
@@ -155,6 +156,25 @@ test("a folder that the disk no longer gives out keeps what it showed, and is to
   await world().takeInChanges();
   expect(entry("ann")).toBe(shown);
   expect(useNotificationStore.getState().current?.message).toContain("the folder characters");
+});
+
+test("a world that is read again is read with its settings", async () => {
+  await openWorld({});
+  const eventTypes = useEventTypesStore.getState;
+  await eventTypes().load();
+  core.answer("readEventTypes", () => async () => ({ types: [], token: "of the new file" }));
+  await world().reload();
+  await vi.waitFor(() => expect(eventTypes().token).toBe("of the new file"));
+});
+
+test("nobody is told of a damaged settings file that another program has mended", async () => {
+  await openWorld({});
+  core.answer("settingsFilesDamaged", () => async () => ["anchors.json"]);
+  await world().takeInChanges();
+  await vi.waitFor(() => expect(world().damagedSettings).toEqual(["anchors.json"]));
+  core.answer("settingsFilesDamaged", () => async () => []);
+  await world().takeInChanges();
+  await vi.waitFor(() => expect(world().damagedSettings).toEqual([]));
 });
 
 test("an edit that began before a newer save does not write over it", async () => {

@@ -109,6 +109,7 @@ export function NamingPanel() {
 }
 
 function IgnoredNames({ ignores, actions }: { ignores: readonly NamingIgnore[]; actions: NamingActions }) {
+  const { shown, more } = useFirstRows(ignores);
   if (ignores.length === 0) {
     return (
       <EmptyState
@@ -119,25 +120,29 @@ function IgnoredNames({ ignores, actions }: { ignores: readonly NamingIgnore[]; 
     );
   }
   return (
-    <ul className="editors-lines">
-      {ignores.map((ignore) => (
-        <li key={namingIgnoreKey(ignore)} className="editors-line" aria-label={ignore.phrase}>
-          <b>{ignore.phrase}</b>
-          <span className="hvk-note">
-            {Object.entries(ISSUE_KINDS).find(([type]) => type === ignore.type)?.[1] ?? "Every kind of issue"}
-          </span>
-          <Button
-            size="small"
-            look="quiet"
-            className="hvk-end"
-            disabled={actions.work !== null}
-            onClick={() => void actions.stopIgnoring(ignore)}
-          >
-            Remove
-          </Button>
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul className="editors-lines">
+        {shown.map((ignore) => (
+          <li key={namingIgnoreKey(ignore)} className="editors-line" aria-label={ignore.phrase}>
+            <b>{ignore.phrase}</b>
+            <span className="hvk-note">
+              {Object.entries(ISSUE_KINDS).find(([type]) => type === ignore.type)?.[1] ??
+                "Every kind of issue"}
+            </span>
+            <Button
+              size="small"
+              look="quiet"
+              className="hvk-end"
+              disabled={actions.work !== null}
+              onClick={() => void actions.stopIgnoring(ignore)}
+            >
+              Remove
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {more}
+    </>
   );
 }
 
