@@ -178,6 +178,7 @@ export interface ReconciliationVerdict {
   /** In another copy of the world, by an owner before this one or on another computer. */
   ruledElsewhere?: "taken" | "partly-taken" | "refused";
   takenElsewhere?: string[];
+  refusedElsewhere?: string[];
 }
 
 // ---- Answers -----------------------------------------------------------------------------------------------

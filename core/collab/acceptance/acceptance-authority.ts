@@ -23,8 +23,14 @@ import {
   servedFacts,
   type ServedProposal,
   servedReconciliation,
+  wasWritten,
 } from "../review/served-proposals.ts";
-import { type ComparisonInput, fieldsToTakeTheirs, namesOf } from "../review/three-way-comparison.ts";
+import {
+  type ComparisonInput,
+  fieldsInPlace,
+  fieldsToTakeTheirs,
+  namesOf,
+} from "../review/three-way-comparison.ts";
 import { bindingsMatch, currentWorldBinding, type WorldBinding } from "../review/world-binding.ts";
 import {
   type AcceptanceRefusal,
@@ -53,6 +59,8 @@ interface Choice {
   kind: "cluster" | "single" | "take-theirs";
   rootObjectUid: string;
   selection: Selection;
+  /** Of a cluster's followers. */
+  alreadyWritten?: readonly string[];
 }
 
 interface AcceptanceAuthorization extends Choice {
@@ -87,12 +95,14 @@ export function authorizeCluster(
   const open = stillOpen(desk, proposal, change, change.offeredFields);
   if (!open.ok) return open;
   // A dependant is taken whole. One that is decided in any part would be written under cover of its open cause.
-  for (const dependant of dependants) {
+  const written = dependants.filter((dependant) => wasWritten(desk, proposal, dependant.objectUid));
+  for (const dependant of dependants.filter((each) => !written.includes(each))) {
     const rest = stillOpen(desk, proposal, dependant, dependant.offeredFields);
     if (!rest.ok) return rest;
     if (rest.fields.length < dependant.offeredFields.length) return refuse(ALREADY_DECIDED);
   }
-  return mintSelected("cluster", named, open.fields, selectedFields);
+  const alreadyWritten = written.map(({ objectUid }) => objectUid);
+  return mintSelected({ kind: "cluster", alreadyWritten }, named, open.fields, selectedFields);
 }
 
 export function authorizeSingle(
@@ -111,7 +121,7 @@ export function authorizeSingle(
     return refuse("other changes follow from this one, so it must be accepted together with them");
   }
   const open = stillOpen(desk, proposal, change, change.offeredFields);
-  return open.ok ? mintSelected("single", named, open.fields, selectedFields) : open;
+  return open.ok ? mintSelected({ kind: "single" }, named, open.fields, selectedFields) : open;
 }
 
 export function authorizeTakeTheirs(
@@ -207,7 +217,7 @@ function readSelection(
 
 /** Without ticks the owner takes all that is still open, which never includes what they refused before. */
 function mintSelected(
-  kind: Choice["kind"],
+  choice: Pick<Choice, "kind" | "alreadyWritten">,
   { proposal, change }: NamedChange,
   open: readonly string[],
   selectedFields: unknown,
@@ -215,7 +225,7 @@ function mintSelected(
   const read = readSelection(selectedFields, open);
   if (!read.ok) return read;
   const selection = read.selection ?? (open.length < change.offeredFields.length ? open : undefined);
-  return mint(proposal, { kind, rootObjectUid: change.objectUid, selection });
+  return mint(proposal, { ...choice, rootObjectUid: change.objectUid, selection });
 }
 
 function mint(proposal: ServedProposal, choice: Choice): AuthorizationAnswer {
@@ -241,7 +251,7 @@ function mint(proposal: ServedProposal, choice: Choice): AuthorizationAnswer {
 
 function planOf(
   proposal: ServedProposal,
-  { kind, rootObjectUid, selection }: Choice,
+  { kind, rootObjectUid, selection, alreadyWritten }: Choice,
 ): AcceptancePlan | AcceptanceRefusal {
   if (kind === "cluster") {
     return planCoupledAcceptanceForSet({
@@ -249,6 +259,7 @@ function planOf(
       targetObjectUid: rootObjectUid,
       inputFor: (uid) => planInput(proposal, changeOf(proposal, uid)!),
       selectedFields: selection,
+      alreadyWritten,
     });
   }
   const change = changeOf(proposal, rootObjectUid)!;
@@ -316,7 +327,17 @@ export function verifyAuthorizedCluster(
     for (const { objectUid, appliedFields } of plan.members)
       served.offeredFieldsOf.set(objectUid, [...appliedFields]);
   }
-  return { ok: true, changesetUid, plan, served };
+  const verdicts = servedReconciliation(desk, proposal.world)?.verdicts;
+  const decidedElsewhere = new Map(
+    plan.members.map(({ objectUid }) => {
+      const { takenElsewhere = [], refusedElsewhere = [] } =
+        verdicts?.get(pairKey(changesetUid, objectUid)) ?? {};
+      const inPlace = namesOf(fieldsInPlace(changeOf(proposal, objectUid)!));
+      const taken = takenElsewhere.filter((field) => inPlace.includes(field));
+      return [objectUid, { taken, refused: refusedElsewhere }];
+    }),
+  );
+  return { ok: true, changesetUid, plan, served, decidedElsewhere };
 }
 
 /** Compares with every token to its end, so that the time of a refusal tells a guesser nothing. */

@@ -147,13 +147,15 @@ export interface CoupledAcceptanceRequest {
   inputFor: (objectUid: string) => ComparisonInput | undefined;
   /** Narrows the authored change only. */
   selectedFields?: readonly string[] | undefined;
+  /** Those that came with an earlier part of the authored change. */
+  alreadyWritten?: readonly string[] | undefined;
 }
 
 /** The cluster is derived from the whole set here: a list handed in would not show what was left out of it. */
 export function planCoupledAcceptanceForSet(
   request: CoupledAcceptanceRequest,
 ): AcceptancePlan | AcceptanceRefusal {
-  const { set, targetObjectUid, inputFor, selectedFields } = request;
+  const { set, targetObjectUid, inputFor, selectedFields, alreadyWritten = [] } = request;
   const corrupt = setRefusal(set);
   if (corrupt) return corrupt;
 
@@ -186,7 +188,7 @@ export function planCoupledAcceptanceForSet(
   const members: AcceptancePlanMember[] = [];
   for (const [change, input] of inputs) {
     // As after the owner took a part of the cause. The rest of it must not wait for what is written already.
-    if (change !== cause && isInPlace(change)) continue;
+    if (change !== cause && (isInPlace(change) || alreadyWritten.includes(change.objectUid))) continue;
     const member = planMember(input, change, change === cause ? selectedFields : undefined);
     if (member.kind === "refusal") return member;
     members.push(member);

@@ -15,12 +15,18 @@ test.each<[string, "new" | "edit", Fields, string?]>([
     "edit",
     { a: "images/map.png", b: "https://a.example/b", c: "either / or" },
   ],
+  [
+    "a picture of the world, however a text writes its name",
+    "edit",
+    { body: "![](<images/Old map (1).png>) ![](images/Old%20map%20(1).png)" },
+  ],
   ["a path that the entry held before", "edit", { moved: "/home/ada/old.png" }],
   ["a pronunciation", "edit", { spoken: "/mɪl/" }],
   ["a picture that the world lacks", "edit", { a: [{ path: "images/none.png" }] }, "binary-deferred"],
   ["a tag", "edit", { body: "<A class=x HREF='attachments/none.txt'>" }, "binary-deferred"],
   ["a data address", "edit", { body: '<img src="data:image/svg+xml,<svg>">' }, "binary-deferred"],
   ["a drive", "edit", { a: String.raw`C:\maps\a.png` }, "binary-deferred"],
+  ["a path with a blank", "edit", { body: "![](</home/ada/old map.png>)" }, "binary-deferred"],
   ["a way out behind a blank", "edit", { a: "images/a b/../../../data" }, "binary-deferred"],
   ["a type as an ordinary field", "new", { entry_type: "place", type: "town" }],
   ["another id inside", "new", { id: "other" }, "invalid-create"],
@@ -31,6 +37,7 @@ test.each<[string, "new" | "edit", Fields, string?]>([
   await using home = await worldOnDisk({
     "places/mill.md": "---\nold: /home/ada/old.png\n---\n",
     "images/map.png": "",
+    "images/Old map (1).png": "",
   });
   const entryId = kind === "new" ? "tower" : "mill";
   const member = {
@@ -55,7 +62,11 @@ test("the collaborator is warned only of what no owner can have", () => {
 function writesOf(worldRoot: string, member: object) {
   const acceptance = {
     worldRoot,
-    verified: { plan: { members: [member] }, served: { binaries: [], offeredFieldsOf: new Map() } },
+    verified: {
+      plan: { members: [member] },
+      served: { binaries: [], offeredFieldsOf: new Map() },
+      decidedElsewhere: new Map(),
+    },
     binaries: null,
     note: { write: async () => {} },
   } as unknown as AcceptanceInHand;

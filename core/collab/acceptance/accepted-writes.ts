@@ -49,17 +49,25 @@ export interface AcceptedWrites {
   files: LandedProposalFile[];
 }
 
-export function ownerAcceptanceOf({ changesetUid, plan, served }: VerifiedAcceptance): OwnerAcceptance {
+/** With what was decided elsewhere: from now on this copy's own record speaks for the entry. */
+export function ownerAcceptanceOf(verified: VerifiedAcceptance): OwnerAcceptance {
+  const { changesetUid, plan, served, decidedElsewhere } = verified;
   const { author, intent, proposedAt, proposalAttestation, offeredFieldsOf } = served;
   return {
     changesetUid,
     provenance: { author, intent, proposedAt, proposalAttestation },
-    members: plan.members.map((member) => ({
-      objectUid: member.objectUid,
-      appliedFields: member.appliedFields,
-      originalOffer: offeredFieldsOf.get(member.objectUid) ?? member.appliedFields,
-      ...(!isCreate(member) && { reviewedByteHash: member.expectedByteHash }),
-    })),
+    members: plan.members.map((member) => {
+      const { objectUid, appliedFields, expectedByteHash } = member;
+      const { taken = [], refused = [] } = decidedElsewhere.get(objectUid) ?? {};
+      const offered = offeredFieldsOf.get(objectUid) ?? appliedFields;
+      return {
+        objectUid,
+        appliedFields: [...taken, ...appliedFields],
+        originalOffer: [...new Set([...taken, ...refused, ...offered])],
+        ...(refused.length > 0 && { refusedElsewhere: refused }),
+        ...(!isCreate(member) && { reviewedByteHash: expectedByteHash }),
+      };
+    }),
   };
 }
 

@@ -2,32 +2,18 @@
 // its author: they are told that the world has it. What the owner wrote without any proposal is confirmed to nobody, or
 // a collaborator could guess at what their own copy does not show.
 
-import {
-  type DispositionFile,
-  isInPlace,
-  type ObjectChange,
-  pairKey,
-} from "../../../common/collab/change-review.ts";
-import {
-  changeOf,
-  dependantsOf,
-  type ReviewDesk,
-  servedFacts,
-  type ServedProposal,
-} from "../review/served-proposals.ts";
+import { isInPlace, type ObjectChange, pairKey } from "../../../common/collab/change-review.ts";
+import { changeOf, dependantsOf, type ReviewDesk, servedFacts } from "../review/served-proposals.ts";
 import { fieldsInPlace, namesOf } from "../review/three-way-comparison.ts";
 import type { WorldBinding } from "../review/world-binding.ts";
 import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
 import { settleAcceptance } from "./decision-settling.ts";
 
 /** Never throws. What cannot be recorded or sent is answered after the next listing. */
-export async function answerWhatIsInPlace(
-  { session, listing }: ReviewDesk,
-  { root }: WorldBinding,
-  decided: DispositionFile | null,
-): Promise<void> {
-  if (!listing || !decided || session.currentActivation()?.role !== ACCEPTING_ROLE) return;
-  const taken = fieldsTaken(listing.proposals, decided);
+export async function answerWhatIsInPlace(desk: ReviewDesk, { root }: WorldBinding): Promise<void> {
+  const { session, listing } = desk;
+  if (!listing || session.currentActivation()?.role !== ACCEPTING_ROLE) return;
+  const taken = fieldsTaken(desk);
   for (const proposal of listing.proposals.values()) {
     const { changesetUid, dependants, reviewable } = proposal;
     const { author, intent, proposedAt, proposalAttestation } = servedFacts(proposal);
@@ -60,12 +46,10 @@ export async function answerWhatIsInPlace(
 }
 
 /** What was accepted from a listed proposal and still stands as it was proposed, by entry and field. */
-function fieldsTaken(
-  proposals: ReadonlyMap<string, ServedProposal>,
-  { objects }: DispositionFile,
-): ReadonlySet<string> {
-  const taken = Object.values(objects).flatMap(({ changesetUid, objectUid, acceptedFields, provenance }) => {
-    const proposal = proposals.get(changesetUid);
+export function fieldsTaken({ listing }: ReviewDesk): ReadonlySet<string> {
+  const records = Object.values(listing?.decided?.objects ?? {});
+  const taken = records.flatMap(({ changesetUid, objectUid, acceptedFields, provenance }) => {
+    const proposal = listing?.proposals.get(changesetUid);
     if (proposal?.identityAttestation !== provenance.proposalAttestation) return [];
     const change = proposal && changeOf(proposal, objectUid);
     const standing = change ? namesOf(fieldsInPlace(change)) : [];

@@ -16,6 +16,7 @@ import {
   servedFacts,
   type ServedProposal,
   servedReconciliation,
+  wasWritten,
 } from "../review/served-proposals.ts";
 import { fieldsInPlace, fieldsMissing, namesOf } from "../review/three-way-comparison.ts";
 import {
@@ -26,6 +27,7 @@ import {
 } from "../review/world-binding.ts";
 import { ACCEPTING_ROLE, whyNotOwner } from "../session/owner-checks.ts";
 import { type Refusal, refusal } from "./acceptance-types.ts";
+import { fieldsTaken } from "./answers-in-place.ts";
 import { newDecisionNote } from "./decision-notes.ts";
 import { reportRefusal } from "./decision-settling.ts";
 
@@ -49,7 +51,7 @@ export async function rejectObjectForCurrentWorld(
   return "status" in named ? named : recordAndReport(desk, binding, cluster.proposal, [named, ...dependants]);
 }
 
-/** The named change and all that follow from it, each refused whole. */
+/** The named change and all that follow from it and are still open, each refused whole. */
 function servedClusterFor(
   desk: ReviewDesk,
   changesetUid: string,
@@ -75,26 +77,26 @@ function servedClusterFor(
     return refusal("dependant-root", "this change follows from another one and cannot be decided on its own");
   }
   const verdicts = servedReconciliation(desk, world)?.verdicts;
+  const taken = fieldsTaken(desk);
   const whole = (objectUid: string): RefusedMember => {
     const change = changeOf(proposal, objectUid)!;
-    // Also what is held or in conflict now: it was on the screen.
-    const missing = namesOf(fieldsMissing(change));
+    // Also what is held or in conflict now, for it was on the screen, and what the entry says already: told apart from
+    // the rest, it would confirm to a collaborator what the owner wrote without them.
+    const inPlace = namesOf(fieldsInPlace(change));
+    const refused = [...namesOf(fieldsMissing(change)), ...inPlace];
     const { takenElsewhere = [] } = verdicts?.get(pairKey(changesetUid, objectUid)) ?? {};
     const snapshot = proposal.snapshotOf.get(objectUid);
     return {
       objectUid,
-      offeredFields: missing,
-      rejectedFields: missing,
-      takenFields: [...namesOf(fieldsInPlace(change)), ...takenElsewhere],
+      offeredFields: refused,
+      rejectedFields: refused,
+      takenFields: [...inPlace.filter((field) => taken.has(pairKey(objectUid, field))), ...takenElsewhere],
       wholeEntry: true,
       ...(snapshot && { reviewedByteHash: snapshot.byteHash }),
     };
   };
-  return {
-    ok: true,
-    proposal,
-    members: [whole(rootObjectUid), ...dependantsOf(proposal, rootObjectUid).map(whole)],
-  };
+  const open = dependantsOf(proposal, rootObjectUid).filter((uid) => !wasWritten(desk, proposal, uid));
+  return { ok: true, proposal, members: [whole(rootObjectUid), ...open.map(whole)] };
 }
 
 /** The fields that are not named stay open. */

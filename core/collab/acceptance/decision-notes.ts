@@ -121,7 +121,8 @@ function isNotedWrite(member: unknown): boolean {
   return (
     hasTexts(member, "objectUid", "entryType", "entryId", "relativePath", "fingerprint") &&
     isTextList(member["appliedFields"]) &&
-    isTextList(member["originalOffer"])
+    isTextList(member["originalOffer"]) &&
+    (member["refusedElsewhere"] === undefined || isTextList(member["refusedElsewhere"]))
   );
 }
 

@@ -3,6 +3,7 @@
 
 import type { AcceptancePlanMember } from "../../../common/collab/change-review.ts";
 import { textsIn } from "../../../common/collab/proposal-files.ts";
+import { decodeUriSafely } from "../../../common/decoded-uri.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import { shown } from "../../../common/unknown-values.ts";
@@ -36,7 +37,8 @@ export type ProposalWriteCheck = { ok: true } | WriteRefusal;
 
 // ---- References to files -----------------------------------------------------------------------------------
 
-const LINK_TARGET = /\]\(\s*<?([^)\s>]*)/g;
+/** Blanks may stand in an address within angle brackets, and pairs of brackets in any. */
+const LINK_TARGET = /\]\(\s*(?:<([^<>\n]*)>|<?((?:[^()\s>]+|\([^()\s>]*\)){0,20}))/g;
 // A tag is taken whole before its attributes are looked at: one expression for both would start over at every
 // "<a" of a long text.
 const TAG = /<(?:img|a|source)\s[^>]*/gi;
@@ -45,7 +47,10 @@ const TAG_SOURCE = /[\s"'](?:src|href)\s*=\s*(?:"([^"]*)|'([^']*))/i;
 export function fileReferences(frontmatter: Record<string, unknown>, body: string): FileReference[] {
   const candidates = [
     ...textsIn(frontmatter),
-    ...Array.from(body.matchAll(LINK_TARGET), (link) => link[1] ?? ""),
+    ...Array.from(body.matchAll(LINK_TARGET), ([, bracketed, plain = ""]) =>
+      // As in any other address, or a path on somebody's disk would pass for prose.
+      bracketed === undefined ? plain : bracketed.trim().replaceAll(" ", "%20"),
+    ),
     ...Array.from(body.matchAll(TAG), ([tag]) => {
       const [, double, single] = TAG_SOURCE.exec(tag) ?? [];
       return double ?? single ?? "";
@@ -85,10 +90,11 @@ export async function checkProposalWrites(
   for (const member of members) {
     const refusal = isCreate(member) ? await createRefusal(worldRoot, member, typeToFolder) : null;
     if (refusal) return refusal;
+    const isInWorld = (path: string) => entryFileExists(worldRoot, path).catch(() => false);
     const held = new Set(isCreate(member) ? [] : await heldReferences(worldRoot, member, typeToFolder));
     for (const { value, local } of fileReferences(member.frontmatter, member.body)) {
       if (held.has(value)) continue;
-      if (local || !(await entryFileExists(worldRoot, value).catch(() => false))) {
+      if (local || !((await isInWorld(value)) || (await isInWorld(decodeUriSafely(value))))) {
         const error = `${labelOf(member)} was not accepted: ${BINARY_DEFERRED_REASON} Nothing was written.`;
         return { ok: false, status: "binary-deferred", error };
       }

@@ -1,7 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 
 import type { Mishap } from "../../../test/services/frame/faults.ts";
 import { type StandInServer, startServer } from "../../../test/services/frame/server.ts";
+import { LIST_TIMEOUT_MS, listHostedProposals } from "../proposals/proposal-routes.ts";
 import { hostedMembershipReader } from "../session/membership-reader.ts";
 import { readAuthorDirectory } from "./author-directory.ts";
 import { hostedMembershipLifecycleClient } from "./lifecycle-client.ts";
@@ -59,6 +60,29 @@ test.each([
     hostedMembershipLifecycleClient({ ...config, accessToken: async () => "token" }).listMembers("w"),
   );
   expect(roster).toMatchObject(expected);
+});
+
+test("a long listing of proposals may take as long as it keeps coming", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const fetching = vi.spyOn(globalThis, "fetch");
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
+  const listWithPauses = (pauseMs: number) => {
+    fetching.mockImplementationOnce(async (_address, request) => {
+      const parts = ['{"proposals"', ":[", "]}"];
+      const pull = (stream: ReadableStreamDefaultController<Uint8Array>) => {
+        vi.advanceTimersByTime(pauseMs);
+        const part = parts.shift();
+        if (request?.signal?.aborted) stream.error(new Error("cut"));
+        else if (part === undefined) stream.close();
+        else stream.enqueue(Buffer.from(part));
+      };
+      return new Response(new ReadableStream({ pull }, { highWaterMark: 0 }));
+    });
+    const endpoint = { ok: true, url: server.url } as const;
+    return listHostedProposals("w", { endpoint, accessToken: async () => "token" });
+  };
+  expect(await listWithPauses(LIST_TIMEOUT_MS - 1)).toMatchObject({ outcome: "listed" });
+  expect(await listWithPauses(LIST_TIMEOUT_MS)).toMatchObject({ outcome: "unreachable" });
 });
 
 test("no name is shown that the service withheld, that is an account id, or that turns round the words beside it", () => {

@@ -16,7 +16,9 @@ import {
 
 export const PROPOSALS_ROUTE = "/vodeziz-eviz/proposals";
 export const BINARIES_MISSING_CODE = "binaries-missing";
+/** How long the service may be silent. A long listing on a slow line may take as long as it keeps coming. */
 export const LIST_TIMEOUT_MS = 10_000;
+const LONGEST_LISTING_MS = 10 * 60_000;
 /** A listing holds every proposal of a world, each with two copies of its entries. */
 const MAX_LISTING_BYTES = 256 * 1024 * 1024;
 const NOT_A_DECISION = [401, 404, 405, 408, 429];
@@ -73,7 +75,9 @@ export async function listHostedProposals(
     endpoint,
     path: PROPOSALS_ROUTE + worldQuery(worldUid),
     bearer: accessToken,
-    deadlineMs: LIST_TIMEOUT_MS,
+    deadlineMs: LONGEST_LISTING_MS,
+    silenceMs: LIST_TIMEOUT_MS,
+    idleMs: LIST_TIMEOUT_MS,
     maxBytes: MAX_LISTING_BYTES,
   });
   if (answer.kind !== "answer") return unanswered(answer, LIST_TIMEOUT_MS);

@@ -132,6 +132,9 @@ test("what follows from an undecided change waits with it, and a cause that is n
     ["blocked", undefined],
     ["blocked", undefined],
   ]);
+  // Nothing of it is left to write, so it need not wait.
+  const inPlace = { ...follower, proposed: follower.base };
+  expect(review(cause, inPlace)[1]).toEqual(["pending", undefined]);
 });
 
 test("a change to an entry that was deleted says so", () => {

@@ -2,7 +2,12 @@
 // asked of the caller. Nothing here throws: what cannot be understood is blocked with a reason, and the rest is built.
 
 import type { AssetRecord } from "../../../common/assets.ts";
-import type { ObjectChange, ReviewableChangeSet, SetCounts } from "../../../common/collab/change-review.ts";
+import {
+  isInPlace,
+  type ObjectChange,
+  type ReviewableChangeSet,
+  type SetCounts,
+} from "../../../common/collab/change-review.ts";
 import { UNRESOLVED_COLLABORATOR_NAME } from "../../../common/collab/membership.ts";
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
@@ -157,7 +162,7 @@ function heldWithTheirCauses(objects: Reviewed[]): Reviewed[] {
   undecided.delete(undefined);
   const reason = "this follows from another change in this set that still needs a decision";
   return objects.map((object) =>
-    object.disposition === "pending" && undecided.has(object.causedByObjectUid)
+    object.disposition === "pending" && !isInPlace(object) && undecided.has(object.causedByObjectUid)
       ? { ...object, disposition: "blocked", reason }
       : object,
   );

@@ -95,6 +95,7 @@ function ruledElsewhere(
     offerable,
     ...(isSettled && { state: "settled", withheld: true }),
     takenElsewhere: [...taken],
+    refusedElsewhere: closed === "all" ? [] : [...closed],
     ...(taken.length > 0
       ? { ruledElsewhere: offerable.every((field) => taken.includes(field)) ? "taken" : "partly-taken" }
       : isSettled && { ruledElsewhere: "refused" }),

@@ -40,6 +40,8 @@ export interface AcceptedMember {
   objectUid: string;
   appliedFields: string[];
   originalOffer: string[];
+  /** In another copy of the world. */
+  refusedElsewhere?: string[];
   reviewedByteHash?: ByteToken;
 }
 
@@ -108,7 +110,8 @@ export async function recordAcceptance(
   if (request.members.length === 0)
     return refuse("empty-cluster", "an acceptance with no members is not a decision");
   const rulings: Ruling[] = [];
-  for (const { objectUid, appliedFields, originalOffer, reviewedByteHash } of request.members) {
+  for (const member of request.members) {
+    const { objectUid, appliedFields, originalOffer, refusedElsewhere = [], reviewedByteHash } = member;
     const outside = appliedFields.filter((field) => !originalOffer.includes(field));
     if (outside.length > 0) {
       return refuse(
@@ -120,7 +123,7 @@ export async function recordAcceptance(
       objectUid,
       offer: originalOffer,
       accepted: appliedFields,
-      rejected: [],
+      rejected: refusedElsewhere,
       isWhole: false,
       reviewedByteHash,
     });

@@ -11,9 +11,14 @@ import {
   verifyAuthorizedCluster,
 } from "../acceptance/acceptance-authority.ts";
 import { rejectObjectForCurrentWorld } from "../acceptance/change-refusal.ts";
+import { prepareAndSaveCoupled } from "../acceptance/coupled-save.ts";
 import { writeEntryFile } from "../../disk/world-file-access.ts";
 import { LiveSessionAuthority } from "../session/session-authority.ts";
+import { openWorldUid } from "../session/world-uid.ts";
+import { readPendingVerdicts } from "../verdicts/pending-verdicts.ts";
+import { attestProposalIdentity } from "./proposal-attestation.ts";
 import { loadChangeReviewForCurrentWorld } from "./review-loading.ts";
+import type { ReviewDesk } from "./served-proposals.ts";
 
 const MILL = "---\nobject_uid: mill\nid: mill\nname: Mill\n---\n";
 const change = (fields: Record<string, unknown>) =>
@@ -114,6 +119,56 @@ test("Accept never writes a field that the owner refused", async () => {
   expect(verifyAuthorizedCluster(desk, authorize())).toMatchObject({
     plan: { members: [{ appliedFields: ["age"] }] },
   });
+});
+
+test("a refusal does not tell a right guess from a wrong one, and is not asked about again", async () => {
+  const older = { frontmatter: { object_uid: "mill", id: "mill", name: "Old mill" }, body: "" };
+  const guess = proposalOf([editOf(older, { name: "Mill", size: 1 })]);
+  const root = activeWorldRoot()!;
+  await load(undefined, [guess]);
+  await rejectObjectForCurrentWorld(desk, { changesetUid: guess.changesetUid, objectUid: "mill" });
+  expect(await readPendingVerdicts(root, (await openWorldUid())!)).toMatchObject({
+    queue: { entries: [{ report: { objects: [{ acceptedFields: [], wholeRejected: true }] } }] },
+  });
+  await writeEntryFile(root, "places/mill.md", MILL.replace("Mill", "Old mill"));
+  expect(await load(undefined, [guess])).toMatchObject({ reconciliation: [{ verdict: { withheld: true } }] });
+});
+
+test("taking the rest of a change adopts what was decided about it elsewhere", async () => {
+  await writeEntryFile(activeWorldRoot()!, "places/mill.md", MILL.replace("name", "size: 1\nname"));
+  const proposal = proposalOf([change({ size: 1, age: 2, depth: 3 })]);
+  const { changesetUid } = proposal;
+  const objects = [
+    { objectUid: "mill", acceptedFields: ["size"], rejectedFields: ["age"], wholeRejected: false },
+  ];
+  const told = { proposalAttestation: attestProposalIdentity(proposal), reportKey: "k", decidedAt: "then" };
+  const owner = new LiveSessionAuthority(
+    { currentWorldUid: openWorldUid, currentAccountId: async () => "ada", accessToken: async () => "token" },
+    { readRole: async () => ({ outcome: "member", role: "owner" }) },
+  );
+  const ownersDesk: ReviewDesk = {
+    session: owner,
+    lastLoad: 0,
+    verdicts: {
+      read: async () => ({
+        outcome: "decided",
+        verdicts: [{ changesetUid, ...told, recordedAt: "then", objects }],
+      }),
+      forget() {},
+    },
+  };
+  const list = () => loadChangeReviewForCurrentWorld(ownersDesk, async () => [proposal]);
+  await list();
+  const allowed = authorizeSingle(ownersDesk, changesetUid, "mill", ["depth"]);
+  const authorization = allowed.ok && allowed.authorization;
+  const saved = await prepareAndSaveCoupled(ownersDesk, { intent: "Accept", authorization }, null);
+  expect(saved).toMatchObject({ ok: true });
+  expect(await readPendingVerdicts(activeWorldRoot()!, (await openWorldUid())!)).toMatchObject({
+    queue: {
+      entries: [{ report: { objects: [{ acceptedFields: ["size", "depth"], rejectedFields: ["age"] }] } }],
+    },
+  });
+  expect(await list()).toMatchObject({ reconciliation: [{ verdict: { state: "settled" } }] });
 });
 
 test("a change goes into the owner's file, whatever id is written inside it", async () => {

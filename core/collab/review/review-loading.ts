@@ -81,7 +81,7 @@ export async function loadChangeReviewForCurrentWorld(
   const served = listing && isSameWorld(opened) ? servedReconciliation(desk, opened) : null;
   if (!listing || !served) return refuse("world-changed", WORLD_MOVED);
 
-  if (source) void answerWhatIsInPlace(desk, opened, listing.history.file);
+  if (source) void answerWhatIsInPlace(desk, opened);
   const { gate, verdicts, notices } = served;
   return {
     ...review,

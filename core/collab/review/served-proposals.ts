@@ -2,11 +2,12 @@
 // sends. All of it is synchronous, so that nothing can come between a check and what rests on it.
 
 import type { AssetRecord } from "../../../common/assets.ts";
-import type {
-  DispositionFile,
-  ObjectChange,
-  ProposalSourceName,
-  ReviewableChangeSet,
+import {
+  type DispositionFile,
+  type ObjectChange,
+  pairKey,
+  type ProposalSourceName,
+  type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
@@ -19,6 +20,7 @@ import {
   type ReconciliationGate,
   type ServedEntryFacts,
 } from "./decision-reconciliation.ts";
+import { generationKey } from "./disposition-format.ts";
 import type { EarlierRulings, VerdictSource } from "./earlier-rulings.ts";
 import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
@@ -89,6 +91,7 @@ export interface ReviewDesk {
     readonly world: WorldBinding;
     readonly proposals: Map<string, ServedProposal>;
     readonly reconciliation: ReconciledListing;
+    readonly decided: DispositionFile | null;
   };
 }
 
@@ -139,6 +142,7 @@ export function retainServedProposals(
     world: observed,
     proposals,
     reconciliation: reconcileServedListing(entries, history.file, history.gate, history.elsewhere),
+    decided: history.file,
   };
   return inbox.filter((set) => proposals.has(set.changeset_uid));
 }
@@ -186,6 +190,18 @@ export function changeOf(proposal: ServedProposal, objectUid: string): ObjectCha
 /** In ascending order. */
 export function dependantsOf({ coupling }: ServedProposal, objectUid: string): string[] {
   return (coupling.ok && coupling.dependantsOf.get(objectUid)?.toSorted()) || [];
+}
+
+/** Of one that follows from another: it came with an earlier part of its cause, and nothing of it is left to decide. */
+export function wasWritten(
+  { listing }: ReviewDesk,
+  { changesetUid, identityAttestation }: ServedProposal,
+  objectUid: string,
+): boolean {
+  const record = listing?.decided?.objects[generationKey(changesetUid, objectUid, identityAttestation)];
+  if (record) return record.acceptedFields.length > 0;
+  const verdict = listing?.reconciliation.verdicts.get(pairKey(changesetUid, objectUid));
+  return verdict?.state === "settled" && (verdict.takenElsewhere ?? []).length > 0;
 }
 
 export function servedDecisionStillCurrent(

@@ -210,7 +210,11 @@ test("what the spoiler filter hides is neither shown nor accepted unseen", async
 test("what follows from a change is in place after the first part of it, and the rest can still be taken", async () => {
   await using _tavro = await inboxWith(({ ford, mill }) => {
     const cause = editOf(ford, { summary: "Deep.", name: "Weir", id: "weir" });
-    return { Flood: [cause, editOf(mill, { summary: "Wet." }, cause)] };
+    const created = {
+      ...newEntry("place", "weir", { name: "The weir" }),
+      causedByObjectUid: cause.objectUid,
+    };
+    return { Flood: [cause, editOf(mill, { summary: "Wet." }, cause), created] };
   });
   await press("Field by field", "switch");
   await press("Take Name", "checkbox");
@@ -218,11 +222,11 @@ test("what follows from a change is in place after the first part of it, and the
   await waitFor(() => expect(shownSummary("mill")).toBe("Wet."));
   await press("Check again");
   await waitFor(() => expect(screen.queryByText("Written into your world: Summary.")).toBeNull());
-  await screen.findByText(/1 of 2 entries decided/);
+  await screen.findByText(/2 of 3 entries decided/);
   await press("Take Name", "checkbox");
   await press("Accept");
   await screen.findByText("Written into your world: Name.");
-  await screen.findByText(/2 of 2 entries decided/);
+  await screen.findByText(/3 of 3 entries decided/);
   // Its new id is held, so not everything was accepted.
   expect(screen.getByTestId("change-decision-line").textContent).toMatch(/^Your world is up to date/);
 });
