@@ -4,7 +4,7 @@ import { lazy, type ReactNode, useEffect } from "react";
 import { IDLE_CAPTURE_STATES } from "../../common/capture/capture-states.ts";
 import type { SessionCaptureStatus } from "../../common/capture/capture-wire.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
-import { useNotificationStore } from "../services/notifications.ts";
+import { sayIfElsewhere, useNotificationStore } from "../services/notifications.ts";
 import { VoiceSectionProvider } from "../services/voice-section.tsx";
 import { DictationProvider, type DrawDictation } from "../widgets/field-frame.ts";
 import { hearCaptureStatus, hearMeetingView, lookAtMeeting, useCaptureStatus } from "./capture-stores.ts";
@@ -35,18 +35,33 @@ function tellOfFailure({ product, error }: SessionCaptureStatus): void {
   });
 }
 
+/** The service may have given it up after an outage, and then nothing goes on once the line is back. */
+function tellOfEnd({ product }: SessionCaptureStatus): void {
+  const { name, route } = wordingOf(product);
+  sayIfElsewhere({
+    kind: "problem",
+    message: `${name} has ended by itself. What was transcribed until then is kept.`,
+    to: route,
+  });
+}
+
 /** Once a page. A transcript that is being finished needs the speech worker even when its world is closed. */
 function followCore(core: ScreenBridge): void {
   followed = core;
   core.onDictationStatus(hearModelStatus);
   core.onSessionCaptureMeeting(hearMeetingView);
   core.onSessionCaptureStatus((status) => {
-    const before = useCaptureStatus.getState().status.state;
+    const {
+      status: { state: before },
+      isStopAsked,
+    } = useCaptureStatus.getState();
     hearCaptureStatus(status);
     if (status.state === before) return;
     // Or the first chunk would pay for the loading out of its own time.
     if (status.state === "preparing") sharedTranscriber.warmUp();
     if (status.state === "failed") tellOfFailure(status);
+    // A recording on this computer ends by itself only with its world.
+    if (status.state === "stopping" && !isStopAsked && status.product === "vodeziz-eviz") tellOfEnd(status);
     // It was removed while the capture still needed it.
     const isModelGone = useSpeechModel.getState().status?.state === "not-installed";
     if (isModelGone && IDLE_CAPTURE_STATES.has(status.state)) unloadSpeechModel();

@@ -4,6 +4,7 @@ import { create } from "zustand";
 import { CAPTURE_STATES } from "../../common/capture/capture-states.ts";
 import {
   CAPTURE_PRODUCTS,
+  type CaptureProduct,
   CONSENT_BINDINGS,
   NOT_CAPTURING,
   RESTING_CAPTURE_STATUS,
@@ -32,6 +33,9 @@ import {
 } from "../../common/readers.ts";
 import { isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../services/notifications.ts";
+import { wordingOf } from "./capture-wording.ts";
+import { captureRefusalView } from "./section/capture-texts.ts";
 
 const textOrNull = orElse(anyText, null);
 const readNotice = record({ captureId: textOrNull, capturing: oneOf(true), text: orElse(anyText, "") });
@@ -87,7 +91,8 @@ function parseMeetingCaptureView(raw: unknown): MeetingCaptureView {
   return view.capture && !view.capture.mine ? view : { ...view, myConsent: null };
 }
 
-export const useCaptureStatus = create(() => ({ status: RESTING_CAPTURE_STATUS }));
+/** `isStopAsked` while a stop that somebody pressed here is under way. */
+export const useCaptureStatus = create(() => ({ status: RESTING_CAPTURE_STATUS, isStopAsked: false }));
 export const useMeetingView = create(() => ({ view: MEETING_OFF_VIEW }));
 
 export const hearCaptureStatus = (raw: unknown): void =>
@@ -102,7 +107,13 @@ export function lookAtMeeting(): Promise<void> {
     .then(hearMeetingView, () => undefined);
 }
 
-export async function startCapture(): Promise<"started" | "refused" | "unreachable"> {
+/** Whoever has turned to another screen by then would think that it runs. */
+export function tellOfNoStart(product: CaptureProduct, why: string): void {
+  const { name, route } = wordingOf(product);
+  sayIfElsewhere({ kind: "problem", message: `${name} didn’t start. ${why}`, to: route });
+}
+
+export async function startCapture(product: CaptureProduct): Promise<"started" | "refused" | "unreachable"> {
   const answer = await bridge()
     .sessionCaptureStart()
     .catch(() => null);
@@ -113,14 +124,18 @@ export async function startCapture(): Promise<"started" | "refused" | "unreachab
       ? answer.status
       : { ...answer.status, refusal: { reason: answer.reason, message: answer.message } },
   );
-  return answer.ok ? "started" : "refused";
+  if (answer.ok) return "started";
+  tellOfNoStart(product, captureRefusalView(answer.reason, product).detail);
+  return "refused";
 }
 
 /** What comes of it is pushed. */
 export async function stopCapture(): Promise<void> {
+  useCaptureStatus.setState({ isStopAsked: true });
   await bridge()
     .sessionCaptureStop()
     .catch(() => null);
+  useCaptureStatus.setState({ isStopAsked: false });
 }
 
 export async function answerMeetingCapture(
@@ -133,5 +148,8 @@ export async function answerMeetingCapture(
   // The view stays then: the question must not vanish as if it had been answered.
   if (!answer) return consentRefusal("unreachable", useMeetingView.getState().view);
   hearMeetingView(memberOf(answer, "view"));
+  // Whoever believes that they have withdrawn would go on being transcribed.
+  if (!answer.ok)
+    sayIfElsewhere({ kind: "problem", message: answer.message, to: wordingOf("vodeziz-eviz").route });
   return answer;
 }

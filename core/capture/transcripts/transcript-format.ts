@@ -30,7 +30,7 @@ import { sanitiseDisplayText } from "../../../common/display-text.ts";
 import {
   anyText,
   filledText,
-  flag,
+  isTrue,
   matching,
   memberOf,
   nullOr,
@@ -118,7 +118,7 @@ const readSpeaker = record({
     where(anyText, (name) => name.length <= MAX_SPEAKER_DISPLAY_NAME),
     (name) => normaliseSpeakerDisplayName(sanitiseDisplayText(name)) ?? undefined,
   ),
-  verified: (value) => (value === undefined ? false : flag(value)),
+  verified: isTrue,
 });
 
 const readSegment = record({

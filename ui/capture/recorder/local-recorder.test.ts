@@ -33,6 +33,7 @@ async function recording() {
       localCaptureState: (_id, state) => void sent.states.push(state),
     },
     { openMicrophone: async () => microphone, openComputerSound: async () => call, now: () => clock.now },
+    () => void sent.states.push("the call is lost"),
   );
   await recorder.openInputs({ deviceId: "", withComputerSound: true, signal: new AbortController().signal });
   recorder.obey({ kind: "start", captureId: "c", maxChunkMs: 28_000, hangoverMs: 700 });
@@ -125,7 +126,7 @@ test("sound that was lost is a gap, and losing the microphone ends the recording
     { stream: MICROPHONE, reason: "overload", startedAtMs: 1000, endedAtMs: 5000 },
     { stream: CALL, reason: "error", startedAtMs: 6000, endedAtMs: 6500 },
   ]);
-  expect([call.isOpen, sent.states]).toEqual([false, ["active", "failed"]]);
+  expect([call.isOpen, sent.states]).toEqual([false, ["active", "the call is lost", "failed"]]);
 });
 
 test("a start that is given up while the browser asks ends at once, and opens nothing afterwards", async () => {
@@ -145,6 +146,7 @@ test("a start that is given up while the browser asks ends at once, and opens no
       localCaptureState: () => {},
     },
     audio,
+    () => {},
   );
   const start = new AbortController();
   const opening = recorder.openInputs({ deviceId: "", withComputerSound: true, signal: start.signal });

@@ -16,7 +16,7 @@ import type { AudioInput, HeardBlock, RecorderAudioEnvironment } from "./audio-e
 import { AudioResampler } from "./audio-resampler.ts";
 import { type ChunkLimits, type SpeechChunk, SpeechChunker } from "./speech-chunker.ts";
 
-export type ComputerSoundOutcome = "ok" | "not-asked" | "refused" | "failed";
+export type ComputerSoundOutcome = "ok" | "not-asked" | "refused" | "failed" | "ended";
 type Core = Pick<
   Devadidov,
   "localCapturePrepare" | "localCaptureChunk" | "localCaptureState" | "localCaptureGap"
@@ -57,12 +57,14 @@ function openUnlessAborted(open: () => Promise<AudioInput>, signal: AbortSignal)
 export class LocalRecorder {
   private readonly core: Core;
   private readonly audio: RecorderAudioEnvironment;
+  private readonly onComputerSoundEnded: () => void;
   private readonly inputs = new Map<LocalStream, AudioInput>();
   private recording: Recording | null = null;
 
-  constructor(core: Core, audio: RecorderAudioEnvironment) {
+  constructor(core: Core, audio: RecorderAudioEnvironment, onComputerSoundEnded: () => void) {
     this.core = core;
     this.audio = audio;
+    this.onComputerSoundEnded = onComputerSoundEnded;
   }
 
   /** Fails when the microphone does. Without the computer's sound the recording goes on. */
@@ -204,6 +206,7 @@ export class LocalRecorder {
     if (stream === LOCAL_MICROPHONE_STREAM) return this.end(recording, "failed");
     track.hasEnded = true;
     if (track.isOn) track.missedFromMs = this.elapsed(recording);
+    this.onComputerSoundEnded();
   }
 
   private send(recording: Recording, stream: LocalStream, chunks: readonly SpeechChunk[]): void {

@@ -4,8 +4,10 @@ import { create } from "zustand";
 import { isListening } from "../../../common/capture/capture-states.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { startCapture, stopCapture, useCaptureStatus } from "../capture-stores.ts";
+import { startCapture, stopCapture, tellOfNoStart, useCaptureStatus } from "../capture-stores.ts";
+import { wordingOf } from "../capture-wording.ts";
 import { browserAudio } from "./audio-environment.ts";
 import { type ComputerSoundOutcome, LocalRecorder } from "./local-recorder.ts";
 
@@ -27,8 +29,18 @@ const NOT_STARTED = "Tavro couldn’t start recording, so nothing was started. T
 let recorder: LocalRecorder | null = null;
 let starting: AbortController | null = null;
 
+/** The browser offers to stop sharing as long as a recording lasts. From then on the others are not heard. */
+function tellOfEndedSound(): void {
+  useLocalRecording.setState({ computerSound: "ended" });
+  sayIfElsewhere({
+    kind: "problem",
+    message: "The others on the call are no longer recorded: this computer’s sound isn’t shared any more.",
+    to: wordingOf("campaign").route,
+  });
+}
+
 export async function startRecorderHost(core: ScreenBridge): Promise<void> {
-  const attached = new LocalRecorder(core, browserAudio);
+  const attached = new LocalRecorder(core, browserAudio, tellOfEndedSound);
   core.onLocalCaptureCommand((command) => attached.obey(command));
   await core.localCaptureAttachRecorder();
   recorder = attached;
@@ -58,6 +70,7 @@ export async function startLocalRecording(
       .localCaptureDisarm()
       .catch(() => undefined);
     useLocalRecording.setState({ ...outcome, computerSound: "not-asked" });
+    if (outcome.error && !signal.aborted) tellOfNoStart("campaign", outcome.error);
   } else if (signal.aborted) void stopCapture();
   starting = null;
   useLocalRecording.setState({ isStarting: false });
@@ -72,7 +85,7 @@ async function armAndStart(
   const opened = await bridge().localCaptureOpen(campaignUid);
   const armed = opened.ok ? await bridge().localCaptureArm(true) : opened;
   if (!armed.ok) return { error: armed.message };
-  const outcome = await startCapture();
+  const outcome = await startCapture("campaign");
   return outcome === "started" ? outcome : { error: outcome === "unreachable" ? NOT_STARTED : null };
 }
 

@@ -170,6 +170,8 @@ export function localRecordingSupportText(support: ComputerSoundSupport | null):
 
 export function computerSoundNotice(outcome: ComputerSoundOutcome): string | null {
   if (outcome === "ok" || outcome === "not-asked") return null;
+  if (outcome === "ended")
+    return "This computer’s sound isn’t shared any more, so only your microphone is being recorded. To record the others again, stop this recording and start a new one.";
   return outcome === "refused"
     ? "Your Mac didn’t allow Tavro to record its sound, so only your microphone is being recorded. Allow Tavro under System Settings, Privacy & Security, Screen & System Audio Recording, then start again."
     : "Tavro couldn’t open this computer’s sound, so only your microphone is being recorded.";

@@ -9,7 +9,11 @@ import { collaborationStandIn } from "../../../test/services/collaboration.ts";
 import { discordStandIn } from "../../../test/services/discord.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { speechModelStandIn } from "../../../test/services/speech-model.ts";
 import { signIn, signInAs } from "../../../test/signed-in.ts";
+import { joinCall, linkForVoice } from "../../../test/voice-call.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { answerMeetingCapture, startCapture, stopCapture } from "../capture-stores.ts";
 import { useVoiceStore } from "./voice-store.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
@@ -61,7 +65,7 @@ test("a host whose capture a crash has left on is told so, and can end it", asyn
   const ada = standIns.accounts.byEmail(PEOPLE.ada.email)!;
   (await standIns.use(collaborationStandIn)).host(WORLD_UID, ada);
   authority.open(ada.id, WORLD_UID, "left-behind");
-  await using _tavro = await pageOnCore({
+  await using tavro = await pageOnCore({
     files: WORLD,
     env: standIns.env,
     prepare: signIn,
@@ -76,6 +80,11 @@ test("a host whose capture a crash has left on is told so, and can end it", asyn
   await press("Stop capturing");
   await screen.findByText("Meeting capture is off");
   expect(authority.captures.get("left-behind")?.state).toBe("ended");
+
+  // Whoever has turned to another screen before the answer still learns that nothing runs.
+  await tavro.go("/browser");
+  await startCapture("vodeziz-eviz");
+  await screen.findByText(/^Meeting capture didn’t start\. Meeting capture needs an active voice call/);
 });
 
 test("an agreement whose answer was lost is not said to have failed once it is seen to hold", async () => {
@@ -87,7 +96,7 @@ test("an agreement whose answer was lost is not said to have failed once it is s
   const world = collaboration.host(WORLD_UID, ada);
   collaboration.grant(world, standIns.accounts.byEmail(PEOPLE.bram.email)!, "editor");
   authority.open(ada.id, WORLD_UID, "running");
-  await using _tavro = await pageOnCore({
+  await using tavro = await pageOnCore({
     files: WORLD,
     env: standIns.env,
     prepare: signInAs(PEOPLE.bram),
@@ -98,6 +107,12 @@ test("an agreement whose answer was lost is not said to have failed once it is s
   await screen.findByText(/Nothing changed/);
   await screen.findByText(/^You agreed/, {}, { timeout: 5000 });
   expect(screen.queryByText(/Nothing changed/)).toBeNull();
+
+  // Whoever turns to another screen must not believe that they have withdrawn.
+  server.fault({ kind: "drop", on: "capture/consent" });
+  await tavro.go("/browser");
+  await answerMeetingCapture("running", false);
+  await screen.findByText(/Nothing changed/);
 });
 
 test("an analysis for somebody whose address is not confirmed leads to the account, and not to a sign-in", async () => {
@@ -126,4 +141,24 @@ test("what was said in a meeting can be read without an account or a network", a
   });
   fireEvent.click(await screen.findByTestId("transcript-row"));
   expect((await screen.findByRole("list", { name: "Transcript" })).textContent).toContain("The bell rings.");
+});
+
+test("a host on another screen learns that the service has given up their capture, but not of their own stop", async () => {
+  await using standIns = await startStandIns();
+  const authority = await standIns.use(captureConsentStandIn);
+  (await standIns.use(speechModelStandIn)).publish();
+  const ada = standIns.accounts.byEmail(PEOPLE.ada.email)!;
+  (await standIns.use(collaborationStandIn)).host(WORLD_UID, ada);
+  await using tavro = await pageOnCore({ files: WORLD, env: standIns.env, prepare: signIn });
+  const { bridge } = tavro;
+  await Promise.all([linkForVoice(bridge), bridge.dictationInstall()]);
+  await joinCall(bridge);
+  useNotificationStore.getState().clear();
+  const told = () => useNotificationStore.getState().events.map(({ message }) => message);
+  expect(await startCapture("vodeziz-eviz")).toBe("started");
+  await stopCapture();
+  expect(await startCapture("vodeziz-eviz")).toBe("started");
+  expect(told()).toEqual([]);
+  authority.captures.clear();
+  await expect.poll(told, { timeout: 10_000 }).toEqual([expect.stringMatching(/^Meeting capture has ended/)]);
 });

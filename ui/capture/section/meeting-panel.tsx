@@ -104,7 +104,11 @@ function HostControls() {
       {control.kind === "elsewhere" && <SeverityNotice severity="info">{control.text}</SeverityNotice>}
       <div className="hvk-actions">
         {control.kind === "start" ? (
-          <Button look="primary" icon="circle-dot" onClick={() => void startCapture().then(setOutcome)}>
+          <Button
+            look="primary"
+            icon="circle-dot"
+            onClick={() => void startCapture("vodeziz-eviz").then(setOutcome)}
+          >
             {control.label}
           </Button>
         ) : (

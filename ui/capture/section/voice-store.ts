@@ -12,7 +12,6 @@ import {
   VOICE_STATES,
   type VoiceCommandError,
   type VoiceCommandResult,
-  type VoiceState,
 } from "../../../common/discord/voice.ts";
 import {
   anyText,
@@ -25,7 +24,7 @@ import {
   rowsOrNone,
 } from "../../../common/readers.ts";
 import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
-import { useNotificationStore } from "../../services/notifications.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { wordingOf } from "../capture-wording.ts";
 import { voiceStateView } from "./voice-texts.ts";
 
@@ -89,20 +88,21 @@ export async function followVoice(core: ScreenBridge): Promise<void> {
     const before = useVoiceStore.getState().voice;
     hear(raw);
     const { voice } = useVoiceStore.getState();
-    if (HAS_CONNECTED.has(before.state) && voice.state === "failed") tellOfLostCall(voice);
+    // Whoever disconnects Discord leaves the call first.
+    const isCutOff = voice.ended === "discord-disconnected" && before.state !== "leaving";
+    if (isInCall(before) && (voice.state === "failed" || isCutOff))
+      tellOfLostCall(voice, voice.product ?? before.product ?? "campaign");
   });
   hear(await core.discordVoiceStatus());
 }
 
-const HAS_CONNECTED = new Set<VoiceState>(["connected", "reconnecting", "interrupted"]);
-
 /** Whoever works on another screen would go on talking to nobody. */
-function tellOfLostCall(voice: DiscordVoiceSnapshot): void {
-  const { place, route } = wordingOf(voice.product);
-  const { detail } = voiceStateView(voice, voice.product ?? "campaign");
-  useNotificationStore.getState().push({
+function tellOfLostCall(voice: DiscordVoiceSnapshot, product: DiscordVoiceProduct): void {
+  const { place, route } = wordingOf(product);
+  const { detail } = voiceStateView(voice, product);
+  sayIfElsewhere({
     kind: "problem",
-    message: `Your voice call in ${place} has stopped. ${detail}`,
+    message: `You are not in the voice call in ${place}. ${detail}`,
     to: route,
   });
 }

@@ -10,7 +10,8 @@ const SENTENCES = {
   "recording-unsupported": "Sound can’t be recorded in this window.",
   "transcription-failed": "Your words couldn’t be turned into text.",
   "no-speech": "Nothing was heard. Check that the microphone isn’t muted, then try again.",
-  "model-unavailable": "The speech model couldn’t be loaded. Look at it in Settings → Writing.",
+  "model-unavailable":
+    "The speech model couldn’t be loaded. If trying again doesn’t help, remove it in Settings → Writing and install it anew.",
 } as const;
 
 /** Its message is a sentence for the person. */

@@ -8,6 +8,9 @@ import {
   MAX_CAPTURE_CHUNK_SAMPLES,
 } from "../../../common/capture/capture-wire.ts";
 import { matching, oneOf, record } from "../../../common/readers.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { useCaptureStatus } from "../capture-stores.ts";
+import { VOICE_TO_TEXT_ROUTE, wordingOf } from "../capture-wording.ts";
 import { DictationError } from "./dictation-error.ts";
 import { isSilent, toFloat } from "./samples.ts";
 import type { SpeechTranscriber } from "./speech-transcriber.ts";
@@ -19,6 +22,17 @@ const readChunk = record({
     value instanceof Int16Array && value.length <= MAX_CAPTURE_CHUNK_SAMPLES ? value : undefined,
 });
 
+/** Once for each capture: until somebody sees to it, all that is said is lost. */
+function tellOfMissingModel({ message }: DictationError): void {
+  const { captureId, product } = useCaptureStatus.getState().status;
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message: `${wordingOf(product).name} can’t turn what is said into text. ${message}`,
+    to: VOICE_TO_TEXT_ROUTE,
+    dedupeKey: `speech-model:${captureId}`,
+  });
+}
+
 async function transcribeCaptureChunk(
   { jobId, samples }: CaptureChunkMessage,
   transcriber: SpeechTranscriber,
@@ -29,6 +43,7 @@ async function transcribeCaptureChunk(
     return { jobId, ok: true, text: (await transcriber.transcribe(audio)).trim() };
   } catch (error) {
     const isModel = error instanceof DictationError && error.kind === "model-unavailable";
+    if (isModel) tellOfMissingModel(error);
     return { jobId, ok: false, reason: isModel ? "model-unavailable" : "failed" };
   }
 }
