@@ -1,8 +1,10 @@
 /** The two steps of giving a world's objects their identities. What they find is kept in the world's identity store. */
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../services/notifications.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
+import { WORLD_SETTINGS_ROUTE } from "../widgets/routes.ts";
 import { watchMigration } from "./migration-progress.ts";
 
 const store = useWorldManifestStore;
@@ -25,6 +27,9 @@ export function giveObjectIdentities(approvedPlan: string): Promise<void> {
     // The files have changed under every row that the page holds.
     if (migration.backupPath && migration.reason !== "stopped" && isSameWorld())
       await useWorldStore.getState().reload();
+    const { ok, message } = migration;
+    if (isSameWorld())
+      sayIfElsewhere({ kind: ok ? "product" : "problem", message, to: WORLD_SETTINGS_ROUTE });
     return { preflight: null, migration };
   });
 }

@@ -1,14 +1,15 @@
 import { useEffect, useState } from "react";
 
-import { counted } from "../../common/display-words.ts";
+import { counted, withReason } from "../../common/display-words.ts";
 import type { ActivationRefusal } from "../../common/history/history.ts";
+import { sayIfElsewhere } from "../services/notifications.ts";
 import { useBinStore } from "../store/bin-store.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { manifestOf, useWorldManifestStore } from "../store/world-identity-store.ts";
 import { useHasLegacyMembers } from "../views/trees/migration-offer.tsx";
 import { Button } from "../widgets/button.tsx";
 import { LinkButton } from "../widgets/link-button.tsx";
-import { FACTION_MIGRATION_ROUTE } from "../widgets/routes.ts";
+import { FACTION_MIGRATION_ROUTE, WORLD_SETTINGS_ROUTE } from "../widgets/routes.ts";
 import { SettingRow } from "../widgets/setting-row.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { useAttempt } from "../widgets/use-attempt.ts";
@@ -61,6 +62,8 @@ export function RevisionHistorySection() {
   );
 }
 
+const NOT_ON = "Tavro could not turn on world history.";
+
 function TurnOn() {
   const resolution = useWorldManifestStore((state) => state.resolution);
   const hasLegacyMembers = useHasLegacyMembers();
@@ -84,9 +87,20 @@ function TurnOn() {
       const answer = await askToTurnHistoryOn({
         why: "With history on, Tavro records who changed what and when. What another program changes or adds is recorded too, with the next save in Tavro.",
         okLabel: "Turn on history",
+      }).catch((error: unknown) => {
+        sayIfElsewhere({ kind: "problem", message: withReason(NOT_ON, error), to: WORLD_SETTINGS_ROUTE });
+        throw error;
       });
-      if (answer) setRefused(answer.status === "refused" ? { answer, at: resolution } : null);
-    }, "Tavro could not turn on world history.");
+      if (!answer) return;
+      const isRefused = answer.status === "refused";
+      setRefused(isRefused ? { answer, at: resolution } : null);
+      // A large world takes a while, and few people wait for it here.
+      sayIfElsewhere({
+        kind: isRefused ? "problem" : "product",
+        message: isRefused ? historyRefusalSentence(answer) : "World history is on.",
+        to: WORLD_SETTINGS_ROUTE,
+      });
+    }, NOT_ON);
 
   return (
     <>

@@ -17,3 +17,6 @@ export const packBrowserPath = (packId: string): string =>
 
 /** Where a world's lists of members are turned into offices. */
 export const FACTION_MIGRATION_ROUTE = "/faction-update";
+
+/** The settings of the open world: its identity, its history and its template. */
+export const WORLD_SETTINGS_ROUTE = "/settings?topic=world";

@@ -222,6 +222,24 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     press("Backspace"),
     "- a\n\n  > [spoiler:hidden] XOne",
   ],
+  [
+    "Backspace at its marker below a list in the same quote",
+    "> - a\n>\n> ‹[spoiler:hidden] One",
+    press("Backspace"),
+    "> - a\n>\n> [spoiler:hidden] XOne",
+  ],
+  [
+    "half of its marker made bold in an item",
+    "- a\n\n  > [spoi‹ler:hidden] One",
+    select("hidden", (editor) => editor.chain().toggleBold().focus("end").run()),
+    "- a\n\n  > [spoiler:hidden] OneX",
+  ],
+  [
+    "no quote in an item that has nothing else",
+    "> - > [spoiler:hidden] One‹",
+    (editor) => editor.commands.toggleBlockquote(),
+    "> - > [spoiler:hidden] OneX",
+  ],
   ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
   ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {

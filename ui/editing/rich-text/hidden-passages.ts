@@ -325,7 +325,8 @@ function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean)
   const start = at + 2;
   const words = start + marker.length;
   const isAtEnd = !isForwards && $from.pos >= start + marker.trimEnd().length && $from.pos <= words;
-  if (marker === "" || ($from.pos !== start && !isAtEnd)) return null;
+  if (marker === "" || ($from.pos !== start && !isAtEnd))
+    return !isForwards && isAtMarkerInside(doc, $from.pos) ? tr : null;
   if (quote.content.size === marker.length + 2) {
     tr.delete(start, words).setMeta("shown", true);
     return tr.lift(tr.selection.$from.blockRange()!, depth - 1);
@@ -334,6 +335,14 @@ function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean)
   const above = doc.resolve(at).nodeBefore;
   const isAlike = keptBackBy(above).trimEnd() === marker.trimEnd();
   return isAlike && above!.lastChild!.type.name === "paragraph" ? tr.delete(at - 2, words) : tr;
+}
+
+/** At the marker of a passage that begins in the midst of a quote, and that has words. */
+function isAtMarkerInside(document: Node, caret: number): boolean {
+  const { from, to, marker, markerLength } = keptLineAt(document, caret) ?? { marker: null };
+  if (marker === null || markerLength === 0 || to === from + markerLength) return false;
+  const place = caret - document.resolve(caret).before(1);
+  return place === from || (place >= from + marker.length && place <= from + markerLength);
 }
 
 function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {

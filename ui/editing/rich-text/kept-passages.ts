@@ -105,16 +105,20 @@ function* writtenLines(block: Node, at: number, sign: string): Generator<Written
     for (const words of wordsOf(block).split("\n")) {
       yield { sign: lineSign, words, from };
       from += words.length + 1;
-      lineSign = belowFirst(sign);
+      // Nor are empty lines above the first words.
+      if (words.trim() !== "") lineSign = belowFirst(sign);
     }
     return;
   }
   const inner = sign + (SIGNS[block.type.name] ?? "");
   const children: [Node, number][] = [];
   block.forEach((child, offset) => void children.push([child, at + 1 + offset]));
-  for (const [index, [child, place]] of children.entries()) {
-    yield* writtenLines(child, place, index === 0 ? inner : belowFirst(inner));
+  let next = inner;
+  for (const [child, place] of children) {
+    yield* writtenLines(child, place, next);
     yield { sign: belowFirst(inner), words: "", from: null };
+    // An item begins with a paragraph, and an empty one is not written.
+    if (!child.isTextblock || child.content.size > 0) next = belowFirst(inner);
   }
 }
 
@@ -129,8 +133,10 @@ function wordsOf(block: Node): string {
   const parts = block.children.map(({ type, marks, text }) => {
     if (text === undefined) return type.name === "hardBreak" ? "\n" : NO_SIGN;
     if (marks.every((mark) => mark.type.name === "markdownText")) return text;
-    // Behind a sign of emphasis, no marker is the first of its line.
-    return text.replaceAll(marks.some((mark) => mark.type.name === "code") ? /[<[]/g : "[", NO_SIGN);
+    // Behind a sign of emphasis, no marker is the first of its line, and one with such a sign in it is none.
+    return text
+      .replaceAll(marks.some((mark) => mark.type.name === "code") ? /[<[]/g : "[", NO_SIGN)
+      .replace(/^(\s*)[^\s<]/, `$1${NO_SIGN}`);
   });
   const words = parts.join("");
   if (block.type.name === "markdownBlock") return words;
