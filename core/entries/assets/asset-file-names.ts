@@ -21,9 +21,9 @@ export function importedFileName(
 ): string {
   const extension = path.extname(sourcePath).toLowerCase();
   const cleaned = sanitiseSegment(preferredName ?? path.basename(sourcePath));
-  // Of a name in another script nothing but its extension may be left, which would make a hidden file.
-  const isNameless = cleaned === "" || cleaned.toLowerCase() === extension;
-  const name = isNameless ? `${lane === "image" ? "image" : "file"}${extension}` : cleaned;
+  // Of a name in another script only what follows a dot may be left, which would make a hidden file.
+  const isHidden = cleaned === "" || cleaned.startsWith(".");
+  const name = isHidden ? (lane === "image" ? "image" : "file") + cleaned : cleaned;
   const named = path.extname(name).toLowerCase() === extension ? name : name + extension;
   const ownExtension = path.extname(named);
   return stemOf(named).slice(0, LONGEST_STEM) + ownExtension;

@@ -185,6 +185,7 @@ test.each([
   ["image", "/a/x.webp", "cover.png", "cover.png.webp"],
   ["image", "/a/海.png", undefined, "image.png"],
   ["image", "/a/海.png", "海", "image.png"],
+  ["image", "/a/海.v2.png", undefined, "image.v2.png"],
   ["attachment", "/a/Travel notes", undefined, "Travel-notes"],
   ["attachment", "/a/notes", "..", "file"],
   ["attachment", `/a/${"n".repeat(250)}.txt`, undefined, `${"n".repeat(200)}.txt`],

@@ -1,6 +1,6 @@
 // The steps that the two executors take alike between their proofs and their landing.
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { diskProblemOf } from "../../base/disk-problem.ts";
 import {
   type ChangeSetHeader,
   mintChangesetUid,
@@ -58,14 +58,14 @@ export async function openWithOperations(
   try {
     await openChangeSet(root, header);
   } catch (error) {
-    const detail = `the ChangeSet could not be opened (${messageOf(error)}); no file was replaced`;
+    const detail = `the ChangeSet could not be opened (${diskProblemOf(error)}); no file was replaced`;
     return { status: "lineage-unhealthy", detail };
   }
   try {
     await appendOperations(root, worldUid, uid, operations);
     return null;
   } catch (error) {
-    const why = messageOf(error);
+    const why = diskProblemOf(error);
     // Should this fail as well, the next opening finds every file as it was and abandons the set then.
     await abandonChangeSet(
       root,

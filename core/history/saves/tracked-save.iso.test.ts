@@ -618,6 +618,16 @@ test("a save whose revision state could not be written has landed, and the next 
   });
 });
 
+test("a change that a full disk keeps out of the history is refused in plain words", async () => {
+  const world = await trackedWorld();
+  const full = Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
+  vi.spyOn(journal, "appendOperations").mockRejectedValueOnce(full);
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("The disk is full."),
+  });
+});
+
 test("a set that a full disk left open is settled by the next save, or as the world opens", async () => {
   const world = await trackedWorld();
   await leaveSetOpen(world);

@@ -7,6 +7,7 @@
 import type { SingletonFamily } from "../../../common/one-file.ts";
 import { ABSENT, type ByteToken, type IntentDerivation } from "../../../common/persistence.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
+import { diskProblemOf } from "../../base/disk-problem.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { CREATE_CLAIMED_CODE, discardStaged, finaliseStagedWrites, stageWrites } from "../../disk/landing.ts";
 import type { StagedWrite } from "../../disk/persistence-types.ts";
@@ -299,7 +300,7 @@ async function land(root: string, change: Change, header: ChangeSetHeader): Prom
   try {
     staged = await stageWrites(root, [{ relativePath, bytes: text, exclusiveCreate: token === ABSENT }]);
   } catch (error) {
-    const detail = `${relativePath}: ${messageOf(error)}. No file was replaced and no ChangeSet was opened`;
+    const detail = `${relativePath}: ${diskProblemOf(error)}. No file was replaced and no ChangeSet was opened`;
     return refusal("write-failed", detail);
   }
   const stopped =
@@ -344,7 +345,7 @@ async function publish(
   const published = await finaliseStagedWrites(watched);
   if (published.ok) return null;
 
-  const why = messageOf(published.error);
+  const why = diskProblemOf(published.error);
   const found = await currentHashOf(root, relativePath);
   const isLostRace = isCreate && published.error.code === CREATE_CLAIMED_CODE;
   if (isLostRace && found !== afterByteHash && found !== UNREADABLE) {
