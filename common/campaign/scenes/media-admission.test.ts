@@ -66,6 +66,11 @@ test.each<[string, number[], string]>([
     bytes("ID3", [3, 0, 0, 0, 0, 0, 2, 0, 0], ...Array.from({ length: 77 }, () => frame())),
     "mp3 ~0:02",
   ],
+  [
+    "one with a second tag, which holds a cover",
+    bytes("ID3", [3, 0, 0, 0, 0, 0, 0], "ID3", [3, 0, 0, 0, 0, 70, 0], zeros(70 * 128), frame(), frame()),
+    "mp3 ~0:00",
+  ],
   ["a tag longer than its file", bytes("ID3", [3, 0, 0, 0, 0, 9, 0], frame()), "truncated-container"],
   ["one frame by chance", bytes(frame(), "and then some text"), "unrecognised-bytes"],
 ])("%s", (_name, file, expected) => {

@@ -46,10 +46,15 @@ function checkedFrame(bytes: Uint8Array, at: number): MpegAudioFrame | null {
 
 export function firstMp3Frame(bytes: Uint8Array): MpegAudioFrame | "truncated" | null {
   if (!hasTextAt(bytes, 0, "ID3")) return checkedFrame(bytes, 0);
-  if (bytes.length < 10) return "truncated";
-  // The tag's size uses seven bits of each byte and leaves out its head and its foot.
-  const size = bytes.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 0x7f), 0);
-  const start = 10 + size + (bytes[5]! & 0x10 ? 10 : 0);
+  let start = 0;
+  // Some programs put a tag of their own before the one that is there.
+  while (hasTextAt(bytes, start, "ID3")) {
+    const head = bytes.subarray(start, start + 10);
+    if (head.length < 10) return "truncated";
+    // The tag's size uses seven bits of each byte and leaves out its head and its foot.
+    const size = head.subarray(6).reduce((sum, byte) => sum * 128 + (byte & 0x7f), 0);
+    start += 10 + size + (head[5]! & 0x10 ? 10 : 0);
+  }
   if (start > bytes.length) return "truncated";
   for (let at = start; at < Math.min(bytes.length, start + LONGEST_GAP); at += 1) {
     const frame = checkedFrame(bytes, at);

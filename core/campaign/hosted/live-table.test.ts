@@ -179,7 +179,7 @@ test("follows the close only forward, and lets go of a table only when the servi
   }
   server.fault({ kind: "lose-answer", times: 1 });
   await table.end();
-  expect(table.liveState().live).toBe(true);
+  expect([table.liveState().live, table.pings.state().wanted]).toEqual([true, true]);
   expect(await table.end()).toMatchObject({ code: "session-not-live" });
   expect(await table.open("c")).toMatchObject({ outcome: "ok" });
 });

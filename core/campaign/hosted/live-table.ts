@@ -187,6 +187,8 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
       pings.close();
       const answer = await registry.endSession();
       startedSessionUid = null;
+      // One that could not be ended goes on, and so does pointing at its map.
+      if (liveState().live) void pings.open();
       announce();
       return answer;
     },

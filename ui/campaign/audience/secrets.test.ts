@@ -21,7 +21,8 @@ import {
   applyPulledContributions,
   saveChoiceOntoCharacter,
 } from "../characters/class-choices.ts";
-import { choiceKey, choicesToDecide } from "../companion/pages/character-view.ts";
+import { choiceKey, choicesToDecide, classChoiceSubmission } from "../companion/pages/character-view.ts";
+import { parsePublicationPayload } from "../companion/table/publication-readers.ts";
 import { type PlannedPress, planPress, recordPublished } from "../hosted/publishing/stage-presses.ts";
 import { recapSeed } from "../journal/journal-views.ts";
 import { addScene } from "../scenes/deck-edits.ts";
@@ -504,4 +505,26 @@ test("a class choice is offered without spoilers, taken in once, only from its o
   expect(sent(pulled, rows, playerAudience("tom")).ledger).toEqual([
     { by: "Ruth", text: "We owe the toll." },
   ]);
+});
+
+test("a choice of sentences, as many as one likes, reaches the player, and the answer comes back", () => {
+  const offered = [{ id: "oath", value: "I swear ".repeat(40) }];
+  const feature = { id: "vow", type: "choose_enum_values", list: "vows", count: Infinity, offered };
+  const rows = [
+    row("tamsin", { classes: [{ class: "[[knight]]", level: 1 }] }),
+    row("knight", { class_levels: [{ features: [feature] }] }, "", "class"),
+  ];
+  const campaign = changePlayer(withRuth(), "ruth", (ruth) => ({ ...ruth, primaryEntryUid: "uid-tamsin" }));
+  const sheet = parsePublicationPayload(JSON.stringify(sent(campaign, rows, RUTH)))!.character!;
+  const [choice] = sheet.choices!;
+  const body = JSON.stringify(classChoiceSubmission(sheet, choice!, choice!.values!));
+  const letter = { contributionUid: "1", participantUid: "ruth", kind: "class-choice", body };
+  const pulled = applyPulledContributions(
+    campaign,
+    null,
+    [letter],
+    NOW.atIso,
+    buildCampaignWorld(rows).facts,
+  );
+  expect(classTableOf(pulled).received).toHaveLength(1);
 });

@@ -17,7 +17,7 @@ async function upload(media: MediaUploadDto): Promise<UploadAnswer> {
   const answer = await bridge().campaignSessionUploadMedia(media);
   if (answer.outcome === "ok") return { answer: "stored" };
   if (answer.outcome !== "refused") return { answer: "failed" };
-  return answer.code === "media_too_large"
+  return ["media_too_large", "payload_too_large"].includes(answer.code)
     ? { answer: "too-large" }
     : { answer: "refused", reason: answer.reason };
 }

@@ -19,8 +19,9 @@ import { addAccessRequests } from "./access-requests.ts";
 import { entryChosen, placeOfChoice } from "./class-levels.ts";
 import { choiceCandidatesForPlayer, sheetContext } from "./player-sheet.ts";
 
-const LONGEST_TEXT = 200;
-const LONGEST_LIST = 64;
+/** A value of a pick list may be a whole sentence, and what is offered must also be taken. */
+const LONGEST_TEXT = 2000;
+const LONGEST_LIST = 1000;
 
 const isShortText = (value: unknown): value is string => isFilledText(value) && value.length <= LONGEST_TEXT;
 const isShortList = (value: unknown): value is string[] =>

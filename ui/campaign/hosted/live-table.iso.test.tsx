@@ -271,6 +271,22 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
     await until(() => expect(service.table().controls!.revision).toBeGreaterThan(revision));
   }
 
+  // Nor does a line that is cut while the stage changes.
+  const reconnect = server.fault({ kind: "drop", on: "/control-intents" });
+  await press("next-turn", null);
+  await act(() =>
+    reveal(text, false)
+      .then(() => reveal(text, true))
+      .then(() => reveal(odo, false)),
+  );
+  server.received.length = 0;
+  await until(() =>
+    expect(server.received.filter(({ path }) => path.endsWith("/control-intents")).length).toBeGreaterThan(3),
+  );
+  reconnect();
+  await until(() => expect(heldCampaign()!.runningEncounter).toMatchObject({ round: 2, turnIndex: 0 }));
+  await act(() => reveal(odo, true));
+
   // A Tavro that was started anew finds the stage as the table has it. What was rewritten meanwhile waits to be sent.
   async function startAnew() {
     takeStage("");
@@ -329,16 +345,24 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
 
 test("a look at another campaign changes nothing at the table, and a press on its way is recorded all the same", async () => {
   const { server, tavro, text, reveal, bramSees, putLive } = await hosting();
-  await putLive();
-  const sceneName = () => JSON.parse(JSON.parse(bramSees()).scenePayload).projectionUid;
-  const nameBefore = sceneName();
-  const { campaign_uid } = heldCampaign()!;
+  const connect = server.fault({ kind: "drop", on: "/session/open" });
+  await click("Go live");
+  await until(() => expect(notices()).toContain("Try again"));
+  const first = await openCampaignFile(tavro.bridge, heldCampaign()!.campaign_uid);
   const other = await createCampaignFile(tavro.bridge, "Another");
   const look = async (opened: Awaited<ReturnType<typeof openCampaignFile>>) => {
     if (opened.outcome !== "opened") throw new Error(opened.detail);
     await act(async () => holdCampaign(opened.handle, opened.campaign));
   };
-
+  await look(other);
+  // It would open a table for the first one.
+  expect(notices()).toBe("");
+  await look(first);
+  connect();
+  await putLive();
+  const sceneName = () => JSON.parse(JSON.parse(bramSees()).scenePayload).projectionUid;
+  const nameBefore = sceneName();
+  const { campaign_uid } = heldCampaign()!;
   for (const [show, line] of [
     [true, "Showed a text."],
     [false, "Took a text off the stage."],

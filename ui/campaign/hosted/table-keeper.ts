@@ -110,8 +110,7 @@ function attend(sessionUid: string): () => void {
     repeat(DRAIN_EVERY_MS, async () => {
       const { roster } = useTableChairs.getState();
       if (!roster.some(({ role }) => role === "co-dm")) return;
-      await drain.drain(roster);
-      await drain.postControls();
+      if (await drain.drain(roster)) await drain.postControls();
     }),
   ];
   return () => stops.forEach((stop) => stop());

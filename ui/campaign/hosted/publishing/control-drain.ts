@@ -113,8 +113,11 @@ export function createControlDrain(sessionUid: string) {
       unanswered.clear();
     },
 
-    /** Without a cursor: the ledger and the revision sort out the old ones. */
-    async drain(roster: readonly SessionParticipant[]): Promise<void> {
+    /**
+     * Without a cursor: the ledger and the revision sort out the old ones. Answers false when presses may still wait at
+     * the table, which a post would make stale.
+     */
+    async drain(roster: readonly SessionParticipant[]): Promise<boolean> {
       const answer = await askTable(
         () => bridge().campaignSessionPullControlIntents(null),
         readControlIntents,
@@ -127,6 +130,7 @@ export function createControlDrain(sessionUid: string) {
         settled.add(intent.intentUid);
         if (refusal === null && liveSceneUid !== null) apply(intent, liveSceneUid);
       }
+      return answer.outcome !== "unreachable";
     },
   };
 }

@@ -196,11 +196,15 @@ function readLevel(raw: unknown): ClassLevel {
   return level;
 }
 
+/** `count: .inf` is a way to say "as many as you like", but a player's device is sent whole numbers only. */
+const MOST_CHOSEN = 999;
+
 export function readFeature(raw: Record<string, unknown>): ClassFeature[] {
   const id = textOrEmpty(raw["id"]);
   if (id === "") return [];
   const list = textOrEmpty(raw["list"]);
-  const count = typeof raw["count"] === "number" && raw["count"] >= 1 ? Math.floor(raw["count"]) : 1;
+  const asked = typeof raw["count"] === "number" && raw["count"] >= 1 ? Math.floor(raw["count"]) : 1;
+  const count = Math.min(asked, MOST_CHOSEN);
   switch (raw["type"]) {
     case "text":
       return [
