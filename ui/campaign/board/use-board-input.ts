@@ -57,12 +57,14 @@ export function useBoardInput(
     setHeard(board.told);
     setSaid(board.told.sentence);
   }
-  const cursor = clampedCell(place, grid);
+  // A wall goes by the nearest corner, all else by the cell. There is one corner more than cells, each way.
+  const byCorner = tool === "wall" && !ping;
+  const reach = byCorner ? { cols: grid.cols + 1, rows: grid.rows + 1 } : grid;
+  const cursor = clampedCell(place, reach);
 
   function cellUnder(event: PointerEvent): Cell {
     const { left, top } = event.currentTarget.getBoundingClientRect();
-    // A wall goes by the nearest corner, all else by the cell.
-    const whole = tool === "wall" && !ping ? Math.round : Math.floor;
+    const whole = byCorner ? Math.round : Math.floor;
     return {
       cx: whole((event.clientX - left - view.x) / view.cell),
       cy: whole((event.clientY - top - view.y) / view.cell),
@@ -79,14 +81,10 @@ export function useBoardInput(
     letGoOfSelectedText();
     event.currentTarget.setPointerCapture(event.pointerId);
     const under = cellUnder(event);
-    const cell = clampedCell(under, grid);
-    const isOnBoard = cellInGrid(
-      under,
-      tool === "wall" ? { cols: grid.cols + 1, rows: grid.rows + 1 } : grid,
-    );
+    const cell = clampedCell(under, reach);
     const pan = (click: Cell | null) =>
       setGesture({ kind: "pan", from: { x: event.clientX, y: event.clientY }, view, click });
-    if (event.button !== 0 || !isOnBoard) return pan(null);
+    if (event.button !== 0 || !cellInGrid(under, reach)) return pan(null);
     setPlace(cell);
     if (ping) return press(cell);
     if (tool === "fog" || tool === "fog-cover") {
@@ -111,7 +109,7 @@ export function useBoardInput(
       if (gesture.click) setGesture({ ...gesture, click: null });
       return viewport.setView({ ...gesture.view, x: gesture.view.x + across, y: gesture.view.y + down });
     }
-    const cell = clampedCell(cellUnder(event), grid);
+    const cell = clampedCell(cellUnder(event), reach);
     const { measureFrom, measureTo } = board.interaction;
     if (tool === "measure" && measureFrom && !measureTo && !isSameCell(cursor, cell))
       setSaid(distanceSentence(measureFrom, cell, grid.feetPerCell));
@@ -124,7 +122,7 @@ export function useBoardInput(
   }
 
   function onPointerUp(event: PointerEvent): void {
-    const cell = clampedCell(cellUnder(event), grid);
+    const cell = clampedCell(cellUnder(event), reach);
     setGesture(null);
     if (!gesture) return;
     if (gesture.kind === "fog") {
@@ -152,7 +150,7 @@ export function useBoardInput(
     const step = STEPS[key];
     if (step) {
       const length = event.shiftKey ? LONG_STEP : 1;
-      const cell = clampedCell({ cx: cursor.cx + step[0] * length, cy: cursor.cy + step[1] * length }, grid);
+      const cell = clampedCell({ cx: cursor.cx + step[0] * length, cy: cursor.cy + step[1] * length }, reach);
       setPlace(cell);
       viewport.bringIntoSight(cell);
       setSaid(describeCell(drawn, cell, board.interaction));

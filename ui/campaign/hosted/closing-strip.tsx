@@ -4,6 +4,7 @@ import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useCampaignTab } from "../campaign-tabs.ts";
+import { useCampaign } from "../held-campaign.ts";
 import { useSceneTab } from "../scenes/use-scene.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { refreshLiveState, useTableState } from "./live-state-watch.ts";
@@ -32,7 +33,10 @@ export function ClosingStrip() {
 
 /** One at a time, the most particular first. */
 function TableTrouble() {
-  const failure = useSessionActions((actions) => actions.failure);
+  const { campaign_uid } = useCampaign();
+  const failure = useSessionActions((actions) =>
+    actions.failure?.campaignUid === campaign_uid ? actions.failure : null,
+  );
   const trouble = useTableChairs((chairs) => chairs.trouble);
   const unreadable = useTableState((table) => table.unreadable);
   if (failure)

@@ -29,7 +29,8 @@ export interface SessionNote extends TableNote {
 
 interface SessionActions {
   doing: Action | null;
-  failure: { note: SessionNote; again: () => Promise<void> } | null;
+  /** Shown in the campaign that it happened to alone, or "Try again" would open a table for another one. */
+  failure: { campaignUid: string | undefined; note: SessionNote; again: () => Promise<void> } | null;
   keptAtIso: string | null;
   dismissedFor: string | null;
 }
@@ -44,11 +45,13 @@ export const useSessionActions = create<SessionActions>(() => ({
 async function perform(action: Action, work: () => Promise<SessionNote | null>): Promise<void> {
   // Only the same press is ignored: ending must not wait for a keep-open that hangs on a dead line.
   if (useSessionActions.getState().doing === action) return;
+  const campaignUid = heldCampaign()?.campaign_uid;
   useSessionActions.setState({ doing: action, failure: null });
   const note = await work();
   await refreshLiveState();
   if (useSessionActions.getState().doing === action) useSessionActions.setState({ doing: null });
-  if (note) useSessionActions.setState({ failure: { note, again: () => perform(action, work) } });
+  if (note)
+    useSessionActions.setState({ failure: { campaignUid, note, again: () => perform(action, work) } });
 }
 
 const anyValue = (value: unknown) => (isMapping(value) ? value : null);

@@ -7,7 +7,7 @@ import { revokeAccess } from "../audience/grants.ts";
 import { emptyLiveStage } from "../scenes/live-stage.ts";
 import { newCampaign } from "../store/campaign-record.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
-import { startSession } from "../store/sessions.ts";
+import { addJournalLine, startSession } from "../store/sessions.ts";
 import { readCampaignCall, readHostedOpen, readLiveState } from "./answer-reading.ts";
 import {
   applyAdmitAnswer,
@@ -179,6 +179,10 @@ test("going live closes the evening in person, and a table that returns is the s
   const hidden = followHostedSession(live, "hosted", null, at(2));
   expect(hidden.sessions[1]?.endedAtIso).toBe(at(2));
   expect(followHostedSession(hidden, null, "hosted", at(3)).sessions).toEqual(live.sessions);
+
+  const week = 7 * 24 * 3600;
+  const forgotten = addJournalLine(live, "hosted", { lineUid: "l", atIso: at(9), text: "They slept." });
+  expect(followHostedSession(forgotten, null, "next", at(week)).sessions[1]?.endedAtIso).toBe(at(9));
 });
 
 test("a Co-DM's press is checked against this screen's own stage, the first failing rule first", () => {

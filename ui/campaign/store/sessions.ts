@@ -109,13 +109,21 @@ export function startSession<Holder extends WithSessions>(
   return { ...campaign, sessions: [...campaign.sessions, session] };
 }
 
+const LONGEST_EVENING_MS = 24 * 3600 * 1000;
+
+/** An evening that nobody ended was over with its last line. It did not last until the next one, a week later. */
+function endOf({ startedAtIso, activity }: CampaignSession, atIso: string): string {
+  const isForgotten = Date.parse(atIso) - Date.parse(startedAtIso) > LONGEST_EVENING_MS;
+  return isForgotten ? (activity.at(-1)?.atIso ?? startedAtIso) : atIso;
+}
+
 export function endSession<Holder extends WithSessions>(
   campaign: Holder,
   sessionUid: string,
   atIso: string,
 ): Holder {
   return changeSession(campaign, sessionUid, (session) =>
-    patched(session, { endedAtIso: session.endedAtIso ?? atIso }),
+    patched(session, { endedAtIso: session.endedAtIso ?? endOf(session, atIso) }),
   );
 }
 
