@@ -2,7 +2,7 @@
  * What git, a backup, a program that syncs folders or a person with a file manager makes of a world with a history. Whatever
  * it is, the person learns of it as the world opens, and is one answer away from a saved text at the most.
  */
-import { appendFile, chmod, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, chmod, cp, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -194,6 +194,25 @@ test.each<[accident: string, happens: (world: string) => Promise<unknown>, answe
     async (world) => {
       await appendFile(join(world, "places/pond.md"), Buffer.from("caf\xe9", "latin1"));
       await cp(join(world, "places/pond.md"), join(world, "places/copy.md"));
+    },
+    ["identity"],
+  ],
+  [
+    "an entry was copied, and a file that nobody can read lies elsewhere",
+    async (world) => {
+      await cp(join(world, "places/pond.md"), join(world, "places/copy.md"));
+      await mkdir(join(world, "calendars/closed.yaml"));
+    },
+    ["identity"],
+  ],
+  [
+    "a relationship that Tavro does not understand was copied",
+    async (world) => {
+      for (const file of ["odd.yaml", "odd 2.yaml"])
+        await writeFile(
+          join(world, "relationships", file),
+          "object_uid: 0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b\n",
+        );
     },
     ["identity"],
   ],

@@ -3,7 +3,7 @@
  * whoever asks then asks the person instead.
  */
 import { askGit, gitText } from "./run-git.ts";
-import { isRepo, toRepoPath } from "./repository.ts";
+import { inCommands, isRepo, toRepoPath } from "./repository.ts";
 
 /** What a caller may name a commit by. Never a branch, `HEAD` or anything that looks like an option. */
 export const COMMIT_ID_RE = /^[0-9a-f]{7,64}$/;
@@ -63,6 +63,22 @@ export async function commitRemovesAHolderOf(
     if (topLevelObjectUid(before, file) === objectUid) return true;
   }
   return false;
+}
+
+/** The identities of files that were committed and have gone since. A file that is new may be one of them, renamed. */
+export async function identitiesOfGoneFiles(root: string): Promise<ReadonlySet<string>> {
+  const gone = (await gitText(root, ["ls-files", "-z", "--deleted"]))
+    .split("\0")
+    .filter((file) => file !== "");
+  const uids = new Set<string>();
+  for (const files of gone.length > 0 ? inCommands(gone) : []) {
+    const search = ["grep", "-h", "-G", "--no-line-number", "--no-column", "^object_uid:", "HEAD", "--"];
+    for (const line of (await askGit(root, [...search, ...files])).split("\n")) {
+      const uid = uidOfLine(line);
+      if (uid !== null) uids.add(uid);
+    }
+  }
+  return uids;
 }
 
 const OBJECT_UID_LINE = /^object_uid:\s*["']?([^"'\s#]+)["']?\s*(?:#.*)?$/;

@@ -3,7 +3,12 @@
  * history later is the copy. Dates and names of files lie. Every doubt is an answer of its own, so that the person is
  * asked instead.
  */
-import { commitPrecedes, commitRemovesAHolderOf, isNewToHistory } from "../git/commit-questions.ts";
+import {
+  commitPrecedes,
+  commitRemovesAHolderOf,
+  identitiesOfGoneFiles,
+  isNewToHistory,
+} from "../git/commit-questions.ts";
 import { beginningsOf } from "../git/file-beginnings.ts";
 import { firstAddOfFile } from "../git/file-history.ts";
 
@@ -18,14 +23,23 @@ export type CopyOrder = (a: string, b: string, objectUid: string) => Promise<Cop
 /** Answers for any two of these files. One look at the history is enough for most, however many they are. */
 export function copyOrderAmong(root: string, paths: readonly string[]): CopyOrder {
   let look: ReturnType<typeof beginningsOf> | undefined;
+  let gone: ReturnType<typeof identitiesOfGoneFiles> | undefined;
+  const newIsTheCopy: CopyOrder = async (committed, added, objectUid) =>
+    (await (gone ??= identitiesOfGoneFiles(root))).has(objectUid)
+      ? undecidable("unrecognised-rename")
+      : decided(committed, added);
   return async (a, b, objectUid) => {
-    const beginnings = await (look ??= beginningsOf(root, paths));
-    const [ofA, ofB] = [beginnings.get(a), beginnings.get(b)];
-    if (!ofA || !ofB || (ofA === "committed" && ofB === "committed")) {
-      return whichIsTheCopy(root, a, b, objectUid);
+    try {
+      const beginnings = await (look ??= beginningsOf(root, paths));
+      const [ofA, ofB] = [beginnings.get(a), beginnings.get(b)];
+      if (!ofA || !ofB || (ofA === "committed" && ofB === "committed")) {
+        return await whichIsTheCopy(root, a, b, objectUid, newIsTheCopy);
+      }
+      if (ofA === "committed" && ofB === "new") return await newIsTheCopy(a, b, objectUid);
+      if (ofB === "committed" && ofA === "new") return await newIsTheCopy(b, a, objectUid);
+    } catch {
+      // Then nothing is known of them.
     }
-    if (ofA === "committed" && ofB === "new") return decided(a, b);
-    if (ofB === "committed" && ofA === "new") return decided(b, a);
     return undecidable("not-in-history");
   };
 }
@@ -36,25 +50,24 @@ async function whichIsTheCopy(
   a: string,
   b: string,
   objectUid: string,
+  newIsTheCopy: CopyOrder,
 ): Promise<CopyOrderAnswer> {
-  try {
-    const [firstOfA, firstOfB] = await Promise.all([firstAddOfFile(root, a), firstAddOfFile(root, b)]);
-    if (!firstOfA && !firstOfB) return undecidable("not-in-history");
-    if (!firstOfA || !firstOfB) {
-      const [known, unknown] = firstOfA ? [a, b] : [b, a];
-      return (await isNewToHistory(root, unknown)) ? decided(known, unknown) : undecidable("not-in-history");
-    }
-    if (firstOfA.hash === firstOfB.hash) return undecidable("same-commit");
-    // Where a file was renamed and git did not notice, its history seems to begin with the new name.
-    for (const { hash } of [firstOfA, firstOfB]) {
-      if (await commitRemovesAHolderOf(root, hash, objectUid)) return undecidable("unrecognised-rename");
-    }
-    if (await commitPrecedes(root, firstOfA.hash, firstOfB.hash)) return decided(a, b);
-    if (await commitPrecedes(root, firstOfB.hash, firstOfA.hash)) return decided(b, a);
-    return undecidable("no-common-line");
-  } catch {
-    return undecidable("not-in-history");
+  const [firstOfA, firstOfB] = await Promise.all([firstAddOfFile(root, a), firstAddOfFile(root, b)]);
+  if (!firstOfA && !firstOfB) return undecidable("not-in-history");
+  if (!firstOfA || !firstOfB) {
+    const [known, unknown] = firstOfA ? [a, b] : [b, a];
+    return (await isNewToHistory(root, unknown))
+      ? newIsTheCopy(known, unknown, objectUid)
+      : undecidable("not-in-history");
   }
+  if (firstOfA.hash === firstOfB.hash) return undecidable("same-commit");
+  // Where a file was renamed and git did not notice, its history seems to begin with the new name.
+  for (const { hash } of [firstOfA, firstOfB]) {
+    if (await commitRemovesAHolderOf(root, hash, objectUid)) return undecidable("unrecognised-rename");
+  }
+  if (await commitPrecedes(root, firstOfA.hash, firstOfB.hash)) return decided(a, b);
+  if (await commitPrecedes(root, firstOfB.hash, firstOfA.hash)) return decided(b, a);
+  return undecidable("no-common-line");
 }
 
 function decided(original: string, copy: string): CopyOrderAnswer {

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
@@ -72,7 +72,7 @@ test("copies that came after their original get identities of their own, and not
 
 test("where no history decides, the person is asked, and the answer is carried out once", async () => {
   await write("characters/ash.md");
-  await write("characters/oak.md");
+  await write("characters/oak.MD");
   const { fixed, asks } = await open();
   expect(fixed).toEqual([]);
   expect(asks).toEqual([
@@ -116,6 +116,11 @@ test("files that were saved for the first time together cannot be told apart", a
   commitAll("both");
   expect((await open()).asks).toMatchObject([
     { sentence: expect.stringContaining("Both files were first saved at the same moment") },
+  ]);
+  // One of them is new to the history now, and may still be the original.
+  await rename(join(root, "characters/ash.md"), join(root, "characters/elm.md"));
+  expect((await open()).asks).toMatchObject([
+    { sentence: expect.stringContaining("may have been renamed outside Tavro") },
   ]);
 });
 

@@ -9,6 +9,7 @@ import type { IdentityAsk, IdentityResolutionReport } from "../../common/identit
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
 import { reservedIdentities } from "../formats/tombstone-store.ts";
 import { copyOrderAmong, type UndecidableReason } from "./copy-order.ts";
@@ -34,6 +35,8 @@ export async function resolveIdentitiesOnLoad(
   // Before the page reads the files, so that it holds them as they are.
   if (history === "on") await withWorldTransaction(root, () => identifyNewcomersLocked(root));
   const { typeToFolder, folderToType } = await maps(root);
+  // The answer to a question names the file as the question did, and the entries are read in between.
+  await lowerEntryFileEndings(root, folderToType);
   const occupancyNow = <Answer>(
     read: (occupancy: Awaited<ReturnType<typeof occupancyForProof>>) => Answer,
   ): Promise<Answer> =>

@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
@@ -12,9 +12,9 @@ const COPY = "characters/copy.md";
 
 test.each<[string, string, (world: BinTestWorld) => Promise<unknown>, string]>([
   [
-    "a file cannot be read",
+    "a folder cannot be listed",
     COPY,
-    (world) => mkdir(join(world.root, "calendars/x.yaml"), { recursive: true }),
+    (world) => writeFile(join(world.root, "calendars"), ""),
     "some files in this world could not be read",
   ],
   [

@@ -35,7 +35,8 @@ export async function planReidentifyLocked(
       `the world's identities could not be read (${messageOf(error)}). Nothing was changed.`,
     );
   }
-  if (occupancy.report.scanProblems.length > 0 || occupancy.hasUnreadableFiles) {
+  // A single file that cannot be read is no obstacle: this one shares its identity with those that can.
+  if (occupancy.report.scanProblems.length > 0) {
     return refuse(
       "unreadable-target",
       "some files in this world could not be read, so Tavro cannot be sure which files share an identity. Nothing was changed.",

@@ -223,9 +223,8 @@ export async function relabelFacts(
   if (planned.writes.some((write) => write.proposedByteHash !== proposedByteHash)) {
     return { drafts: [], entityRevision: null };
   }
-  const loss = place.kind === "entry" ? null : lossInSaving(current, place.kind);
-  if (loss !== null) return refusal("content-not-representable", `${path}: ${loss}`, index);
 
+  // No writer of its family touches the file, so it may be one that none could write.
   const before = objectContent(place, current);
   const after = objectContent(place, proposedBytes);
   if (before.canonicalHash !== after.canonicalHash) {

@@ -86,7 +86,6 @@ function occupancyWith(paths: string[], reservation?: string): IdentityOccupancy
   return {
     report: { totalObjects: paths.length, identified: paths.length, collisions, scanProblems: [] },
     holdersOf: () => holders,
-    hasUnreadableFiles: false,
     withoutIdentity: [],
     reservedBy: () =>
       reservation ? { tombstoneUid: reservation, originalPath: "characters/old.md" } : undefined,

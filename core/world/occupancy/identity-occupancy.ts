@@ -27,8 +27,6 @@ export interface UidReservation {
 
 export interface IdentityOccupancy {
   report: ObjectIdentityReport;
-  /** Such a file may hold any identity. */
-  hasUnreadableFiles: boolean;
   /** The paths of the objects that have no valid identity, or cannot be read. */
   withoutIdentity: readonly string[];
   /** The live objects with this identity, sorted by path. */
@@ -153,7 +151,6 @@ export async function buildObjectIdentityOccupancy(
   const { byUid, identified, collisions } = holdersAndCollisions(records);
   return {
     report: { totalObjects: records.length, identified, collisions, scanProblems },
-    hasUnreadableFiles: records.some(({ state }) => state === "unreadable"),
     withoutIdentity: records.flatMap(({ state, relativePath }) =>
       state === "identified" ? [] : relativePath,
     ),

@@ -53,11 +53,6 @@ import { byCodeUnits } from "../../../common/text-order.ts";
 /** To read more files again than these takes longer than a new scan is worth avoiding. */
 export const MAX_DIRTY_PATHS = 256;
 
-/** What stands for the identity of an object that has no valid one, and of one that cannot be read. */
-const NO_UID = 0;
-const UNREADABLE = 1;
-type IndexedUid = string | typeof NO_UID | typeof UNREADABLE;
-
 interface OccupancyIndexState {
   root: string;
   realRoot: string;
@@ -66,8 +61,11 @@ interface OccupancyIndexState {
   key: string;
   status: "building" | "valid" | "invalidated";
   invalidatedBecause?: string;
-  /** Of each object, by its path. There may be tens of thousands, so neither map holds more than texts for each. */
-  uids: Map<string, IndexedUid>;
+  /**
+   * Of each object, by its path; null for one without a valid identity. There may be tens of thousands, so neither map
+   * holds more than texts for each.
+   */
+  uids: Map<string, string | null>;
   /** The path of the object with an identity; a list only where several share it. */
   holders: Map<string, string | readonly string[]>;
   reserved: ReadonlyMap<string, UidReservation>;
@@ -215,9 +213,6 @@ function viewOf(index: OccupancyIndexState): IdentityOccupancy {
       collisions: collisionsAmong(shared),
       scanProblems: [...scanProblems],
     },
-    get hasUnreadableFiles() {
-      return [...uids.values()].includes(UNREADABLE);
-    },
     get withoutIdentity() {
       return [...uids].flatMap(([path, uid]) => (typeof uid === "string" ? [] : path));
     },
@@ -283,9 +278,8 @@ async function realRootOf(root: string): Promise<string> {
   return realpath(root).catch(() => resolve(root));
 }
 
-function uidOf({ state, objectUid }: ObjectIdentityRecord): IndexedUid {
-  if (state === "identified") return objectUid as string;
-  return state === "unreadable" ? UNREADABLE : NO_UID;
+function uidOf({ state, objectUid }: ObjectIdentityRecord): string | null {
+  return state === "identified" ? (objectUid as string) : null;
 }
 
 function addRecord({ uids, holders }: OccupancyIndexState, record: ObjectIdentityRecord): void {
