@@ -232,13 +232,15 @@ describe.each([
     const map = proposedFile("Old map.png", "map");
     const again = proposedFile("copy.png", "map");
     const unwanted = proposedFile("crest.svg", "<svg></svg>");
+    const enormous = proposedFile("sky.png", "\0\0\0\rIHDR\0\0\xff\xff\0\0\xff\xff");
     const tower = newEntry("place", "tower", {
       name: "Tower",
       images: [{ path: map.reference }],
       crest: unwanted.reference,
+      sky: enormous.reference,
       body: `See ![](${again.reference}) there.\n`,
     });
-    const set = deliver([tower], [map, again, unwanted]);
+    const set = deliver([tower], [map, again, unwanted, enormous]);
     await load();
     const preview = ({ declared }: ProposedFile) =>
       owner.bridge.proposalBinaryPreview(set, declared.binaryId);
@@ -246,6 +248,7 @@ describe.each([
       dataUrl: `data:image/png;base64,${map.bytes.toString("base64")}`,
     });
     expect(await preview(unwanted)).toMatchObject({ previewPolicy: "metadata-only" });
+    expect(await preview(enormous)).toMatchObject({ previewPolicy: "metadata-only" });
     expect(await preview(proposedFile("other.png", ""))).toMatchObject({ ok: false });
 
     const fields = ["body", "entry_type", "id", "images", "name"];
@@ -275,7 +278,7 @@ describe.each([
       entryId: "tower",
     };
     expect(told(set)).toMatchObject([
-      { objectUid: tower.objectUid, rejectedFields: ["crest"], acceptedCreate },
+      { objectUid: tower.objectUid, rejectedFields: ["crest", "sky"], acceptedCreate },
     ]);
     expect(await load()).toMatchObject({
       reconciliation: [{ verdict: { state: "settled" } }],
@@ -298,6 +301,18 @@ describe.each([
     await forget();
     expect(await load()).toMatchObject({ reconciliation: [{ verdict: { state: "settled" } }] });
   });
+});
+
+test("with history, an accepted edit that the owner took back is written again once its decision is forgotten", async () => {
+  const { entry, load, deliver, accept, ownerEdits, records } = await inbox({ history: true });
+  const edit = editOf(await entry("mill"), { wheels: 2 });
+  const set = deliver([edit]);
+  await load();
+  expect(await accept(set, edit)).toMatchObject({ ok: true });
+  await rm(join(records, "collab-dispositions.json"));
+  await ownerEdits("mill", { wheels: undefined });
+  await load();
+  expect(await accept(set, edit)).toMatchObject({ touchedPaths: ["places/mill.md"] });
 });
 
 test("a picture that does not come holds up no other save, and once it is taken the rest still can be", async () => {

@@ -23,12 +23,14 @@ import {
 } from "../collab/review/stored-decisions.ts";
 import type { ReviewDesk } from "../collab/review/served-proposals.ts";
 import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
+import type { SmallPictures } from "../entries/assets/small-pictures.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerChangeReviewChannels(
   registry: BridgeRegistry,
   session: LiveSessionAuthority,
   dataFolder: string,
+  smallPicture: SmallPictures,
 ): void {
   const desk: ReviewDesk = { session, verdicts: currentVerdictSource(session), lastLoad: 0 };
   const cacheDir = reviewCacheDirIn(dataFolder);
@@ -44,6 +46,7 @@ export function registerChangeReviewChannels(
     previewProposalBinary(desk, changesetUid, binaryId, {
       worldUid: () => activeWorldUid(session),
       cacheDir,
+      smallPicture,
     }),
   );
 

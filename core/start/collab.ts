@@ -7,6 +7,7 @@ import { outboxSources } from "../collab/outbox/outbox-sources.ts";
 import { createSessionAuthority } from "../collab/session/authority-startup.ts";
 import { attachConnectivityBridge } from "../collab/session/connectivity-watch.ts";
 import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
+import { createSmallPictures } from "../entries/assets/small-pictures.ts";
 import { provideCollaborationRecords } from "../world/removal/collaboration-records.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
@@ -24,7 +25,7 @@ export function startCollab({ desktop, registry, invitationLinks }: FeatureServi
   const sources = outboxSources(session, dataFolder);
   provideCollaborationRecords(localRecordsIn);
   registerProposalChannels(registry, desktop.dialogs, session, sources);
-  registerChangeReviewChannels(registry, session, dataFolder);
+  registerChangeReviewChannels(registry, session, dataFolder, createSmallPictures(desktop.windows));
   registerMembershipChannels(registry, session, invitationLinks);
   return {
     beforeWindow() {

@@ -313,13 +313,18 @@ async function replay(
       proposal?.proposal_uid === changesetUid && proposal.proposal_attestation === served.proposalAttestation;
     return isThisOne ? proposal.members.map((stored) => ({ set, stored })) : [];
   });
-  const found = plan.members.flatMap((member) => {
-    const landing = landings.findLast(({ stored }) => stored.object_uid === member.objectUid);
-    if (!landing) return [];
-    const isSame = wroteJustThis(landing.set, member, typeToFolder);
-    // Other fields of an entry may be accepted later, and are then written. An entry is created only once.
-    return isSame || isCreate(member) ? [{ member, ...landing, isSame }] : [];
-  });
+  const each = await Promise.all(
+    plan.members.map(async (member) => {
+      const landing = landings.findLast(({ stored }) => stored.object_uid === member.objectUid);
+      if (!landing) return [];
+      const isSame = isCreate(member)
+        ? wroteJustThis(landing.set, member, typeToFolder)
+        : await holdsJustThis(worldRoot, member, typeToFolder);
+      // Other fields of an entry may be accepted later, and are then written. An entry is created only once.
+      return isSame || isCreate(member) ? [{ member, ...landing, isSame }] : [];
+    }),
+  );
+  const found = each.flat();
   if (found.length === 0) return null;
   if (found.filter(({ isSame }) => isSame).length < plan.members.length) {
     const uids = found.map(({ member }) => member.objectUid).join(", ");
@@ -355,13 +360,30 @@ function wroteJustThis(
   member: AcceptancePlanMember,
   typeToFolder: FolderMap,
 ): boolean {
-  if (proposalReferencesIn([member]).size > 0) return isCreate(member);
+  if (proposalReferencesIn([member]).size > 0) return true;
   const relativePath = buildRelativePath(member.entryType, member.entryId, typeToFolder);
-  const hash = canonicalContentHash(member.frontmatter, member.body, COLLABORATION_CANONICAL_DOMAIN);
+  const hash = plannedHashOf(member);
   return operations.some(
     (record) =>
       record.paths[0] === relativePath && "canonicalHash" in record && record.canonicalHash === hash,
   );
+}
+
+/** An edit that the owner has taken back since is written again. */
+async function holdsJustThis(
+  root: string,
+  member: AcceptancePlanMember,
+  typeToFolder: FolderMap,
+): Promise<boolean> {
+  const { entryType: type, entryId: id } = member;
+  const text = await readEntryFile(root, buildRelativePath(type, id, typeToFolder));
+  return (
+    text !== null && objectContent({ kind: "entry", type, id }, text).canonicalHash === plannedHashOf(member)
+  );
+}
+
+function plannedHashOf({ frontmatter, body }: AcceptancePlanMember): string {
+  return canonicalContentHash(frontmatter, body, COLLABORATION_CANONICAL_DOMAIN);
 }
 
 function uidCreatedAt({ operations }: JournalSet, relativePath: string): string | undefined {

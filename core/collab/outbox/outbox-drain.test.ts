@@ -154,6 +154,19 @@ test("what is proposed or thrown away during a pass does not wait for its sends"
   expect(await standings()).toEqual(["delivered", "waiting-backoff"]);
 });
 
+test("what arrives while it is to be thrown away was not thrown away", async () => {
+  await queue(item("a"));
+  const answers: Promise<unknown>[] = [];
+  answer = () => {
+    answers.push(discardSubmissionOutboxItem("a", sources));
+    return { status: 201, json: { delivered: "it" } };
+  };
+  expect(await drain()).toEqual(["delivered"]);
+  expect(await Promise.all(answers)).toEqual([{ outcome: "not-found" }]);
+  expect(await standings()).toEqual(["delivered"]);
+  expect(await discardSubmissionOutboxItem("a", sources)).toEqual({ outcome: "discarded" });
+});
+
 test("a membership that has ended refuses what waited under it, and nothing else", async () => {
   await queue(item("a"), item("b", { worldUid: "other" }));
   session = { outcome: "inactive", because: "not-a-member", refusedScope: BRAM };

@@ -4,7 +4,7 @@ import { isFilledText } from "../../../common/unknown-values.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { firstSendsUnderWay, oneProposalAtATime, outboxStandingOf } from "./outbox-schedule.ts";
 import type { OutboxSources } from "./outbox-sources.ts";
-import { outboxPathIn, readOutboxFile, removeOutboxItems } from "./outbox-store.ts";
+import { type OutboxItem, outboxPathIn, readOutboxFile, removeOutboxItems } from "./outbox-store.ts";
 
 export async function listSubmissionOutbox(sources: OutboxSources): Promise<OutboxAnswer> {
   const nowMs = sources.nowMs();
@@ -39,8 +39,16 @@ export async function discardSubmissionOutboxItem(
 ): Promise<DiscardAnswer> {
   if (!isFilledText(changesetUid)) return { outcome: "not-found" };
   const path = outboxPathIn(sources.dataFolder());
+  const isIt = (item: OutboxItem) => item.changesetUid === changesetUid;
+  const load = await readOutboxFile(path);
+  const hadArrived = "items" in load && load.items.find(isIt)?.state === "delivered";
+  // If it is just being sent and arrives, nothing is thrown away.
   const removal = await oneProposalAtATime.run(changesetUid, () =>
-    removeOutboxItems(path, sources.nowMs(), (item) => item.changesetUid === changesetUid),
+    removeOutboxItems(
+      path,
+      sources.nowMs(),
+      (item) => isIt(item) && (hadArrived || item.state !== "delivered"),
+    ),
   );
   if (!removal.ok) return { outcome: "failed", reason: removal.detail || "no reason was given" };
   return { outcome: removal.removed > 0 ? "discarded" : "not-found" };

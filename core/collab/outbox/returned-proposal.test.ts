@@ -4,6 +4,12 @@ import { expect, onTestFinished, test } from "vitest";
 
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { setActiveWorld } from "../../world/world-lease.ts";
+import {
+  keepStagedBinary,
+  pruneStagedBinaries,
+  STAGED_BINARY_RETENTION_MS,
+  stagingDirIn,
+} from "../proposals/staged-files.ts";
 import { outboxPathIn } from "./outbox-store.ts";
 import { returnUnsentProposal } from "./returned-proposal.ts";
 
@@ -37,7 +43,8 @@ const changeSet = {
   binaries: [{ ...declared, sha256: "0" }],
 };
 
-async function returned(more: object) {
+/** Answers the data folder. */
+async function outboxWith(more: object): Promise<string> {
   const home = await worldOnDisk({ "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n` });
   onTestFinished(() => {
     setActiveWorld(null);
@@ -48,14 +55,18 @@ async function returned(more: object) {
   const times = { queuedAtMs: 0, nextAttemptAtMs: 0, attempts: 1 };
   const items = [{ ...item, ...times, ...more }];
   await writeFile(outboxPathIn(home.folder), JSON.stringify({ formatVersion: 1, items }));
-  return returnUnsentProposal("set", {
-    dataFolder: () => home.folder,
-    localAccountId: async () => "bram",
-  });
+  return home.folder;
 }
 
+const returnFrom = (folder: string, nowMs = 0) =>
+  returnUnsentProposal("set", {
+    dataFolder: () => folder,
+    nowMs: () => nowMs,
+    localAccountId: async () => "bram",
+  });
+
 test("a refused proposal comes back with just what its author changed", async () => {
-  expect(await returned({})).toEqual({
+  expect(await returnFrom(await outboxWith({}))).toEqual({
     outcome: "ok",
     intent: "Mend",
     aiAssisted: false,
@@ -79,10 +90,20 @@ test("a refused proposal comes back with just what its author changed", async ()
   });
 });
 
+test("one that grew too old keeps its files for as long again, though its row is gone", async () => {
+  const folder = await outboxWith({ state: "expired" });
+  const staging = stagingDirIn(folder);
+  const record = { ...declared, sha256: "0".repeat(64), worldUid: WORLD_UID, accountId: "bram" };
+  await keepStagedBinary(staging, { ...record, stagedAtMs: 0, changesets: ["set"] }, Buffer.from("picture"));
+  await returnFrom(folder, STAGED_BINARY_RETENTION_MS);
+  expect(await pruneStagedBinaries(staging, new Set(), 2 * STAGED_BINARY_RETENTION_MS)).toEqual([]);
+});
+
 test.each([
   ["on its way", { state: "pending" }],
   ["another world", { worldUid: "other" }],
   ["another account", { accountId: "cleo" }],
 ])("none comes back that is %s's, or could arrive twice", async (reason, more) => {
-  expect(await returned(more)).toEqual({ outcome: "unavailable", reason: expect.stringContaining(reason) });
+  const answer = await returnFrom(await outboxWith(more));
+  expect(answer).toEqual({ outcome: "unavailable", reason: expect.stringContaining(reason) });
 });

@@ -5,14 +5,15 @@ import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type { DraftEntry, ReturnedProposal } from "../../../common/collab/submission.ts";
 import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
+import { renewStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import type { OutboxSources } from "./outbox-sources.ts";
 import { outboxPathIn, readOutboxFile, type StoredEnvelope } from "./outbox-store.ts";
 
-/** Changes nothing: the row goes only once the draft is kept. */
+/** The row goes only once the draft is kept. */
 export async function returnUnsentProposal(
   changesetUid: unknown,
-  sources: Pick<OutboxSources, "dataFolder" | "localAccountId">,
+  sources: Pick<OutboxSources, "dataFolder" | "nowMs" | "localAccountId">,
 ): Promise<ReturnedProposal> {
   const unavailable = (reason: string) => ({ outcome: "unavailable", reason }) as const;
   const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
@@ -31,6 +32,9 @@ export async function returnUnsentProposal(
   const { intent, objects } = item.changeSet;
   const entries = objects.map((object) => draftOf(object, item.changeSet));
   if (!entries.every((entry) => entry !== null)) return unavailable("its entries could not be read");
+  // Without its row they would soon be tidied away: those of a proposal that grew too old at the next pass.
+  const files = declaredBinariesOf(item.changeSet).map(({ binaryId }) => binaryId);
+  await renewStagedBinaries(stagingDirIn(sources.dataFolder()), item, files, sources.nowMs());
   const { aiAssisted } = item.changeSet as { aiAssisted?: unknown };
   return { outcome: "ok", intent, aiAssisted: typeof aiAssisted === "boolean" ? aiAssisted : null, entries };
 }

@@ -106,16 +106,41 @@ export async function bindStagedBinaries(
   binaryIds: readonly string[],
 ): Promise<boolean> {
   for (const binaryId of binaryIds) {
-    const isBound = await withStateFile(recordPath(dir, binaryId), async (file) => {
-      const record = await readStagedBinary(dir, binaryId);
-      if (!record || !isInScope(record, scope)) return false;
-      if (record.changesets.includes(changesetUid)) return true;
-      await writeRecord(file, dir, { ...record, changesets: [...record.changesets, changesetUid] });
-      return true;
-    }).catch(() => false);
+    const isBound = await changeRecord(dir, scope, binaryId, (record) =>
+      record.changesets.includes(changesetUid)
+        ? record
+        : { ...record, changesets: [...record.changesets, changesetUid] },
+    );
     if (!isBound) return false;
   }
   return true;
+}
+
+/** As if they had been attached just now: somebody writes on with them. */
+export async function renewStagedBinaries(
+  dir: string,
+  scope: SessionScope,
+  binaryIds: readonly string[],
+  nowMs: number,
+): Promise<void> {
+  for (const binaryId of binaryIds)
+    await changeRecord(dir, scope, binaryId, (record) => ({ ...record, stagedAtMs: nowMs }));
+}
+
+/** Whether the record is as wanted now. */
+function changeRecord(
+  dir: string,
+  scope: SessionScope,
+  binaryId: string,
+  change: (record: StagedProposalBinary) => StagedProposalBinary,
+): Promise<boolean> {
+  return withStateFile(recordPath(dir, binaryId), async (file) => {
+    const record = await readStagedBinary(dir, binaryId);
+    if (!record || !isInScope(record, scope)) return false;
+    const changed = change(record);
+    if (changed !== record) await writeRecord(file, dir, changed);
+    return true;
+  }).catch(() => false);
 }
 
 /** Only bytes that are still what the envelope declares ever leave. */

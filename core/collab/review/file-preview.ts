@@ -5,8 +5,10 @@ import type { ProposalFilePreview } from "../../../common/collab/change-review.t
 import { extensionOf } from "../../../common/collab/proposal-files.ts";
 import { isLowerCaseUuid, type ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import { isText } from "../../../common/unknown-values.ts";
+import { MOST_PIXELS, pixelCountOf } from "../../entries/assets/picture-size.ts";
+import { MOST_PIXELS_ON_A_CARD, type SmallPictures } from "../../entries/assets/small-pictures.ts";
 import { stagedImageContentProblem } from "../proposals/picture-signatures.ts";
-import { readVerifiedReviewBytes } from "./review-file-cache.ts";
+import { readVerifiedReviewBytes, reviewCachePath } from "./review-file-cache.ts";
 import { type ReviewDesk, servedProposalBinary } from "./served-proposals.ts";
 
 const INLINE_TYPES = new Map([
@@ -26,6 +28,7 @@ const METADATA_ONLY_NOTE = {
   attachment:
     "Not previewed: attachments are shown by their details only. The file is added to your world only if you accept a change that uses it.",
   unrecognised: "Not previewed: the file’s content is not a picture format Tavro shows inline.",
+  enormous: "Not previewed: this picture has more pixels than Tavro draws here.",
 };
 
 export const NOT_ACTIVE = "this collaboration is not active right now";
@@ -53,7 +56,7 @@ export async function previewProposalBinary(
   desk: ReviewDesk,
   changesetUid: unknown,
   binaryId: unknown,
-  { worldUid, cacheDir }: { worldUid: () => Promise<string | null>; cacheDir: string },
+  sources: { worldUid: () => Promise<string | null>; cacheDir: string; smallPicture: SmallPictures },
 ): Promise<ProposalFilePreview> {
   if (
     !isText(changesetUid) ||
@@ -71,16 +74,23 @@ export async function previewProposalBinary(
 
   const byName = inlinePreviewDecision(kind, filename, null);
   if (!byName.inline && byName.reason !== "unrecognised") return detailsOnly(byName.reason);
-  const world = await worldUid();
+  const { cacheDir, smallPicture } = sources;
+  const world = await sources.worldUid();
   if (world === null) return { ok: false, reason: NOT_ACTIVE };
   const bytes = await readVerifiedReviewBytes(cacheDir, world, changesetUid, declared);
   if (!bytes) return { ok: false, reason: `Tavro does not hold a verified copy of ${filename} yet` };
   const decision = inlinePreviewDecision(kind, filename, bytes);
-  return decision.inline
-    ? {
-        ...facts,
-        previewPolicy: "inline",
-        dataUrl: `data:${decision.mime};base64,${bytes.toString("base64")}`,
-      }
-    : detailsOnly(decision.reason);
+  if (!decision.inline) return detailsOnly(decision.reason);
+  const inline = (mime: string, picture: Uint8Array) =>
+    ({
+      ...facts,
+      previewPolicy: "inline",
+      dataUrl: `data:${mime};base64,${Buffer.from(picture).toString("base64")}`,
+    }) as const;
+  const pixels = pixelCountOf(bytes) ?? 0;
+  if (pixels <= MOST_PIXELS_ON_A_CARD) return inline(decision.mime, bytes);
+  // A few kilobytes can unpack to gigabytes in the window.
+  const copy = pixels <= MOST_PIXELS && reviewCachePath(cacheDir, world, changesetUid, binaryId);
+  const small = copy && (await smallPicture(copy, { size: byteSize, mtimeMs: 0 }));
+  return small ? inline("image/webp", small) : detailsOnly("enormous");
 }

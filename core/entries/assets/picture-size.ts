@@ -17,7 +17,11 @@ export async function readImageDimensions(absolutePath: string): Promise<string 
 
 /** How many pixels the browser would hold in memory for this file; null where the header does not tell. */
 export async function readPixelCount(absolutePath: string): Promise<number | null> {
-  const size = sizeIn(await readHeader(absolutePath), [...FORMATS, bmp]);
+  return pixelCountOf(await readHeader(absolutePath));
+}
+
+export function pixelCountOf(picture: Buffer): number | null {
+  const size = sizeIn(picture, [...FORMATS, bmp]);
   return size && size[0] * size[1];
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 
 import { type ProposalFilePreview, SAFE_INLINE_PREVIEW_SRC } from "../../../common/collab/change-review.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
@@ -34,10 +34,11 @@ export function ProposedFiles({ changesetUid, files }: ProposedFilesProps) {
 
 function ProposedFile({ changesetUid, file }: { changesetUid: string; file: ProposalBinary }) {
   const preview = usePreview(changesetUid, file.binaryId);
-  const picture = preview?.ok && preview.previewPolicy === "inline" ? preview.dataUrl : null;
+  // A photo's text has millions of letters, too many to look through at each key in the search field.
+  const picture = useMemo(() => pictureIn(preview), [preview]);
   return (
     <figure className="wr-file" data-testid="change-file">
-      {picture !== null && SAFE_INLINE_PREVIEW_SRC.test(picture) && <img src={picture} alt={file.filename} />}
+      {picture !== null && <img src={picture} alt={file.filename} />}
       <figcaption>
         <bdi>{file.filename}</bdi>{" "}
         <span className="hvk-note">
@@ -51,6 +52,11 @@ function ProposedFile({ changesetUid, file }: { changesetUid: string; file: Prop
       {preview?.ok === false && <SeverityNotice severity="warn">{asSentence(preview.reason)}</SeverityNotice>}
     </figure>
   );
+}
+
+function pictureIn(preview: ProposalFilePreview | null): string | null {
+  const isInline = preview?.ok && preview.previewPolicy === "inline";
+  return isInline && SAFE_INLINE_PREVIEW_SRC.test(preview.dataUrl) ? preview.dataUrl : null;
 }
 
 function usePreview(changesetUid: string, binaryId: string): ProposalFilePreview | null {

@@ -69,11 +69,11 @@ test("a file's link follows the text after one blank line, and leaves with the f
   const file = {
     binaryId: crypto.randomUUID(),
     kind: "image",
-    filename: "keel [old].png",
+    filename: "keel [old.png",
     byteSize: 1,
   } as const;
   const attached = withFileAttached({ ...MIRA, body: "See [[Keel]].\n\n\n" }, undefined, file);
-  expect(attached.body).toBe(`See [[Keel]].\n\n![keel [old].png](wr-binary:${file.binaryId})\n`);
+  expect(attached.body).toBe(`See [[Keel]].\n\n![keel old.png](wr-binary:${file.binaryId})\n`);
   expect(withoutFile(attached, file)).toMatchObject({ body: "See [[Keel]].\n", attachments: [] });
 });
 

@@ -152,7 +152,9 @@ export function withFileAttached(
   file: AttachedFile,
 ): DraftEntry {
   const text = proposedTextOf(entry, onDisk).trimEnd();
-  const link = `${file.kind === "image" ? "!" : ""}[${file.filename}](${proposalBinaryReference(file.binaryId)})`;
+  // A bracket without its partner would end the link before its address.
+  const name = file.filename.replaceAll(/[[\]]/g, "");
+  const link = `${file.kind === "image" ? "!" : ""}[${name}](${proposalBinaryReference(file.binaryId)})`;
   return {
     ...withText(entry, onDisk, `${text}\n\n${link}\n`),
     attachments: [...entry.attachments, file],
@@ -164,15 +166,10 @@ export function filesToSend({ attachments, body = "" }: DraftEntry): AttachedFil
   return attachments.filter(({ binaryId }) => body.includes(proposalBinaryReference(binaryId)));
 }
 
-export function withoutFile(entry: DraftEntry, { binaryId, filename }: AttachedFile): DraftEntry {
+export function withoutFile(entry: DraftEntry, { binaryId }: AttachedFile): DraftEntry {
   const reference = proposalBinaryReference(binaryId);
-  const body = (entry.body ?? "")
-    // Brackets in the name would hide the link from the pattern below.
-    .replaceAll(`[${filename}](${reference})`, `[](${reference})`)
-    .replaceAll(
-      new RegExp(String.raw`(?:\n\n)?!?\[(?:[^[\]\\]|\\.)*\]\(${reference}[^)]*\)|${reference}`, "g"),
-      "",
-    );
+  const link = String.raw`(?:\n\n)?!?\[(?:[^[\]\\]|\\.)*\]\(${reference}[^)]*\)`;
+  const body = (entry.body ?? "").replaceAll(new RegExp(`${link}|${reference}`, "g"), "");
   return { ...entry, body, attachments: entry.attachments.filter((file) => file.binaryId !== binaryId) };
 }
 
