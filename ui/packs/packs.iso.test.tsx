@@ -10,6 +10,7 @@ import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { BESTIARY, FERRY, sampleArchive, sampleStoreStandIn } from "../../test/services/store-samples.ts";
 import { signIn } from "../../test/signed-in.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { useMarketplaceStore } from "./model/marketplace-store.ts";
@@ -213,6 +214,7 @@ test("what is typed into an entry while an install runs is still there when it e
   await installing;
   expect(await tavro.read("characters/traitor.md")).toContain("One");
   await screen.findByDisplayValue("Ada the Bold");
+  expect(useNotificationStore.getState().current?.message).toBe("The pack is in this world now.");
 });
 
 test("a pack file is shown before it is imported, and one that is no pack is refused", async () => {

@@ -4,6 +4,7 @@
  */
 import { join } from "node:path";
 
+import { groupBy } from "../../../common/groups.ts";
 import type { PackImportAction, PackImportEntryResult } from "../../../common/packs/import.ts";
 import type { InstalledPackEntry, InstalledPackRecord } from "../../../common/packs/installed.ts";
 import type { PackSupportChoices } from "../../../common/packs/support.ts";
@@ -31,7 +32,7 @@ import {
   packOriginOf,
   recordMember,
 } from "../landing/pack-members.ts";
-import { readerOfNames, renameCandidates, zipUnderNames } from "../landing/names-in-world.ts";
+import { idMeantBy, readerOfNames, renameCandidates, zipUnderNames } from "../landing/names-in-world.ts";
 import { type ClassifiedEntry, classifyArchive } from "./classification.ts";
 
 /** What makes an import an install: the world will remember the pack, and can update it. */
@@ -91,8 +92,13 @@ export async function decidePackImportLocked(
   const asCalledHere = readerOfNames(archive, names, pictures.moved);
   const placed = found.map((entry) => ({ ...entry, incoming: asCalledHere(entry.incoming) }));
   const ofThePack = placed.filter(({ status }) => status !== "skipped-by-action");
-  const worldIds = new Map(ofThePack.map(({ incoming, id }) => [incoming.entry_id, id]));
-  const edges = await planIncomingEdges(root, archive.relationships, (id) => worldIds.get(id));
+  const ends = groupBy(
+    placed.map(({ incoming: { entry_type, entry_id }, status, id }) => {
+      return { entry_type, entry_id, id: status === "skipped-by-action" ? undefined : id };
+    }),
+    ({ entry_id }) => entry_id,
+  );
+  const edges = await planIncomingEdges(root, archive.relationships, (id) => idMeantBy(ends.get(id) ?? []));
 
   const memberOfEntry = new Map<PlacedEntry, number>();
   const record =

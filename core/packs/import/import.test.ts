@@ -66,6 +66,20 @@ test("skipping leaves the person's entry, and drops the relationship that led to
   expect(data["object_uid"]).not.toBe(packKey("bo"));
 });
 
+test.each([
+  ["skip-all", undefined],
+  ["rename-all", "ada-from-river-folk"],
+] as const)(
+  "%s: a relationship never takes a portrait for the person of the same id",
+  async (action, end) => {
+    await using world = await packTestWorld({ "characters/ada.md": own });
+    const portrait = { "assets/ada.md": packEntry("ada", "", { file_path: "images/ada.png" }) };
+    await world.importPack({ ...pair, ...portrait, "images/ada.png": "picture" }, action);
+    const edge = await world.text("relationships/e1.yaml");
+    expect(edge?.match(/^from_entry_id: (.*)/m)?.[1]).toBe(end);
+  },
+);
+
 test("overwriting keeps the identity of the world's entry, and the same import again writes nothing", async () => {
   await using world = await packTestWorld({ "characters/ada.md": own });
   const files = { ...pair, "images/a.png": "picture" };

@@ -201,6 +201,8 @@ test("whatever the person changed, made or still uses stays", async () => {
   await using world = await packTestWorld();
   await world.install({
     ...pack,
+    // The portrait leaves, and the person that the relationship is about does not.
+    "assets/ada.md": packEntry("ada", "", { object_uid: packKey("portrait") }),
     ...withPicture("cy"),
     ...withPicture("di"),
     ...withPicture("eve"),
@@ -219,7 +221,7 @@ test("whatever the person changed, made or still uses stays", async () => {
   expect(await world.snapshot()).toEqual(before);
   expect(outcome).toMatchObject({
     plan: {
-      remove: [{ entry_id: "bo" }, { entry_id: "fay" }],
+      remove: [{ entry_id: "bo" }, { entry_type: "asset" }, { entry_id: "fay" }],
       kept: [{ reason: "edited" }, { reason: "not-the-pack-object" }, { reason: "unreadable" }],
       already_gone: 1,
       relationships: [],

@@ -5,6 +5,7 @@
 import { posix, sep } from "node:path";
 
 import type { AssetRecord } from "../../../common/assets.ts";
+import { groupBy } from "../../../common/groups.ts";
 import {
   type InstalledPackRecord,
   type PackUninstallPlan,
@@ -26,6 +27,7 @@ import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import { findMentions, listMediaUsers, spellingsOf } from "../../world/bin/media-mentions.ts";
 import { isEdgeFile, type OpenedArchive, PICTURES_PREFIX } from "../format/archive.ts";
 import { pictureFile, recordsOfPack } from "../landing/incoming-pictures.ts";
+import { idMeantBy } from "../landing/names-in-world.ts";
 import { isInSafetyCopy } from "../landing/safety-copies.ts";
 import { readLocalEntry } from "./tracked-entries.ts";
 
@@ -72,8 +74,14 @@ export async function planUninstall(
 
 /** One that the person drew stays, even between two entries that leave: the archive does not have it. */
 async function planEdges(root: string, { zip }: OpenedArchive, plan: PackUninstallPlan): Promise<void> {
-  const leaving = new Set(plan.remove.map(({ entry_id }) => entry_id));
-  const leaves = (end: unknown) => isText(end) && leaving.has(end);
+  const ends = groupBy(
+    [
+      ...plan.remove.map(({ entry_type, entry_id }) => ({ entry_type, entry_id, id: entry_id })),
+      ...plan.kept.map(({ entry_type, entry_id }) => ({ entry_type, entry_id, id: undefined })),
+    ],
+    ({ entry_id }) => entry_id,
+  );
+  const leaves = (end: unknown) => isText(end) && idMeantBy(ends.get(end) ?? []) !== undefined;
   const paths = zip.names.filter(isEdgeFile).toSorted();
   const tokens = await inPortions(paths, async (path) => {
     try {

@@ -92,13 +92,19 @@ function followingNames(entries: readonly NamedEntry[]): Retargeting | null {
     idFor(id, types, form) {
       const namesakes = named.get(id) ?? [];
       const fitting = namesakes.filter(({ entry_type }) => types === null || types.includes(entry_type));
-      const possible = fitting.length === 0 && form === "link" ? namesakes : fitting;
-      // In a text, a name means the person and not their portrait.
-      const others = possible.filter(({ entry_type }) => entry_type !== "asset");
-      const meant = new Set((others.length > 0 ? others : possible).map((one) => one.id));
-      return meant.size === 1 ? [...meant][0]! : id;
+      return idMeantBy(fitting.length === 0 && form === "link" ? namesakes : fitting) ?? id;
     },
   };
+}
+
+/** Of entries that share an id in the archive. Undefined where it is not plain which is meant, or that one has no id here. */
+export function idMeantBy<Id extends string | undefined>(
+  namesakes: readonly { entry_type: string; id: Id }[],
+): Id | undefined {
+  // The person and not their portrait.
+  const others = namesakes.filter(({ entry_type }) => entry_type !== "asset");
+  const meant = new Set((others.length > 0 ? others : namesakes).map(({ id }) => id));
+  return meant.size === 1 ? [...meant][0] : undefined;
 }
 
 function withPicturesMoved(

@@ -5,6 +5,7 @@ import type { MigrationTool } from "../../../common/documents/migration.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -132,6 +133,12 @@ export async function land(plan: ImportPlan): Promise<void> {
   release(review.token);
   if (own !== attempt) return;
   show({ kind: "done", parse: review.parse, result });
+  const isWhole = result.failed.length + result.assetFailures.length === 0;
+  sayIfElsewhere({
+    kind: isWhole ? "product" : "problem",
+    message: `${run.name} has ended${isWhole ? "" : ", and not everything came in"}. Its page says more.`,
+    to: "/import",
+  });
   // The core takes no longer list, and the import stands whether or not it hears of it.
   if (result.landedIds.length > 0)
     await bridge()

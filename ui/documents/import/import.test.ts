@@ -124,6 +124,12 @@ test("tags and folders give types, and properties and tables fill their fields",
   ]);
 });
 
+test("a table stays in the text when a row says more than its columns hold", async () => {
+  const text = "## Goods\n| Ware |\n|---|\n| Salt | or sand |\n";
+  const { made } = await imported("obsidian", { "places/Port.md": text });
+  expect(made).toMatchObject([{ type: "place", base: { goods: [{ ware: "Salt" }] }, body: text }]);
+});
+
 test("an event's type and date are stored as its form stores them, and a link within a note is no tag", async () => {
   const { made } = await imported("obsidian", {
     "Events/Flood.md": "---\ntype: Naval War\ndate: 1201\n---\n",
@@ -162,6 +168,14 @@ test("a Notion row whose page words its title differently comes in once", async 
     [`Days/@Today ${"b".repeat(32)}.md`]: "# @Today\n\nRan: No",
   });
   expect(made).toMatchObject([{ base: { name: "@Today" } }]);
+});
+
+test("of two Notion rows with one title, each keeps what it says when only one has a page", async () => {
+  const { made } = await imported("notion", {
+    [`NPCs ${"a".repeat(32)}_all.csv`]: "Name,Trade\nUntitled,Smith\nUntitled,Miller",
+    [`NPCs/Untitled ${"b".repeat(32)}.md`]: "# Untitled\n\nTrade: Miller\n\nGrinds.",
+  });
+  expect(made.map(({ body }) => body?.match(/Smith|Miller/)?.[0])).toEqual(["Miller", "Smith"]);
 });
 
 test("Notion rows without pages come in once, and keep their links to each other", async () => {

@@ -74,9 +74,10 @@ const indented = (left: number) => (left > 0 ? { indent: { left } } : {});
 
 function wordParagraphs(items: readonly Token[], place: Place): Paragraph[] {
   const { left, isInNote } = place;
-  const blocks = (items as readonly (MarkedToken | Footnote)[]).filter(
-    ({ type }) => !["space", "html", "def"].includes(type),
-  );
+  const blocks = (items as readonly (MarkedToken | Footnote)[]).flatMap((item) => {
+    if (item.type === "html") return wordsBetweenTags(item.text);
+    return item.type === "space" || item.type === "def" ? [] : item;
+  });
   return blocks.flatMap((item, index) => {
     // Word numbers the notes itself, and only those that a mark leads to.
     if (item.type === "footnote")
@@ -127,6 +128,15 @@ function wordParagraphs(items: readonly Token[], place: Place): Paragraph[] {
     }
     return "text" in item ? new Paragraph({ children: [run(item.text)] }) : [];
   });
+}
+
+/** Word cannot follow the tags, and the writer's words between them stay. */
+function wordsBetweenTags(html: string): Tokens.Text[] {
+  const text = html
+    .replace(/<[^<>]*>/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  return text === "" ? [] : [{ type: "text", raw: text, text }];
 }
 
 function listParagraphs(list: Tokens.List, place: Place): Paragraph[] {

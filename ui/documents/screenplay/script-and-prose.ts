@@ -24,13 +24,19 @@ export function proseToScript(prose: string): string {
   return writeScript({ titlePage: null, elements: [{ type: "action", text: prose }] });
 }
 
+/** With the signs of the quotes and list items that it stands in. */
+const HIDDEN_ON_ONE_LINE =
+  /^([ \t>]*(?:(?:[-*+]|\d+[.)])[ \t][ \t>]*)*>[ \t]*)(\\?\[spoiler:\w+\\?\])[ \t]*(?=\S)/gm;
+
 export type DocumentFormat = "prose" | "screenplay";
 
 /** The body in the other format, with nothing lost and nothing uncovered. */
 export function bodyInFormat(body: string, format: DocumentFormat): string {
   // In a screenplay a hidden passage of one line is a transition, or an action behind a "!". Either way it would lose
   // the sign that hides it. One of two lines is an action as it stands.
-  const text = body.replace(/^([ \t]*>[ \t]*\\?\[spoiler:\w+\\?\])[ \t]*(?=\S)/gm, "$1\n> ");
+  const text = body.replace(HIDDEN_ON_ONE_LINE, (_line, before: string, marker: string) => {
+    return `${before}${marker}\n${before.replace(/[^>\s]/g, " ")}`;
+  });
   if (format === "screenplay") return proseToScript(text);
   const { titlePage } = parseScript(text);
   return titlePage === null ? scriptToProse(text) : `${titlePage}\n\n${scriptToProse(text)}`;

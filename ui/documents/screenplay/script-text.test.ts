@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { nameFromSpeakerKey, scriptCast } from "./cast.ts";
 import { editorDocumentToScript, scriptToEditorDocument } from "./editor-document.ts";
+import { SCRIPT_ELEMENT_TYPES } from "./elements.ts";
 import { keepingUntouched } from "./kept-script.ts";
 import { classifyScriptLines, parseScript } from "./read-script.ts";
 import { bodyInFormat } from "./script-and-prose.ts";
@@ -74,6 +75,22 @@ describe("writing", () => {
     }
   });
 
+  test.each(SCRIPT_ELEMENT_TYPES)(
+    "a hidden passage stays hidden when it becomes a %s, or joins one",
+    (type) => {
+      for (const before of ["", "Rain. "]) {
+        const passage = { type, text: `${before}> [spoiler:hidden]\n> Odo did it.` };
+        const text = writeScript({
+          titlePage: null,
+          elements: [{ type: "character", text: "SAM" }, passage],
+        });
+        expect(text).toContain("Odo did it.");
+        expect(stripSpoilerBlocks(text, "public")).not.toContain("Odo");
+        expect(text).toMatch(before === "" ? /SAM/ : /Rain/i);
+      }
+    },
+  );
+
   test("an empty line neither ends a speech nor spills a title page into the script", () => {
     const elements = [
       { type: "character", text: "sam" },
@@ -141,8 +158,10 @@ describe("changing the format", () => {
     ["prose", "\\[spoiler:hidden\\]"],
     ["screenplay", "[spoiler:hidden]", "  "],
     ["prose", "[spoiler:hidden]", "  "],
-  ] as const)("in %s, a passage behind %s stays hidden", (format, tag, indent: string = "") => {
-    const changed = bodyInFormat(`Dark.\n\n${indent}> ${tag} Odo did it.\n`, format);
+    ["screenplay", "[spoiler:hidden]", "- Rain.\n\n  "],
+    ["screenplay", "[spoiler:hidden]", "> "],
+  ] as const)("in %s, a passage behind %s stays hidden", (format, tag, before: string = "") => {
+    const changed = bodyInFormat(`Dark.\n\n${before}> ${tag} Odo did it.\n`, format);
     expect(changed).toContain("Odo did it.");
     expect(stripSpoilerBlocks(changed, "public")).not.toContain("Odo");
   });

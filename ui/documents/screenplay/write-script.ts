@@ -21,10 +21,21 @@ export function inParentheses(text: string): string {
   return `(${oneLine(text).replace(/^\(/, "").replace(/\)$/, "").trim()})`;
 }
 
-/** An element as it can stand in the text: none when it is empty, several when an action has empty lines. */
+/** Behind the sign of another element, or a bracket, it would be hidden from nobody. */
+const HIDDEN_PASSAGE = /^[ \t]*\\?>[ \t]*\\?\[spoiler:\w/m;
+/** Nor would it behind the words of the block above, which a Backspace joined it to. */
+const JOINED_PASSAGE = /\\?>[ \t]*\\?\[spoiler:(?<=\p{L}.*>[ \t]*\\?\[spoiler:)/gu;
+
+/** An element as it can stand in the text: none when it is empty, several when it has empty lines or a hidden passage. */
 function tidied({ type, text: typed }: ScriptElement): ScriptElement[] {
-  const text = withLineFeeds(typed).trimEnd();
+  const text = withLineFeeds(typed).replace(JOINED_PASSAGE, "\n$&").trimEnd();
   if (text === "") return [];
+  const hidden = type === "action" || type === "dialogue" ? -1 : text.search(HIDDEN_PASSAGE);
+  if (hidden >= 0)
+    return [
+      ...tidied({ type, text: text.slice(0, hidden) }),
+      ...tidied({ type: type === "parenthetical" ? "dialogue" : "action", text: text.slice(hidden) }),
+    ];
   switch (type) {
     case "scene_heading":
     case "character":

@@ -11,9 +11,11 @@ import {
   installFakeBridge,
   type FakeBridge,
 } from "../../store/testing/fake-bridge.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { DocumentOffer } from "./document-offer.tsx";
 import { SpreadsheetOffer } from "./spreadsheet-offer.tsx";
+import { SpreadsheetToEntries } from "./spreadsheet-to-entries.tsx";
 
 let core: FakeBridge;
 afterEach(async () => {
@@ -59,6 +61,10 @@ test("says why a file was not read and lets one try again", async () => {
   rerender(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
   await press("Turn it into entries");
   screen.getByText("This spreadsheet could not be read.");
+
+  core.answer("readAttachmentBytes", () => () => Promise.reject(new Error("another program has it open")));
+  await press("Turn it into entries");
+  screen.getByText("This file could not be read: another program has it open.");
   expect(screen.getByRole<HTMLButtonElement>("button").disabled).toBe(false);
 });
 
@@ -112,4 +118,17 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
     name: "Tamé",
     within: "[[isles]]",
   });
+});
+
+test("whoever leaves the page while the entries are made is told how it ended", async () => {
+  core = installFakeBridge({ schemas: [fakeSchema("place")] });
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
+  const table = { columns: ["Name"], rows: [{ Name: "Oda" }] };
+  const { unmount } = render(<SpreadsheetToEntries table={table} />);
+  fireEvent.change(screen.getByLabelText("Each row becomes"), { target: { value: "place" } });
+  fireEvent.click(screen.getByRole("button", { name: "Make 1 entry" }));
+  unmount();
+  await expect
+    .poll(() => useNotificationStore.getState().current?.message)
+    .toBe("1 entry made from the spreadsheet.");
 });

@@ -5,7 +5,8 @@ import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { isValueField, isForEntriesOf } from "../../entries/field-values.ts";
-import { useNewestQuestion } from "../../services/newest-question.ts";
+import { markWorld, useNewestQuestion } from "../../services/newest-question.ts";
+import { useNotificationStore, type NotificationInput } from "../../services/notifications.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -38,7 +39,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
     return (
       <SeverityNotice severity="ok" live>
         {`${entries(outcome.count)} made. `}
-        <a href={`#/browser?type=${encodeURIComponent(outcome.type)}`}>Show them in the library</a>
+        <a href={`#${libraryOf(outcome.type)}`}>Show them in the library</a>
       </SeverityNotice>
     );
   }
@@ -131,6 +132,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
   );
 }
 
+const libraryOf = (type: string): string => `/browser?type=${encodeURIComponent(type)}`;
 const entries = (count: number): string => counted(count, "entry", "entries");
 
 function useRowsToEntries(table: ParsedTable) {
@@ -141,6 +143,7 @@ function useRowsToEntries(table: ParsedTable) {
   const schema: Schema | undefined = matches ? schemaOf(schemas, matches.type) : undefined;
   /** Whoever chooses for themselves, or has waited enough, no longer wants the answer that is still to come. */
   const ask = useNewestQuestion();
+  const come = useNewestQuestion();
   function stopMatching(): void {
     ask();
     setOutcome((now) => (now.kind === "matching" ? { kind: "choosing" } : now));
@@ -184,6 +187,11 @@ function useRowsToEntries(table: ParsedTable) {
     if (!matches || !schema) return;
     stopMatching();
     setOutcome({ kind: "making" });
+    const [isHere, isSameWorld] = [come(), markWorld()];
+    /** Thousands of rows take a while. Whoever has gone on and heard nothing would make them all again. */
+    const tellElsewhere = (notice: NotificationInput) => {
+      if (!isHere() && isSameWorld()) useNotificationStore.getState().push({ ...notice, isResult: true });
+    };
     const { entries: rows, bulkCreateEntries } = useWorldStore.getState();
     const existing = new Set(rows.map((row) => row.entry.id.toLowerCase()));
     const named = groupBy(rows, (row) => normaliseName(row.entry.name));
@@ -198,8 +206,12 @@ function useRowsToEntries(table: ParsedTable) {
         }),
       );
       setOutcome({ kind: "made", count: made.length, type: matches.type });
+      const message = `${entries(made.length)} made from the spreadsheet.`;
+      tellElsewhere({ kind: "product", message, to: libraryOf(matches.type) });
     } catch (error) {
       setOutcome({ kind: "problem", message: withReason("No entries were made.", error) });
+      const message = withReason("No entries were made from the spreadsheet.", error);
+      tellElsewhere({ kind: "problem", message });
     }
   }
 

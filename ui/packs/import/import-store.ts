@@ -6,8 +6,10 @@ import type { PackSupportChoices } from "../../../common/packs/support.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { PACK_CHANGE, reloadWorldAfterPack } from "../model/world-after-pack.ts";
+import { PACK_IMPORT_ROUTE } from "../pack-routes.ts";
 
 export type PackImportStep =
   | { kind: "resting" | "choosing" | "reading" }
@@ -72,6 +74,15 @@ export const usePackImportStore = create<PackImportState>()((set, get) => {
           await reloadWorldAfterPack(result.staged, "Import a content pack");
         }
         return { kind: "done", result };
+      });
+      const { step: after } = get();
+      const isDone = after.kind === "done" && after.result.ok;
+      // Another world was opened.
+      if (after.kind !== "done" && after.kind !== "refused") return;
+      sayIfElsewhere({
+        kind: isDone ? "product" : "problem",
+        message: isDone ? "The pack file was imported." : "The import of the pack file did not go through.",
+        to: PACK_IMPORT_ROUTE,
       });
     },
 

@@ -3,6 +3,7 @@ import { supportPlanNeedsChoice } from "../../../common/packs/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
 import { markWorld } from "../../services/newest-question.ts";
+import { installSentence } from "../pack-words.ts";
 import { versionKey } from "./marketplace-model.ts";
 import {
   type InstallActions,
@@ -12,6 +13,7 @@ import {
   UNREACHABLE,
   withoutNews,
 } from "./marketplace-state.ts";
+import { sayOutsideMarketplace } from "./told-elsewhere.ts";
 import { PACK_CHANGE, reloadWorldAfterPack } from "./world-after-pack.ts";
 
 export type InstallPreview = Extract<PackInstallPreview, { kind: "preview" }>;
@@ -42,6 +44,7 @@ export function installActions({ get, set }: MarketplaceAccess): InstallActions 
       const stop = preview && stopFor(preview, packUid, version, options);
       if (stop) {
         set({ ...stop, installing: null });
+        sayOutsideMarketplace(packUid, false, "The pack is not installed yet. Its page says why.");
         return;
       }
 
@@ -57,7 +60,9 @@ export function installActions({ get, set }: MarketplaceAccess): InstallActions 
         await reloadWorldAfterPack(answer.staged, "Install a content pack");
       }
       if (isSameWorld()) await get().refreshInstalled();
-      if (isSameWorld()) set({ installing: null, installResult: { packUid, answer, landedBeside } });
+      if (!isSameWorld()) return;
+      set({ installing: null, installResult: { packUid, answer, landedBeside } });
+      sayOutsideMarketplace(packUid, answer.kind === "installed", installSentence(answer, landedBeside));
     },
     dismissInstallSystemWarning: () => set({ installSystemWarning: null }),
     dismissInstallSupportAsk: () => set({ installSupportAsk: null }),

@@ -78,7 +78,8 @@ export function fitFields(item: ImportItem, schema: Schema, world: FittingWorld)
   /** Whether all of the table went in. */
   function takeTable(field: DataTableField, table: ListTable): boolean {
     const most = (field.row_mode === "fixed" ? field.fixed_rows : field.max_rows) ?? Infinity;
-    let isWhole = table.rows.length <= most && new Set(table.columns).size === table.columns.length;
+    let isWhole =
+      !table.isRagged && table.rows.length <= most && new Set(table.columns).size === table.columns.length;
     const rows = table.rows.slice(0, most).flatMap((row) => {
       const cells = new Map<string, unknown>();
       for (const [name, text] of row) {

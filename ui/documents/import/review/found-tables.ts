@@ -6,6 +6,8 @@ export interface ListTable {
   name: string;
   columns: string[];
   rows: Map<string, string>[];
+  /** A row goes on beyond the last column, as after a bar that somebody wrote in a cell. */
+  isRagged?: boolean;
 }
 
 export interface FoundTable extends ListTable {
@@ -51,11 +53,13 @@ export function findMarkdownTables(text: string): FoundTable[] {
     else if (isRow(line) && isDelimiterRow(lines[at + 1])) {
       const [startLine, columns] = [at, splitTableRow(line)];
       const rows = [];
+      let isRagged = false;
       for (at += 1; isRow(lines[at + 1]); at += 1) {
         const cells = splitTableRow(lines[at + 1]!);
+        isRagged ||= cells.slice(columns.length).some((cell) => cell !== "");
         rows.push(new Map(columns.map((column, index) => [column, cells[index] ?? ""])));
       }
-      tables.push({ name: heading ?? "", heading, columns, rows, startLine, endLine: at });
+      tables.push({ name: heading ?? "", heading, columns, rows, isRagged, startLine, endLine: at });
     }
   }
   return tables;

@@ -165,8 +165,17 @@ function readPage({ path, text }: TextFile, databases: readonly Database[]): Pag
     // An export without folders.
     databases.find((one) => hasRow(one) && (hasColumnsOf(one) || parentFolder(one.path) === folder));
   if (!database) return parseImportedNote(path, text);
-  if (!database.rows.get(asRow.title)?.shift()) database.strayPages += 1;
+  if (!takeRow(database.rows.get(asRow.title) ?? [], asRow)) database.strayPages += 1;
   return { ...(hasColumnsOf(database) ? asRow : parseImportedNote(path, text)), database };
+}
+
+/** Of several rows with one title, the page is that of the row it agrees with most. Answers whether there was any. */
+function takeRow(namesakes: Readonly<Record<string, string>>[], { properties }: ImportedNote): boolean {
+  const likeness = namesakes.map(
+    (row) =>
+      Object.entries(row).filter(([column, cell]) => cell.trim() === (properties.get(column) ?? "")).length,
+  );
+  return namesakes.splice(likeness.indexOf(Math.max(...likeness)), 1).length > 0;
 }
 
 function rowsWithoutPage(database: Database): Page[] {
