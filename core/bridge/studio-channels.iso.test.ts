@@ -71,12 +71,15 @@ test("only a pack that passed every check is prepared, its archive holds it alon
       ],
     }),
     "characters/spy.md": packEntry("spy", "SECRET"),
+    // Only the picture of that name travels.
+    "characters/portrait.md": packEntry("portrait", "SECRET"),
     "assets/lost.md": packEntry("lost", "", { file_path: "images/leak.png" }),
     ...picture("portrait"),
     ...picture("sketch"),
     ...picture("plan"),
     "relationships/inside.yaml": packEdge("inside", "ada", "mill"),
     "relationships/outside.yaml": packEdge("outside", "ada", "spy"),
+    "relationships/namesake.yaml": packEdge("namesake", "ada", "portrait"),
     "relationships/elsewhere.yaml": packEdge("elsewhere", "spy", "lost"),
   });
   const { bridge } = studio;
@@ -132,7 +135,7 @@ test("only a pack that passed every check is prepared, its archive holds it alon
     kind: "ready",
     sha256: sha256OfBytes(archive),
     samples: ["Ada", "Mill"],
-    warnings: [expect.stringMatching(/^1 relationship/), expect.stringMatching(/^1 hero/)],
+    warnings: [expect.stringMatching(/^2 relationships/), expect.stringMatching(/^1 hero/)],
   });
   const zip = await openPackZip(archive);
   expect(zip.names.filter((name) => !/^(?:_schemas|_support|calendars)\//.test(name))).toEqual([

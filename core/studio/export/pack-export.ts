@@ -166,7 +166,12 @@ export async function runPackExport(options: PackExportOptions): Promise<ExportR
     }),
     updated,
   };
-  const edges = await collectEdges(root, entries);
+  // Where a person and their portrait share an id, relationships mean the person.
+  const withEdges = new Set(everything.filter((entry) => !isAsset(entry)).map(({ id }) => id));
+  const edges = await collectEdges(
+    root,
+    entries.filter((entry) => !isAsset(entry) || !withEdges.has(entry.id)),
+  );
   const files = new Map<string, string | Uint8Array>([
     [ARCHIVE_MANIFEST_NAME, serialisePackManifest(stamped)],
     ...entries.map(entryFile),
