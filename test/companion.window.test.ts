@@ -156,7 +156,8 @@ test("two players and a Co-DM sit at a real Tavro’s table, each in a plain bro
   const answersToCleo = answersTo(cleo.page);
   const guests = [
     [bram, PEOPLE.bram, "play/scene"],
-    [cleo, PEOPLE.cleo, "play/scene"],
+    // She was sent the wrong one.
+    [cleo, PEOPLE.cleo, "codm/stage"],
     [coDm, PEOPLE.owner, "codm/stage"],
   ] as const;
   await Promise.all(
@@ -177,6 +178,13 @@ test("two players and a Co-DM sit at a real Tavro’s table, each in a plain bro
     await press("Admit");
     await phone.sees(/At the table|Nothing has been put out|Running the table/);
   }
+
+  const own = await browser.phone();
+  await own.page.goto(await linkTo("play/scene"));
+  await own.signIn(PEOPLE.ada);
+  await own.sees("This is your own table");
+  // Without a chair, the players' pages lead to the Co-DM's.
+  await coDm.page.evaluate(() => (location.hash = location.hash.replace("codm/stage", "play/scene")));
 
   await tab("Scene");
   await gm.getByRole("radio", { name: "Run" }).click();

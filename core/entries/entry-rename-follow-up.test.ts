@@ -51,6 +51,8 @@ test("every file that names the entry follows, and keeps what else is in it", as
     answers: { a: { entries: [{ type: "place", id: "old" }] } },
   });
   await put(session, { id: "wb", threads: [asked("old")] });
+  const playTest = "_world/proving-ground-sessions/gate.yaml";
+  await put(playTest, { version: 1, durableState: { activeRuleIds: ["a", "old"] } });
   await put("device/halvek-tree-layout/family-old.json", {
     nodePositions: { old: 1, a: 2 },
     connections: [{ source: "a", target: "old" }],
@@ -67,6 +69,7 @@ test("every file that names the entry follows, and keeps what else is in it", as
       brief,
       movedBrief,
       session,
+      playTest,
     ],
     changed: [
       "pinned Tavro context",
@@ -75,6 +78,7 @@ test("every file that names the entry follows, and keeps what else is in it", as
       "the writing studio",
       "the author brief in _packs/elves",
       "World Builder sessions",
+      "Proving Ground tables",
       "family-tree layouts",
     ],
     failed: [],

@@ -1,7 +1,7 @@
 /*
  * Carries an entry's new id into the files that name it and are no part of the rename's own save: what is pinned for the
- * assistant, the findings of earlier checks, the author's files, the World Builder's sessions, the regions of maps, and
- * this computer's tree layouts.
+ * assistant, the findings of earlier checks, the author's files, the World Builder's sessions, the play-tests of a rule,
+ * the regions of maps, and this computer's tree layouts.
  *
  * The rename has landed and stands, whatever becomes of this. Each file is a step of its own: a step that fails is
  * reported and the next ones still run.
@@ -9,6 +9,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { SESSIONS_DIRNAME } from "../../common/campaign/proving-ground/session.ts";
 import {
   type EntryRenameFollowUpRequest,
   isAddressableId,
@@ -23,6 +24,7 @@ import { withStateFile, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
 import { resolveInsideRoot } from "../disk/world-file-access.ts";
+import { WORLD_DIRNAME } from "../formats/world-identity-file.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { LAYOUT_DIRNAME, safeFocusId } from "../world/tree-layouts.ts";
 
@@ -117,7 +119,13 @@ async function stepsOf(
   steps.push({
     label: "World Builder sessions",
     needsUniqueId: false,
-    run: (worldPaths) => editSessions(root, renamed, worldPaths),
+    run: (worldPaths) => editSessions(root, WORLD_BUILDER_SESSIONS_DIR, editAddresses, renamed, worldPaths),
+  });
+  steps.push({
+    label: "Proving Ground tables",
+    needsUniqueId: false,
+    run: (worldPaths) =>
+      editSessions(root, `${WORLD_DIRNAME}/${SESSIONS_DIRNAME}`, editRulesInForce, renamed, worldPaths),
   });
   steps.push({
     label: "map drawings",
@@ -258,18 +266,26 @@ const editAuthorFile: Edit = (document, renamed) => {
   return changes;
 };
 
+const editRulesInForce: Edit = (document, { type, fromId, toId }) => {
+  const state = document["durableState"];
+  const rules = isMapping(state) && state["activeRuleIds"];
+  if (type !== "rule" || !Array.isArray(rules) || !rules.includes(fromId)) return 0;
+  rules.splice(rules.indexOf(fromId), 1, toId);
+  return 1;
+};
+
 /** What was answered about the entry can be saved on it only under its present id, and is as secret as it is. */
 async function editSessions(
   root: string,
+  folder: string,
+  edit: Edit,
   renamed: EntryRenameFollowUpRequest,
   worldPaths: string[],
 ): Promise<number> {
-  const names = await readdir(join(root, WORLD_BUILDER_SESSIONS_DIR)).catch(() => []);
-  const paths = names
-    .filter((name) => name.endsWith(".yaml"))
-    .map((name) => `${WORLD_BUILDER_SESSIONS_DIR}/${name}`);
+  const names = await readdir(join(root, folder)).catch(() => []);
+  const paths = names.filter((name) => name.endsWith(".yaml")).map((name) => `${folder}/${name}`);
   return editEach(paths, worldPaths, (path) =>
-    editYamlFile(resolveInsideRoot(root, path), (document) => editAddresses(document, renamed)),
+    editYamlFile(resolveInsideRoot(root, path), (document) => edit(document, renamed)),
   );
 }
 

@@ -1,11 +1,13 @@
 /** From an address to a seat: no table named, signing in, waiting to be admitted, playing, and the end. */
 import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { Navigate } from "react-router";
 import { useStore } from "zustand";
 
 import type { TableClient } from "./client/table-client.ts";
 import { CoDmFrame } from "./codm/co-dm-frame.tsx";
 import { LoneScreen } from "./frame-parts.tsx";
-import { FinalScreen, HostWaiting, type SignOut } from "./host-screens.tsx";
+import { FinalScreen, HostWaiting, OwnTable, type SignOut } from "./host-screens.tsx";
+import { CO_DM_HOME, PLAYER_HOME } from "./join-link.ts";
 import { CoDmNotSeated, PlayerNoSession } from "./join-pages.tsx";
 import { PlayerFrame } from "./pages/player-frame.tsx";
 import { keptUnsent } from "./table/kept-unsent.ts";
@@ -68,10 +70,16 @@ export function CompanionHost({ area, device }: HostProps) {
 
 function Seated({ area, device, table, accountUid }: HostProps & { table: SeatAtTable; accountUid: string }) {
   useEffect(() => table.watch(), [table]);
-  const { state, isAdmitted } = useStore(table.model);
+  const { state, isAdmitted, standing, controls } = useStore(table.model);
+  const { pageAt } = useSessionAddress();
   const { signOut } = device;
   if (state.phase === "joining") return <Joining />;
   if (isFinal(state.phase)) return <FinalScreen area={area} signOut={signOut} />;
+  if (standing?.isOwner) return <OwnTable area={area} signOut={signOut} />;
+  // Whoever has opened the link that was meant for the other.
+  if (standing?.chairKey === null && area === "player") return <Navigate to={pageAt(CO_DM_HOME)} replace />;
+  if (standing?.chairKey && controls?.capabilities.seesGmSide === false)
+    return <Navigate to={pageAt(PLAYER_HOME)} replace />;
   if (state.phase === "invited") return <HostWaiting area={area} accountUid={accountUid} signOut={signOut} />;
   if (!isAdmitted)
     return (

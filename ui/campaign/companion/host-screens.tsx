@@ -88,6 +88,23 @@ export function HostWaiting({ area, accountUid, signOut }: HostScreenProps & { a
   );
 }
 
+export function OwnTable({ area, signOut }: HostScreenProps) {
+  return (
+    <LoneScreen
+      icon="dices"
+      heading="This is your own table"
+      phase="own-table"
+      testId={`${area}-host-own-table`}
+    >
+      <p className="hvk-text">
+        The link works. You run this table from Tavro with this account; to sit here as a player, sign in with
+        another one.
+      </p>
+      <SignOutButton signOut={signOut} area={area} />
+    </LoneScreen>
+  );
+}
+
 export function FinalScreen({ area, signOut }: HostScreenProps) {
   const { state } = useStore(useTable().model);
   return (

@@ -19,7 +19,8 @@ const MOST_DICE = 100;
 const MOST_SIDES = 1000;
 const LONGEST_REASON = 200;
 
-const REQUEST = /^\[\[roll (\d{0,3})d(\d{1,4}) ?(?:([+-]) ?(\d{1,6}))? ?(?:\|(.*))?\]\]$/i;
+/** Models like to set it in bold or as code. */
+const REQUEST = /^[*_`]*\[\[roll (\d{0,3})d(\d{1,4}) ?(?:([+-]) ?(\d{1,6}))? ?(?:\|(.*))?\]\][*_`]*$/i;
 const NOTE = /^\[App rolled (\d+)d(\d+)([+-]\d+)?: ([^;]*); total (-?\d+); reason:(.*)\]$/s;
 
 /** Only the last line can ask for a roll. `words` is the answer without it. */

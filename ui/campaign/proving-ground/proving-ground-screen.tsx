@@ -23,6 +23,7 @@ export function ProvingGroundScreen() {
   useEffect(() => {
     if (world === null) return;
     void useProvingGroundSessionStore.getState().load();
+    void useProvingGroundSessionStore.getState().readRulesAgain();
     void useProvingGroundLedgerStore.getState().load();
   }, [world]);
 

@@ -94,6 +94,13 @@ test("the same action goes on from the roll whose narration was lost", async () 
   ]);
 });
 
+test.each(["**[[roll 2d6 | climb]]**", "`[[roll 2d6 | climb]]`"])("%s is a roll too", (line) => {
+  expect(readRefereeAnswer(`Risky.\n${line}`)).toMatchObject({
+    words: "Risky.",
+    request: { count: 2, reason: "climb" },
+  });
+});
+
 test("a hostile answer is only words", async () => {
   const beyondTheTable = ["101d6", "999999999d6", "1d1001", "0d6", "2d1", "-1d6", "2d6+1e9"].map(
     (dice) => `[[roll ${dice} | x]]`,

@@ -21,6 +21,8 @@ interface SessionStore {
   /** Why the table at hand is not on the disk as it is shown. */
   saveProblem: string | null;
   load: () => Promise<void>;
+  /** A rule that got a new file name has it in the table's file, and not yet in the table at hand. */
+  readRulesAgain: () => Promise<void>;
   /** Null when its file cannot be read. */
   open: (id: string) => Promise<ProvingGroundSession | null>;
   show: (session: ProvingGroundSession) => void;
@@ -53,6 +55,20 @@ export const useProvingGroundSessionStore = create<SessionStore>()((set, get) =>
     // A table that was saved meanwhile may be missing from this list.
     if (get().sessions === shown) set(sessions ? { status: "ready", sessions } : { status: "error" });
     else await get().load();
+  },
+
+  async readRulesAgain() {
+    const isSameWorld = markOpenWorld();
+    const { active } = get();
+    if (!active || isLiveView(active)) return;
+    const { id } = active.metadata;
+    await writes.settled(id);
+    const stored = await bridge()
+      .provingGroundSessionRead(id)
+      .catch(() => null);
+    if (!stored || !isSameWorld() || get().active !== active || unwritten.has(id)) return;
+    const { activeRuleIds } = stored.durableState;
+    set({ active: { ...active, durableState: { ...active.durableState, activeRuleIds } } });
   },
 
   async open(id) {

@@ -4,6 +4,7 @@ import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -81,4 +82,20 @@ test("a half-written action is asked about from every screen, until its table is
   expect(unsavedWork().dirty).toBe(true);
   useProvingGroundSessionStore.getState().close();
   expect(unsavedWork().dirty).toBe(false);
+});
+
+test("a rule that gets a new file name stays in force at the table at hand", async () => {
+  await using tavro = await pageOnCore({ route: "/proving-ground" });
+  const { save, show } = useProvingGroundSessionStore.getState();
+  const session = newSession("Gate");
+  session.durableState.activeRuleIds = ["toll"];
+  show(session);
+  await save(session);
+  await tavro.go("/browser");
+  const renamed = { type: "rule", fromId: "toll", toId: "gate-toll", ambiguous: false };
+  await tavro.bridge.entryRenameFollowUp(renamed);
+  await tavro.go("/proving-ground");
+  await expect
+    .poll(() => useProvingGroundSessionStore.getState().active?.durableState.activeRuleIds)
+    .toEqual(["gate-toll"]);
 });

@@ -16,8 +16,10 @@ const STEPS = {
   code: { heading: "Check your email", action: "Confirm", busy: "Checking…" },
 };
 
-/** The desktop's sentences for these two speak of a password reset and of worlds on this computer. */
+/** The desktop's sentences speak of worlds on this computer, and it has a page for a forgotten password. */
 function sentenceOf({ code, message }: AuthFailure): string {
+  if (code === "invalid-credentials")
+    return `${message} If you have forgotten the password, choose “I have no account yet”: for an address that has one, Tavro mails you a code that signs you in.`;
   if (code === "recovery-required")
     return "That code is wrong or has run out. Check the newest email from Tavro.";
   return code === "network-unavailable"

@@ -66,6 +66,7 @@ export function standingOf(answer: TableOutcome<ParticipantStateDto>): TableOutc
     state: state === "playing" ? state : ("waiting" as const),
     rosterEpoch,
     chairKey: audienceKey.startsWith("player:") ? audienceKey : null,
+    isOwner: audienceKey === "dm",
     ...(closing && { closing }),
   };
   return { outcome: "ok", value };

@@ -11,6 +11,8 @@ export interface Standing {
   rosterEpoch: number;
   /** Null for somebody without a chair. */
   chairKey: string | null;
+  /** The game master opens their own link too, to see whether it works. */
+  isOwner: boolean;
   closing?: Closing;
 }
 

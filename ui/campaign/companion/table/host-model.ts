@@ -2,7 +2,7 @@
 import { isRevealed } from "../../../../common/campaign/board/fog-rects.ts";
 import type { MapProjection } from "../../../../common/campaign/board/projected-map.ts";
 import type { Closing, ControlBoardDto } from "../../../../common/campaign/hosted/wire-types.ts";
-import type { Seat, TokenControls } from "../client/table-client.ts";
+import type { Seat, Standing, TokenControls } from "../client/table-client.ts";
 import { applyReading, isFinal, JOINING, type PlayerSessionState } from "./player-state.ts";
 import {
   type PlaybackTrack,
@@ -21,6 +21,8 @@ export interface CompanionHostModel {
   state: PlayerSessionState;
   /** The service knows this account at the table, whether or not play has started. */
   isAdmitted: boolean;
+  /** The last that the service told. */
+  standing: Standing | null;
   seat: Seat | null;
   publication: Publication | null;
   closing: Closing | null;
@@ -35,6 +37,7 @@ export interface CompanionHostModel {
 export const NOTHING_READ: CompanionHostModel = {
   state: JOINING,
   isAdmitted: false,
+  standing: null,
   seat: null,
   publication: null,
   closing: null,
@@ -52,6 +55,7 @@ export function applyReadingToHost(model: CompanionHostModel, reading: TableRead
   return {
     ...model,
     state: applyReading(isAbsent ? { ...model.state, generation: null } : model.state, reading),
+    standing: standing.outcome === "ok" ? standing.value : model.standing,
     isAdmitted: standing.outcome === "ok" || (model.isAdmitted && !isUnseated),
     seat: reading.seat ?? (isUnseated ? null : model.seat),
     publication: reading.publication ?? (isAbsent ? null : model.publication),
