@@ -65,6 +65,8 @@ export function campaignPingHub(config: PingHubConfig) {
   function noteJoined(): void {
     if (!held?.subscription.ready()) return;
     because = "joined";
+    // A dropped line looks like a refusal, and an evening may have many of them.
+    rejoins = 0;
     announce(true);
   }
 
