@@ -86,13 +86,18 @@ test("a stat typed in the editor waits for Save; on the page a hidden class leav
 test("values are chosen from a pick list and taken back, and a class is replaced and removed", async () => {
   const oaths = { id: "f", type: "choose_from_list", list: "oaths", count: 2 };
   const values = ["Mercy", "Silence", "Thrift"].map((value) => ({ id: value.toLowerCase(), value }));
+  const stat = (key: string) => ({ key, label: key, type: "score" });
   await using _ = await pageOnCore({
     files: {
       "characters/ann.md": file("ann", "Ann", {
         classes: [{ id: "k", class: "[[knight]]", level: 1, display: "all" }],
+        class_stats: { might: 15, honour: 3 },
       }),
-      "classes/knight.md": file("knight", "Knight", { class_levels: [{ id: "l", features: [oaths] }] }),
-      "classes/bard.md": file("bard", "Bard"),
+      "classes/knight.md": file("knight", "Knight", {
+        class_levels: [{ id: "l", features: [oaths] }],
+        class_stats: [stat("might"), stat("honour")],
+      }),
+      "classes/bard.md": file("bard", "Bard", { class_stats: [stat("might"), stat("wit")] }),
     },
     prepare: (bridge) =>
       bridge.enumListsSave({ id: "oaths", name: "Oaths", values, created_at: "", updated_at: "" }, "absent"),
@@ -120,9 +125,13 @@ test("values are chosen from a pick list and taken back, and a class is replaced
 
   await more("Knight", "Replace with another class…");
   type("Class", "bard");
+  expect(screen.getByRole("dialog").textContent).toMatch(
+    /New statswit.*Shared statsmight.*Stats that gohonour/,
+  );
   await press("Replace class");
   await closed();
   expect(held()).toMatchObject([{ class: "[[bard]]", level: 1, display: "all" }]);
+  expect(saved("ann")["class_stats"]).toEqual({ might: 15 });
   await more("Bard", "Remove class…");
   await press("Remove class");
   await expect.poll(held).toEqual([]);

@@ -2,13 +2,13 @@ import { useMemo } from "react";
 
 import { salvageEntryGraph } from "../store/rules/graphs/entry-graph.ts";
 import { GraphCanvas } from "./canvas/graph-canvas.tsx";
-import { NODE_CARDS, toCanvasEdge, toCanvasNode } from "./editor/node-cards.tsx";
+import { NODE_CARDS, toCanvasEdges, toCanvasNode } from "./editor/node-cards.tsx";
 
 /** A quest's or dialogue's graph on the page that one reads. */
 export function ReadGraph({ stored }: { stored: unknown }) {
   const { nodes, edges } = useMemo(() => {
     const { graph } = salvageEntryGraph(stored);
-    return { nodes: graph.nodes.map(toCanvasNode), edges: graph.edges.map((edge) => toCanvasEdge(edge, [])) };
+    return { nodes: graph.nodes.map(toCanvasNode), edges: toCanvasEdges(graph) };
   }, [stored]);
   if (nodes.length === 0) return null;
   return (

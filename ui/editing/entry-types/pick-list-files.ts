@@ -2,7 +2,7 @@
 import { parse } from "papaparse";
 
 export interface PickListFileRead {
-  format: "json" | "csv";
+  format: "json" | "csv" | "text";
   /** In file order. */
   values: string[];
   /** Items or rows that gave no text. */
@@ -13,6 +13,12 @@ export interface PickListFileRead {
   hasHeader?: boolean;
   /** One line on what was read. */
   note: string;
+}
+
+export function readPickListFile(name: string, text: string): PickListFileRead {
+  if (/\.json$/i.test(name)) return readPickListJson(text);
+  // Spreadsheets save a table as .txt too, with tabs between its cells.
+  return /\.txt$/i.test(name) && !text.includes("\t") ? readPickListLines(text) : readPickListCsv(text);
 }
 
 export function readPickListJson(text: string): PickListFileRead {
@@ -38,6 +44,22 @@ function textOfItem(item: unknown): string | null {
   const { value, name } = item as { value?: unknown; name?: unknown };
   if (typeof value === "string") return value.trim();
   return typeof name === "string" ? name.trim() : null;
+}
+
+/** One value a line: a comma or a quotation mark in it is part of the value. */
+function readPickListLines(text: string): PickListFileRead {
+  const lines = text
+    .replace(/^\uFEFF/, "")
+    .trim()
+    .split(/\r\n?|\n/)
+    .map((line) => line.trim());
+  const values = lines.filter((line) => line !== "");
+  return {
+    format: "text",
+    values,
+    blankLines: lines.length - values.length,
+    note: "read as one value a line",
+  };
 }
 
 /** Without `header` the rows themselves tell whether the first one names the columns. */

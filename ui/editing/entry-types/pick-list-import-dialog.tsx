@@ -11,7 +11,7 @@ import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { readPickListCsv, readPickListJson, type PickListFileRead } from "./pick-list-files.ts";
+import { readPickListCsv, readPickListFile, type PickListFileRead } from "./pick-list-files.ts";
 import { importValues } from "./pick-list-import.ts";
 
 const VALUES_SHOWN = 12;
@@ -42,7 +42,7 @@ export function PickListImportDialog({ lists, listId, onClose, onImported }: Pic
       const text = decodedText(new Uint8Array(await chosen.arrayBuffer()));
       if (!isWanted()) return;
       setFile({ name: chosen.name, text });
-      setRead(/\.json$/i.test(chosen.name) ? readPickListJson(text) : readPickListCsv(text));
+      setRead(readPickListFile(chosen.name, text));
     } catch (error) {
       if (isWanted()) setUnreadable(`The file could not be read. ${messageOf(error)}`);
     }

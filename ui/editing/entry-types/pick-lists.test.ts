@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import { newSchemaDraft } from "./new-entry-type.ts";
-import { readPickListCsv, readPickListJson } from "./pick-list-files.ts";
+import { readPickListCsv, readPickListFile, readPickListJson } from "./pick-list-files.ts";
 import { listOf, problemOf } from "./use-pick-list-form.ts";
 
 test("a JSON list gives its texts, and tells what it passed over", () => {
@@ -23,6 +23,15 @@ test.each([
   ["\n , \n", [], "nothing was read"],
 ])("a CSV file tells by itself whether it has a header: %j", (text, values, note) => {
   expect(readPickListCsv(text)).toMatchObject({ values, note });
+});
+
+test("a line of a text is a value, whatever signs are in it; one with tabs is a table", () => {
+  const lines = ['"Mad" Max', "Oak, old", "", "Elm"];
+  expect(readPickListFile("names.TXT", lines.join("\r\n"))).toMatchObject({
+    values: ['"Mad" Max', "Oak, old", "Elm"],
+    blankLines: 1,
+  });
+  expect(readPickListFile("table.txt", "Ash\t2\nOak\t3").values).toEqual(["Ash", "Oak"]);
 });
 
 test("blank values are dropped, and a weight that could never come up stops the save", () => {

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { withReason } from "../../../common/display-words.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { FileReading } from "./parsed-table.ts";
@@ -34,7 +35,7 @@ export function useFileReading<Content>(
       );
     } catch (error) {
       console.warn("[devadidov] a file of the world could not be read:", error);
-      setState({ kind: "idle", problem: null });
+      setState({ kind: "idle", problem: withReason("This file could not be read:", error) });
     }
   }
   return { state, start: () => void start() };

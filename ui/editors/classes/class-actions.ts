@@ -4,6 +4,7 @@ import { useState } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
+import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
 import type { EntryRecord } from "../../store/loaded-entry.ts";
 import {
@@ -86,6 +87,15 @@ function accepted(result: AssignClassResult | AnswerClassChoiceResult): FrontMat
   return result.character;
 }
 
+/** A class that goes takes along what was entered for its stats; where the next one has them too, it stays. */
+function withOwnStatsOf(before: FrontMatter, after: FrontMatter, context: ClassContext): FrontMatter {
+  const own = before["class_stats"];
+  return evaluateClasses(after, context).stats.reduce((character, { key }) => {
+    const entered = isMapping(own) ? ownValue(own, key) : undefined;
+    return entered === undefined ? character : setOwnStatValue(character, key, entered);
+  }, after);
+}
+
 export type ClassActions = ReturnType<typeof useClassActions>;
 
 /** Each action throws its refusal as a sentence, and saves nothing then. */
@@ -118,7 +128,8 @@ export function useClassActions(characterId: string, context: ClassContext, allo
       apply((character) => {
         const display = readClassAssignments(character).find(({ id }) => id === assignmentId)?.display;
         const without = removeClassAssignment(character, context, assignmentId);
-        return accepted(assignClass(without, context, classId, level, { display }));
+        const replaced = accepted(assignClass(without, context, classId, level, { display }));
+        return withOwnStatsOf(character, replaced, context);
       }),
     setDisplay: (assignmentId: string, display: string) =>
       apply((character) => setClassDisplay(character, assignmentId, display)),

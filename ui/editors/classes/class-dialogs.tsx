@@ -80,10 +80,7 @@ function AddClassDialog({
     .filter(([id]) => !held.has(id) && isShown(id))
     .map(([id, entry]) => ({ value: id, label: classNameOf(entry, id) }))
     .toSorted((one, other) => one.label.localeCompare(other.label));
-  const preview =
-    classId === undefined
-      ? null
-      : previewClassAddition(removal?.after ?? character, context, classId, wanted);
+  const preview = classId === undefined ? null : previewClassAddition(character, context, classId, wanted);
   const { stats = [], levels = [] } = preview ? readClassDefinition(preview.cls) : {};
   const isLevel = isLevelOf(wanted, levels.length);
   const labels = (defs: readonly ClassStatDef[]) => defs.map(({ label }) => label);
@@ -138,7 +135,7 @@ function AddClassDialog({
           ]}
         />
       )}
-      {preview && removal && <Changes groups={lossesOf(removal, context, isShown)} />}
+      {preview && removal && <Changes groups={lossesOf(removal, context, isShown, stats)} />}
     </FormDialog>
   );
 }
@@ -267,7 +264,10 @@ function lossesOf(
   preview: ClassRemovalPreview,
   context: ClassContext,
   isShown: (id: string) => boolean,
+  /** Of the class that comes in its place. */
+  nextStats: readonly ClassStatDef[] = [],
 ): ChangeGroup[] {
+  const isKept = (key: string) => nextStats.some((stat) => stat.key === key);
   return [
     [
       "Choices undone",
@@ -278,7 +278,7 @@ function lossesOf(
       ),
     ],
     ["Classes that go", classNames(preview.removedAssignments, isShown)],
-    ["Stats that go", preview.uniqueStats.map(({ def }) => def.label)],
+    ["Stats that go", preview.uniqueStats.flatMap(({ key, def }) => (isKept(key) ? [] : def.label))],
     ["Values that go", preview.lostValues.flatMap(({ values }) => values)],
   ];
 }

@@ -19,7 +19,12 @@ function worldOf() {
       row("character", "ann", { aliases: ["The Bell"] }, "To Merow."),
       // Ids are unique within a type only.
       row("place", "ann", {}, "To Merow."),
-      row("map", "map", { pins: [{ id: "p", label: "To Merow.", x: 3 }] }),
+      row("map", "map", {
+        pins: [
+          { id: "p", label: "To Merow.", x: 3 },
+          { id: "p.2", label: "To Merow." },
+        ],
+      }),
       row("narrative-planner", "plan", {}, "<!-- beat: a -->\nTo Merow.\n\n<!-- beat: b -->\nTo Merow.\n"),
     ],
     updateEntry: (next) => Promise.resolve(void saves.push(next)),
@@ -54,7 +59,8 @@ afterEach(() => void vi.restoreAllMocks());
 
 test.each<[NamingAction, object[]]>([
   [replace("ann", "body"), [{ type: "character", body: "To Merrow." }]],
-  [replace("map", "pins.p.label"), [{ entry: { pins: [{ id: "p", label: "To Merrow.", x: 3 }] } }]],
+  [replace("map", "pins.p.label"), [{ entry: { pins: [{ label: "To Merrow.", x: 3 }, { id: "p.2" }] } }]],
+  [replace("map", "pins.p.2.label"), [{ entry: { pins: [{ id: "p" }, { label: "To Merrow." }] } }]],
   [
     replace("plan", "nodes.b.body"),
     [{ body: "<!-- beat: a -->\nTo Merow.\n\n<!-- beat: b -->\nTo Merrow.\n" }],

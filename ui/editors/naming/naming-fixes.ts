@@ -1,5 +1,5 @@
 /** The fixes that the naming check suggests, made through the world store. */
-import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -86,16 +86,21 @@ function withTextReplaced(row: LoadedEntry, { field, position, oldText, newText 
     }
     return text.slice(0, offset + start) + newText + text.slice(offset + end);
   }
-  function walk(value: unknown, [step, ...rest]: readonly string[]): unknown {
+  function walk(value: unknown, steps: readonly string[]): unknown {
+    const [step, ...rest] = steps;
     if (step === undefined) {
       if (typeof value !== "string") throw new NamingRefusal(`replace-text field "${field}" is not text`);
       return replaceIn(value);
     }
     if (isMapping(value) && Object.hasOwn(value, step)) return { ...value, [step]: walk(value[step], rest) };
+    // An id may have dots of its own: of "p" and "p.2", the longer one is meant wherever both fit.
     const list = listOrNone(value);
-    const at = list.findIndex((item) => isMapping(item) && item["id"] === step);
-    if (at < 0) throw notFound();
-    return list.with(at, walk(list[at], rest));
+    const [id] = textsIn(recordsIn(list).map((item) => item["id"]))
+      .filter((one) => `${steps.join(".")}.`.startsWith(`${one}.`))
+      .toSorted((one, other) => other.length - one.length);
+    if (id === undefined) throw notFound();
+    const at = list.findIndex((item) => isMapping(item) && item["id"] === id);
+    return list.with(at, walk(list[at], steps.slice(id.split(".").length)));
   }
 
   if (field === "body") return { ...row, body: replaceIn(row.body) };

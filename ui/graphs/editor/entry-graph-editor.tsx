@@ -19,7 +19,7 @@ import { addNode, deleteEdge, deleteNode, layoutEntryGraph, moveNodes } from "./
 import { GraphFindings, graphFindings } from "./graph-findings.tsx";
 import { GraphEdgeInspector, NodeInspector } from "./graph-inspector.tsx";
 import { AddNodeControls, RunFromHereMenu } from "./graph-tools.tsx";
-import { CurrentNodeContext, NODE_CARDS, toCanvasEdge, toCanvasNode } from "./node-cards.tsx";
+import { CurrentNodeContext, NODE_CARDS, toCanvasEdges, toCanvasNode } from "./node-cards.tsx";
 import { useGraphDraft } from "./use-graph-draft.ts";
 import { useWorldGraphs } from "./use-world-graphs.ts";
 
@@ -39,7 +39,7 @@ export function EntryGraphEditor() {
   const nodes = useMemo(() => graph.nodes.map(toCanvasNode), [graph]);
   const edges = useMemo(() => {
     const traversed = run ? traversedEdgeIds(run, graph, entryId) : [];
-    return graph.edges.map((edge) => toCanvasEdge(edge, traversed));
+    return toCanvasEdges(graph, traversed);
   }, [graph, run, entryId]);
   const declared = useVariablesStore(({ status, variables }) => (status === "ready" ? variables : null));
   const findings = useMemo(

@@ -12,6 +12,7 @@ import {
   setNodeData,
   withDistinctEdges,
 } from "./graph-edits.ts";
+import { toCanvasEdges } from "./node-cards.tsx";
 
 const position = { x: 0, y: 0 };
 const NEWER = { id: "end-1", type: "cutscene", position, data: { film: "dawn" } };
@@ -93,4 +94,10 @@ test.each([
   });
   const places = layoutEntryGraph(graph);
   expect(places.get(left)!.x).toBeLessThan(places.get(right)!.x);
+});
+
+test("a line leaves from the output that its card has, whatever its file calls it", () => {
+  const other = { id: "in", source: "start", sourceHandle: "next", target: "ask", targetHandle: "top" };
+  const { graph } = salvageEntryGraph({ ...STORED, edges: [other, STORED.edges[2]] });
+  expect(toCanvasEdges(graph).map(({ sourceHandle }) => sourceHandle)).toEqual([null, "a"]);
 });

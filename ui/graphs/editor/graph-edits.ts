@@ -16,7 +16,7 @@ import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts
 import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { layeredLayout, type LayoutOptions, type Point } from "../canvas/layered-layout.ts";
 import { freeId } from "./free-id.ts";
-import { NODE_TYPES, outputsOf, SINGLE_OUTPUT, sizeOf } from "./node-types.ts";
+import { hasSeveralOutputs, NODE_TYPES, outputsOf, SINGLE_OUTPUT, sizeOf } from "./node-types.ts";
 
 /** False where an edit would have to write over something that is no graph at all. */
 export function isEditableGraph(stored: unknown): boolean {
@@ -138,9 +138,8 @@ export function deleteEdge(stored: unknown, id: string): object {
   return withoutEdges(stored, (edge) => edge["id"] === id);
 }
 
-/** Whatever a node with one output calls it, it is that one. */
 export function leavesBy(node: EntryGraphNode, handle: string) {
-  const hasSeveral = node.type === "choice" || node.type === "condition";
+  const hasSeveral = hasSeveralOutputs(node);
   return (edge: Partial<Record<keyof EntryGraphEdge, unknown>>) =>
     edge.source === node.id && (!hasSeveral || edge.sourceHandle === handle);
 }

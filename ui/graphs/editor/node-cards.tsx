@@ -10,7 +10,7 @@ import { createContext, memo, useContext, useEffect, useRef } from "react";
 
 import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
-import type { EntryGraphEdge, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
+import type { EntryGraph, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import {
   GRAPH_NODE_TYPES,
   QUEST_STATES,
@@ -19,7 +19,7 @@ import {
 import { Icon } from "../../widgets/icon.tsx";
 import { conditionText, consequenceText, QUEST_STATE_LABELS } from "../expressions/expression-words.ts";
 import { useEntryWords } from "./entry-words.ts";
-import { choiceOptions, NODE_TYPES, outputsOf, sizeOf } from "./node-types.ts";
+import { choiceOptions, hasSeveralOutputs, NODE_TYPES, outputsOf, sizeOf } from "./node-types.ts";
 
 /** The node on which a run stands. */
 export const CurrentNodeContext = createContext<string | null>(null);
@@ -143,16 +143,16 @@ export function toCanvasNode({ id, type, position, data }: EntryGraphNode): Card
 }
 
 /** `traversed` holds the edges of a run in their order: the last is the one it has just come along. */
-export function toCanvasEdge(edge: EntryGraphEdge, traversed: readonly string[]): Edge {
-  const { id, source, target, sourceHandle = null, targetHandle = null, label } = edge;
-  return {
+export function toCanvasEdges({ nodes, edges }: EntryGraph, traversed: readonly string[] = []): Edge[] {
+  const forks = new Set(nodes.filter(hasSeveralOutputs).map(({ id }) => id));
+  return edges.map(({ id, source, target, sourceHandle = null, label }) => ({
     id,
     source,
     target,
-    sourceHandle,
-    targetHandle,
+    // The canvas draws no line to a handle that it does not know; without a name it takes the only one.
+    sourceHandle: forks.has(source) ? sourceHandle : null,
     animated: traversed.at(-1) === id,
     ...(traversed.includes(id) && { className: "graph-edge--run" }),
     ...(label && { type: "labeled-pill", data: { pillLabel: label, pillVariant: "light" } }),
-  };
+  }));
 }

@@ -54,6 +54,10 @@ export function choiceOptions(data: EntryGraphNode["data"]) {
   }));
 }
 
+/** Where a node has one output, its lines leave from it whatever their file calls it. */
+export const hasSeveralOutputs = ({ type }: Pick<EntryGraphNode, "type">): boolean =>
+  type === "choice" || type === "condition";
+
 export interface NodeOutput {
   handle: string;
   label: string;

@@ -94,7 +94,7 @@ export function createLayerPaints() {
   return {
     canvasFor,
 
-    /** The files now belong to a drawing that is kept aside, so the next strokes go to new ones. */
+    /** The files belong to another drawing, or to one that is kept aside, so the next save makes new ones. */
     leaveFilesAlone(): void {
       for (const surface of surfaces.values()) surface.isForeign = true;
     },
@@ -121,14 +121,22 @@ export function createLayerPaints() {
 
     /** For a picture: the drawing with a paint record on every painted layer, and their `data:` addresses. */
     embedded({ drawing, strokes }: MapWork) {
-      const hrefs = new Map(drawing.layers.map(({ id }) => [id, canvasFor(id, strokes)?.toDataURL()]));
+      const hrefs = new Map(
+        drawing.layers.map(({ id }) => {
+          const onScreen = surfaces.get(id)?.drawn;
+          const href = canvasFor(id, strokes)?.toDataURL();
+          // The maker shows this very canvas, maybe with strokes made during a save.
+          if (onScreen) canvasFor(id, onScreen);
+          return [id, href];
+        }),
+      );
       const layers = drawing.layers.map((layer) => ({ ...layer, paint: { file: "", width: 1, height: 1 } }));
       return { drawing: { ...drawing, layers }, paintHref: (layer: string) => hrefs.get(layer) };
     },
 
     /**
-     * Writes each layer that has new strokes, and answers the drawing that names the files. `settle` takes the strokes
-     * as saved; until it is called, another try paints them anew on the ground as it was.
+     * Writes each layer that has new strokes or no file of its own, and answers the drawing that names the files.
+     * `settle` takes the strokes as saved; until it is called, another try paints them anew on the ground as it was.
      */
     async saveLayerPaint(
       { drawing, strokes }: MapWork,
@@ -138,7 +146,9 @@ export function createLayerPaints() {
       // Copied before the first wait: the person paints on.
       const painting = drawing.layers.flatMap(({ id }) => {
         const surface = surfaceOf(id, strokes);
-        if (!surface?.drawn.length) return [];
+        // What lies in the file of another drawing would change with that one.
+        const isBorrowed = surface?.isForeign && surface.saved !== null;
+        if (!surface || (surface.drawn.length === 0 && !isBorrowed)) return [];
         const copy = canvasOf(surface.context.canvas);
         copy.drawImage(surface.context.canvas, 0, 0);
         return [{ id, surface, canvas: copy.canvas }];

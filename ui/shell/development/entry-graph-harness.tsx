@@ -7,7 +7,7 @@ import {
 } from "../../graphs/canvas/graph-canvas.tsx";
 import { addNode, connect, deleteEdge, deleteNode, moveNodes } from "../../graphs/editor/graph-edits.ts";
 import { AddNodeControls } from "../../graphs/editor/graph-tools.tsx";
-import { NODE_CARDS, toCanvasEdge, toCanvasNode } from "../../graphs/editor/node-cards.tsx";
+import { NODE_CARDS, toCanvasEdges, toCanvasNode } from "../../graphs/editor/node-cards.tsx";
 import { salvageEntryGraph } from "../../store/rules/graphs/entry-graph.ts";
 import { HarnessPage } from "./harness-page.tsx";
 
@@ -18,7 +18,7 @@ export function EntryGraphHarness() {
   const canvas = useRef<GraphCanvasHandle>(null);
   const { nodes, edges } = useMemo(() => {
     const { graph } = salvageEntryGraph(stored);
-    return { nodes: graph.nodes.map(toCanvasNode), edges: graph.edges.map((edge) => toCanvasEdge(edge, [])) };
+    return { nodes: graph.nodes.map(toCanvasNode), edges: toCanvasEdges(graph) };
   }, [stored]);
   return (
     <HarnessPage title="Entry graph harness" result={stored}>
