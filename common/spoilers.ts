@@ -87,9 +87,7 @@ function linesOf(text: string): Line[] {
 
 /** What the quote is in stays around its words. */
 const withoutPrefix = (line: string, opens: boolean): string =>
-  opens
-    ? line.replace(MARKER.test(line) ? MARKER : BARE_MARKER, "$1$2")
-    : line.replace(QUOTE_PREFIX, "$1");
+  opens ? line.replace(MARKER.test(line) ? MARKER : BARE_MARKER, "$1$2") : line.replace(QUOTE_PREFIX, "$1");
 
 /** The text without the blocks that do not show. Carriage returns are not kept. */
 export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): string {
