@@ -18,7 +18,7 @@ test("a picture of the map as it was saved leaves the strokes made since on the 
     beginPath: nothing,
     moveTo: nothing,
     lineTo: nothing,
-    stroke: () => void ink++,
+    stroke: () => void (ink += 1),
     clearRect: () => void (ink = 0),
   };
   vi.stubGlobal("document", { createElement: () => canvas });
