@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { createWorldWithTemplate, inspectNewWorldFolder, worldFolderNameFor } from "./new-world.ts";
+import { worldFolderNameFor } from "../../common/world-folder-name.ts";
+import { createWorldWithTemplate, inspectNewWorldFolder } from "./new-world.ts";
 import type { NewWorldPresets } from "./new-world.ts";
 
 let folder: string;

@@ -11,6 +11,7 @@ import type {
   NewWorldFolderState,
 } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { worldFolderNameFor } from "../../common/world-folder-name.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { HALVEK_DIR_NAME_MIRROR } from "../disk/lineage-fence.ts";
 import { ENUM_LISTS_FOLDER_NAME } from "../formats/pick-list-format.ts";
@@ -29,7 +30,6 @@ export const WORLD_SIGNALS: readonly string[] = [
 ];
 export const MARKDOWN_PROBE_DEPTH = 3;
 export const MARKDOWN_PROBE_LIMIT = 2000;
-export const MAX_WORLD_NAME = 120;
 
 /** The device's preset library, as far as a new world needs it. */
 export interface NewWorldPresets {
@@ -104,18 +104,6 @@ export function isComputersOwnFolder(folder: string, protectedPaths: readonly st
   const resolved = path.resolve(folder);
   const isDriveTop = resolved === path.parse(resolved).root;
   return isDriveTop || protectedPaths.some((own) => own !== "" && isSameFolder(own, folder));
-}
-
-/** Null when nothing of the name can be used. */
-export function worldFolderNameFor(name: string): string | null {
-  const usable = name
-    .trim()
-    // oxlint-disable-next-line no-control-regex -- file systems refuse these characters
-    .replaceAll(/[\\/:*?"<>|\u0000-\u001f]+/g, "-")
-    .replaceAll(/^[.\s]+|[.\s]+$/g, "")
-    .slice(0, MAX_WORLD_NAME)
-    .trim();
-  return usable === "" || usable === "." || usable === ".." ? null : usable;
 }
 
 /** Who keeps the chosen folder's name gets the world in that folder, anyone else in a new one inside it. */

@@ -49,6 +49,9 @@ test("finds a place by what people look for there, before names that only resemb
   expect(groupsOf([row("Theme")], places, "theme")[0]?.name).toBe("Entries");
   const trees = { ...action("Trees", "Navigate"), alsoCalled: ["Family tree"] };
   expect(groupsOf([], [trees], "family tree")[0]?.items).toEqual([trees]);
+  const library = { ...action("All entries", "Navigate"), alsoCalled: ["Library"] };
+  const packs = action("Marketplace: My Library", "Navigate");
+  expect(groupsOf([], [packs, library], "library")[0]?.items).toEqual([library, packs]);
 });
 
 test("offers what takes up any text last, however well its words fit", () => {

@@ -76,7 +76,9 @@ export function* groupPaletteHits(
     .map(({ name, hits }) => ({ name, items: hits.map(({ item }) => item) }));
 }
 
-/** Behind a label that is the very word, and before all that only resembles it. */
+/** Behind a label that is the very word, and before one that has it among others. */
+const OTHER_NAME_SCORE = 0.002;
+/** Before all that only resembles what was typed. */
 const OTHER_WORD_SCORE = 0.05;
 
 function searchActions(actions: readonly PaletteAction[], query: string): PaletteHit[] {
@@ -85,9 +87,10 @@ function searchActions(actions: readonly PaletteAction[], query: string): Palett
   );
   const wanted = query.trim().toLowerCase();
   for (const action of actions) {
-    if (wanted.length < 3 || !action.alsoCalled?.some((word) => word.toLowerCase().startsWith(wanted)))
-      continue;
-    scores.set(action, Math.min(scores.get(action) ?? 1, OTHER_WORD_SCORE));
+    const words = action.alsoCalled?.map((word) => word.toLowerCase()) ?? [];
+    if (wanted.length < 3 || !words.some((word) => word.startsWith(wanted))) continue;
+    const score = words.includes(wanted) ? OTHER_NAME_SCORE : OTHER_WORD_SCORE;
+    scores.set(action, Math.min(scores.get(action) ?? 1, score));
   }
   return [...scores]
     .map(([item, score]) => ({ item, score }))

@@ -136,14 +136,15 @@ function WorldList() {
   );
 }
 
-/** Reads the list again whenever it is shown: other windows and other worlds change it. */
+/** Reads the list again whenever it is shown or another world opens: other windows and other worlds change it. */
 export function useRecentWorlds(): void {
+  const openPath = useWorldStore((world) => world.path);
   useEffect(() => {
     useRecentFoldersStore
       .getState()
       .refresh()
       .catch((error: unknown) => console.warn("[devadidov] the recent worlds could not be read:", error));
-  }, []);
+  }, [openPath]);
 }
 
 interface WorldRowProps {
@@ -170,6 +171,11 @@ function WorldRow({ path, metadata, isOpen, isSelected, isReachable, onSelect, o
       data-testid="change-folder-row"
       onClick={onSelect}
       onDoubleClick={onOpen}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || !isSelected) return;
+        event.preventDefault();
+        onOpen();
+      }}
     >
       <span className="hvk-dot" style={metadata && ({ "--type": metadata.accent } as CSSProperties)} />
       <span className="shell-world-row__name">

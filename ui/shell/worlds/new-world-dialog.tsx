@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import type { TemplateSummary } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { worldFolderNameFor } from "../../../common/world-folder-name.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import type { NewWorldAnswer, NewWorldChoices, NewWorldOffer } from "../../store/world-state.ts";
@@ -163,8 +164,12 @@ function NewWorldDialog({ offer }: { offer: NewWorldOffer }) {
 }
 
 function placeText({ folder, folderName, ownFolderRequired }: NewWorldOffer, name: string): string {
-  const isOwnFolder = !ownFolderRequired && name.trim() === folderName;
-  return isOwnFolder ? `Kept in ${folder}` : `Tavro makes a folder of its own for it in ${folder}`;
+  const newName = worldFolderNameFor(name);
+  if (!ownFolderRequired && newName === folderName) return `Kept in ${folder}`;
+  const place = `Tavro makes a folder of its own for it in ${folder}`;
+  return newName === null || newName === name.trim()
+    ? place
+    : `${place}. Not every computer takes this name for a folder, so your world will be called “${newName}”.`;
 }
 
 function useTemplates(): readonly TemplateSummary[] {

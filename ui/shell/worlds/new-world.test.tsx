@@ -56,6 +56,15 @@ test("a new world opens, with its type kept and the tour begun", async () => {
   expect(useUiStore.getState().tourOpen).toBe(true);
 });
 
+test("a name that no folder can have says what the world will be called", () => {
+  const hintFor = (value: string) => {
+    fireEvent.change(screen.getByTestId("new-world-name"), { target: { value } });
+    return screen.getByText(/^Tavro makes a folder/).textContent;
+  };
+  expect(hintFor("Mira: part 1?")).toContain("your world will be called “Mira- part 1-”.");
+  expect(hintFor("Mira, part 1 ")).toBe("Tavro makes a folder of its own for it in /home/nell");
+});
+
 test("a template says what it adds", () => {
   const type = (name: string) => ({ id: name.toLowerCase(), name });
   const replaced_types = [type("Character"), type("Spell")];

@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent } from "react";
 
 import { recallView, rememberView } from "../../store/view-memory.ts";
-import { humanizeLabel } from "../../widgets/labels.ts";
 import { useCanvasGestures } from "../timeline/canvas-gestures.ts";
 import { CanvasTools, handleCanvasKey } from "../timeline/canvas-tools.tsx";
 import type { WebProjection } from "./web-camera.ts";
-import type { WebEdge, WebNode } from "./web-content.ts";
+import { typeNameOf, type WebEdge, type WebNode } from "./web-content.ts";
 import { WebScene, type WebMemory } from "./web-scene.ts";
 
 export interface RelationshipWebProps {
@@ -121,7 +120,7 @@ export function RelationshipWeb(props: RelationshipWebProps) {
         {selected && (
           // The picture says nothing to a screen reader; this does.
           <span id={domId(selected.id)} role="option" aria-selected className="web-spoken">
-            {selected.name}, {humanizeLabel(selected.entryType)}
+            {selected.name}, {typeNameOf(selected)}
           </span>
         )}
       </div>

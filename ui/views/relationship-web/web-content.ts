@@ -1,3 +1,5 @@
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { humanizeLabel } from "../../widgets/labels.ts";
 import type { GraphLayerId } from "./graph-layers.ts";
 
 export interface WebNode {
@@ -21,6 +23,10 @@ export interface WebEdge {
   strokeWidth: number;
   strokeDasharray?: string | undefined;
 }
+
+/** What the open world calls the type of an entry. */
+export const typeNameOf = ({ entryType }: WebNode): string =>
+  schemaOf(useSchemasStore.getState().schemas, entryType)?.name ?? humanizeLabel(entryType);
 
 /** Who is joined to whom, and so how often. */
 export function neighboursOf(edges: readonly WebEdge[]): Map<string, Set<string>> {

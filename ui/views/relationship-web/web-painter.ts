@@ -1,6 +1,5 @@
-import { humanizeLabel } from "../../widgets/labels.ts";
 import type { ProjectedPoint } from "./web-camera.ts";
-import type { WebEdge, WebNode } from "./web-content.ts";
+import { typeNameOf, type WebEdge, type WebNode } from "./web-content.ts";
 import type { NameBox } from "./web-names.ts";
 
 export interface PaintedNode {
@@ -89,15 +88,12 @@ export class WebPainter {
   }
 
   /** The room that a name takes, in the font and the size of text of the moment. */
-  sizeOfName(
-    { name, entryType }: WebNode,
-    { isTyped }: { isTyped: boolean },
-  ): { width: number; height: number } {
+  sizeOfName(node: WebNode, { isTyped }: { isTyped: boolean }): { width: number; height: number } {
     const line = this.fontOfNames().size * LINE_HEIGHT;
-    const width = this.widthOf(name);
+    const width = this.widthOf(node.name);
     if (!isTyped) return { width, height: line };
     return {
-      width: Math.max(width, this.widthOf(humanizeLabel(entryType)) * TYPE_SIZE),
+      width: Math.max(width, this.widthOf(typeNameOf(node)) * TYPE_SIZE),
       height: line * (1 + TYPE_SIZE),
     };
   }
@@ -202,7 +198,7 @@ export class WebPainter {
       write(node.name, middle, box.top + line / 2, "var(--fg-1)");
       if (!isTyped) continue;
       pen.font = `${size * TYPE_SIZE}px ${family}`;
-      write(humanizeLabel(node.entryType), middle, box.top + line * (1 + TYPE_SIZE / 2), "var(--fg-3)");
+      write(typeNameOf(node), middle, box.top + line * (1 + TYPE_SIZE / 2), "var(--fg-3)");
     }
   }
 
