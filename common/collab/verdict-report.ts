@@ -36,7 +36,8 @@ export type VerdictSendOutcome =
   | { outcome: "accepted"; result: "recorded" | "already-reported" }
   /** `hasNotLeft`: this computer held it back, so it is still owed. Only the service's own refusal is final. */
   | { outcome: "refused"; code: string; reason: string; hasNotLeft?: true }
-  | { outcome: "unreachable"; reason: string };
+  /** `isBusy`: the service takes no more for now, so the next report would fare the same. */
+  | { outcome: "unreachable"; reason: string; isBusy?: true };
 
 export interface VerdictTransport {
   send(worldUid: string, report: VerdictReport): Promise<VerdictSendOutcome>;

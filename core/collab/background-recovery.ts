@@ -12,8 +12,11 @@ import { connectivityWatchIsWarranted, onConnectivityRestored } from "./session/
 import type { LiveSessionAuthority } from "./session/session-authority.ts";
 import { unreportedVerdicts } from "./verdicts/pending-verdicts.ts";
 import { drainCurrentWorld, type VerdictDrainSummary } from "./verdicts/verdict-drain.ts";
+import { onServiceBusy } from "./verdicts/verdict-transport.ts";
 
 const NO_REASON = "no reason recorded";
+/** So long a service that is asked too often is left alone. */
+const BUSY_PAUSE_MS = 60_000;
 
 const tell = (line: string) => console.log(`[devadidov] ${line}`);
 const warn = (line: string, ...error: unknown[]) => console.warn(`[devadidov] ${line}`, ...error);
@@ -38,10 +41,14 @@ export function startCollaborationRecovery(session: LiveSessionAuthority, source
     logSubmissionPass(report, reason);
   }
 
-  function recoverInBackground(reason: string): void {
+  function reportInBackground(reason: string): void {
     recoverOwedReports(session, reason).catch((error: unknown) =>
       warn(`verdict recovery failed (${reason}):`, error),
     );
+  }
+
+  function recoverInBackground(reason: string): void {
+    reportInBackground(reason);
     drainSubmissions(reason).catch((error: unknown) => warn(`submission drain (${reason}) failed:`, error));
   }
 
@@ -49,6 +56,12 @@ export function startCollaborationRecovery(session: LiveSessionAuthority, source
   onAuthSettled(() => recoverInBackground("account changed"));
   // The pass also notes the new role on this computer, without which nothing can be proposed offline.
   session.onOwnRoleChanged(() => recoverInBackground("membership changed"));
+  // Nothing else would announce that the service has time again.
+  let busyPause: NodeJS.Timeout | undefined;
+  onServiceBusy(() => {
+    clearTimeout(busyPause);
+    busyPause = setTimeout(() => reportInBackground("the service was busy"), BUSY_PAUSE_MS).unref();
+  });
   if (connectivityWatchIsWarranted())
     onConnectivityRestored(() => recoverInBackground("connectivity restored"));
   recoverInBackground("boot");

@@ -61,6 +61,9 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
     },
     subsystem: family,
     read: listIgnores,
+    unplaceable: () =>
+      `“${singletonPath(family)}” holds something that this version of Tavro can neither read nor keep, such as a ` +
+      "date without quotes. Open the file in a text editor and mend it",
   });
 
   async function listIgnores(root: string): Promise<Ignore[]> {

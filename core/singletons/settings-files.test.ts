@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -9,6 +9,7 @@ import type { Variable } from "../../common/world-settings.ts";
 import { setActiveCalendar } from "./active-calendar.ts";
 import { listDamagedSettings } from "./damaged-settings.ts";
 import { writeEventTypes } from "./event-types.ts";
+import { namingIgnores } from "./ignore-lists.ts";
 import { setNamePattern } from "./name-patterns.ts";
 import { upsertPreset } from "./sim-presets.ts";
 import { planSingletonAction } from "./settings-files.ts";
@@ -55,6 +56,15 @@ test("a list with an element that no save can place counts as damaged", async ()
   const place = singletonPath("event-types");
   await writeFile(path.join(world, place), JSON.stringify([battle, { id: "duel", name: "Duel" }]));
   expect(await listDamagedSettings(world)).toEqual([place]);
+});
+
+test("one ignored name that cannot be read blocks the others, and the refusal says where and what to do", async () => {
+  const place = path.join(world, singletonPath("ignores:naming"));
+  await mkdir(path.dirname(place));
+  await writeFile(place, "version: 1\nignores:\n  - phrase: Ash\n    ignored_at: 2026-01-01\n");
+  await expect(namingIgnores.upsertIgnore(world, { phrase: "Elm" })).rejects.toThrow(
+    /“_config\/naming-ignores\.yaml” .* date without quotes.* mend it\./,
+  );
 });
 
 test("what is no change of its family is refused instead of written", () => {

@@ -92,6 +92,56 @@ test("a class leaves its holders with it, and comes back to those who did not ch
   expect(row("character", "iven").body).toBe("He rings no more.");
 });
 
+const FIGHTER = { id: "a1", class: "[[fighter]]", level: 3 };
+const BARD = { id: "a2", class: "[[bard]]", level: 1 };
+test.each([
+  [["fighter"], [FIGHTER]],
+  [["bard"], [BARD]],
+  [
+    ["bard", "fighter"],
+    [FIGHTER, BARD],
+  ],
+])("of classes that left together, a character gets back only what is back: %j", async (back, held) => {
+  await open({
+    entries: [
+      ...["fighter", "bard"].map((id) => ({
+        type: "class",
+        fields: { id, class_stats: [{ key: id, type: "number" }] },
+      })),
+      {
+        type: "character",
+        fields: { id: "hesper", classes: [FIGHTER, BARD], class_stats: { fighter: 7, bard: 8 } },
+      },
+    ],
+  });
+  await world().trashEntries([row("class", "fighter"), row("class", "bard")]);
+  for (const label of back) {
+    const { id, scope, token } = await binRow(label);
+    expect(await world().restoreTrashItem(id, scope, token)).toMatchObject({ reattached: ["hesper"] });
+  }
+  expect(row("character", "hesper").entry).toMatchObject({
+    classes: held,
+    class_stats: { fighter: 7, bard: 8 },
+  });
+});
+
+test("classes that left together and come back together leave a character as it was", async () => {
+  const feature = { id: "f1", type: "grant_entries", entries: ["[[lute]]"] };
+  await open({
+    entries: [
+      { type: "class", fields: { id: "fighter" } },
+      { type: "class", fields: { id: "bard", class_levels: [{ features: [feature] }] } },
+      { type: "character", fields: { id: "hesper", classes: [FIGHTER, BARD] } },
+    ],
+  });
+  const before = row("character", "hesper").entry;
+  await world().trashEntries([row("class", "fighter"), row("class", "bard")]);
+  expect(row("character", "hesper").entry["class_entries"]).toEqual(["[[lute]]"]);
+  const answers = await world().restoreTrashItems([await binRow("bard"), await binRow("fighter")]);
+  expect(answers).toMatchObject([{ reattached: ["hesper"] }, { reattached: ["hesper"] }]);
+  expect(row("character", "hesper").entry).toEqual({ ...before, updated: expect.any(String) });
+});
+
 test("an entry type goes and comes back with its entries, as one thing that carries its name", async () => {
   await open({
     entries: [

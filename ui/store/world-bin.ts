@@ -15,7 +15,7 @@ import {
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
-import { listOrNone, ownValue } from "../../common/unknown-values.ts";
+import { isMapping, listOrNone, ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
@@ -40,7 +40,7 @@ import {
 } from "./pack-entries.ts";
 import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
-import { classContextOf } from "./rules/classes/class-data.ts";
+import { classContextOf, classIdOf, type ClassRow, readClassRows } from "./rules/classes/class-data.ts";
 import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
@@ -107,12 +107,12 @@ export function createBinActions(store: StoreAccess): BinActions {
         // Its file has no other use; the core lets it stay when another entry shows it.
         ...(row.type === "asset" && takesFiles && { companion: true }),
       })),
-      ...edits.map(({ row, causedBy }, index) =>
+      ...edits.map(({ row, classes }, index) =>
         entryMember({
           row: detached[index]!,
           expected: row.byteHash,
           derivation: "generated",
-          causedByIndex: first + rows.indexOf(causedBy),
+          causedByIndex: first + rows.indexOf(classes[0]),
         }),
       ),
       ...(leavingPacks ? [leavingPacks.member] : []),
@@ -237,6 +237,8 @@ export interface ReattachRecord {
   before: { entry: FrontMatter; body?: string };
   /** The core notes here what it then wrote: a character that is no longer so has been changed since. */
   afterByteHash: string | null;
+  /** Other classes left it together with this one, and come back by themselves. */
+  lostSeveral?: true;
 }
 
 export interface ClassDetachEdit {
@@ -244,8 +246,8 @@ export interface ClassDetachEdit {
   row: LoadedEntry;
   /** As the store holds it. */
   character: LoadedEntry;
-  /** The first of the removed classes that it had. */
-  causedBy: LoadedEntry;
+  /** The removed classes that it had. */
+  classes: readonly [LoadedEntry, ...LoadedEntry[]];
 }
 
 /** A removed class leaves its holders what it gave them, but is no longer their class. */
@@ -258,14 +260,15 @@ export function classDetachEdits(
   const context = classContextOf(entries, useEnumListsStore.getState().lists);
   const leaving = new Set(removed.map(rowKey));
   const edits = new Map<string, ClassDetachEdit>();
-  for (const causedBy of classes) {
-    for (const { character } of charactersHoldingClass(entries, causedBy.entry.id)) {
+  for (const removedClass of classes) {
+    for (const { character } of charactersHoldingClass(entries, removedClass.entry.id)) {
       const key = rowKey(character);
       if (leaving.has(key)) continue;
       const earlier = edits.get(key);
       const row = earlier?.row ?? character;
-      const entry = detachClass(row.entry, context, causedBy.entry.id) as EntryRecord;
-      edits.set(key, { row: { ...row, entry }, character, causedBy: earlier?.causedBy ?? causedBy });
+      const entry = detachClass(row.entry, context, removedClass.entry.id) as EntryRecord;
+      const held = earlier ? ([...earlier.classes, removedClass] as const) : ([removedClass] as const);
+      edits.set(key, { row: { ...row, entry }, character, classes: held });
     }
   }
   return [...edits.values()];
@@ -280,13 +283,14 @@ export function trashItemHint(
   const label = labelOf(row).slice(0, MAX_TRASH_LABEL_LENGTH);
   if (group !== null) return { key: group, kind: "entry-type", label };
   const reattach = edits
-    .filter(({ causedBy }) => causedBy === row)
-    .map(({ character }): ReattachRecord => ({
+    .filter(({ classes }) => classes.includes(row))
+    .map(({ character, classes }): ReattachRecord => ({
       type: character.type,
       id: character.entry.id,
       name: labelOf(character),
       before: { entry: character.entry, body: character.body },
       afterByteHash: null,
+      ...(classes.length > 1 && { lostSeveral: true }),
     }));
   // Of two long ids that are alike, the ends tell them apart.
   const key = `entry:${rowKey(row)}`.slice(-MAX_TRASH_KEY_LENGTH);
@@ -404,19 +408,18 @@ export async function reattachClassLinks(
   const reattached: string[] = [];
   const reattachSkipped: string[] = [];
   const { spoilerThreshold } = useSettingsStore.getState().view;
-  for (const { type, id, name: stored, before, afterByteHash } of records) {
-    const name = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold) ? stored : HIDDEN_ENTRY;
-    const row = entryIndexOf(get().entries).byKey.get(entryKey(type, id));
-    if (!row || afterByteHash === null || row.byteHash !== afterByteHash) {
+  for (const record of records) {
+    const { type, id, before } = record;
+    const name = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold) ? record.name : HIDDEN_ENTRY;
+    const { byKey } = entryIndexOf(get().entries);
+    const row = byKey.get(entryKey(type, id));
+    const changed = row && withClassesBack(record, row, (classId) => byKey.has(entryKey("class", classId)));
+    if (!changed) {
       reattachSkipped.push(name);
       continue;
     }
     try {
-      await get().updateEntry({
-        ...row,
-        entry: withKeysOf(before.entry, row.entry),
-        body: before.body ?? row.body,
-      });
+      if (changed !== row) await get().updateEntry(changed);
       reattached.push(name);
     } catch (error) {
       console.warn(`[devadidov] class re-attach failed for ${id}:`, error);
@@ -424,6 +427,40 @@ export async function reattachClassLinks(
     }
   }
   return { reattached, reattachSkipped };
+}
+
+/**
+ * The character with those of its classes that are in the world again; of the others it keeps what they gave. Null when
+ * it was changed by more than the return of a class.
+ */
+function withClassesBack(
+  { before, afterByteHash, lostSeveral }: ReattachRecord,
+  row: LoadedEntry,
+  isThere: (classId: string) => boolean,
+): LoadedEntry | null {
+  const textOf = ({ stored }: ClassRow) => JSON.stringify(stored);
+  const held = new Set(readClassRows(row.entry).map(textOf));
+  const rows = readClassRows(before.entry);
+  const missing = new Set<string>();
+  for (const one of rows) {
+    const { assignment } = one;
+    if (!assignment || held.has(textOf(one))) continue;
+    // What another class brought comes back with that one.
+    if (!isThere(classIdOf(assignment)) || missing.has(assignment.via_assignment ?? ""))
+      missing.add(assignment.id);
+  }
+  const isUntouched = afterByteHash !== null && row.byteHash === afterByteHash;
+  if (isUntouched && missing.size === 0)
+    return { ...row, entry: withKeysOf(before.entry, row.entry), body: before.body ?? row.body };
+
+  const stillHeld = rows.filter((one) => held.has(textOf(one)));
+  if (!isUntouched && (!lostSeveral || stillHeld.length < held.size)) return null;
+  const back = rows.filter(({ assignment }) => !assignment || !missing.has(assignment.id));
+  if (back.length === stillHeld.length) return row;
+  // What the person had entered for the stats of a class went with it.
+  const [own, ownNow] = [before.entry["class_stats"], row.entry["class_stats"]];
+  const stats = isMapping(own) && { class_stats: { ...own, ...(isMapping(ownNow) && ownNow) } };
+  return { ...row, entry: { ...row.entry, ...stats, classes: back.map(({ stored }) => stored) } };
 }
 
 /**

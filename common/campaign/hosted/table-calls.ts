@@ -54,4 +54,6 @@ export interface CampaignLiveState {
   expiresAtIso: string | null;
   /** Where players open the companion. Absent when this installation has not been told. */
   playerAppUrl?: string;
+  /** This account has a table in another world, which the next one would leave without its host. */
+  isLiveElsewhere?: true;
 }

@@ -50,6 +50,16 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     return now && now.accountId === opener?.accountId && now.worldUid === opener.worldUid ? binding : null;
   }
 
+  /** The same account's, in another world. */
+  function isLiveElsewhere(): boolean {
+    if (!binding?.live || visible() || Date.parse(binding.expiresAtIso) <= Date.now()) return false;
+    const now = activation();
+    // A new world gets its identity with its first campaign.
+    return now
+      ? now.accountId === binding.openedUnder.accountId
+      : whyNoActivation?.() === "world-unidentified";
+  }
+
   function held(): LiveCampaignSession | null {
     const table = visible();
     if (!table) return null;
@@ -131,6 +141,7 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     toKeep,
     /** Also while it is out of sight. */
     holdsLiveTable: () => binding?.live === true,
+    isLiveElsewhere,
     expiresAtIso: () => visible()?.expiresAtIso ?? null,
     startSession: client.startSession,
     dismissKeepOpen: client.dismissKeepOpen,

@@ -163,9 +163,10 @@ test("keeps back an answer that comes after the people, the world or the sign-in
   const signInAgain = () => become({ account: null }).then(() => become({ account: gm.accountUid }));
   expect(await tilesAcross(signInAgain)).toMatchObject({ because: "account-changed" });
   expect(await tilesAcross(() => become({ world: "V" }))).toMatchObject({ because: "no-session" });
-  expect(pushed.at(-1)?.live).toBe(false);
+  expect(pushed.at(-1)).toMatchObject({ live: false, isLiveElsewhere: true });
   await become({ world: "W" });
   expect(pushed.at(-1)).toMatchObject({ live: true, playing: true });
+  expect(pushed.at(-1)).not.toHaveProperty("isLiveElsewhere");
 });
 
 test("follows the close only forward, and lets go of a table only when the service says that it ended", async () => {

@@ -70,6 +70,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
       sessionUid: table?.sessionUid ?? null,
       expiresAtIso: table && registry.expiresAtIso(),
       ...(config.playerAppUrl !== undefined && { playerAppUrl: config.playerAppUrl }),
+      ...(registry.isLiveElsewhere() && { isLiveElsewhere: true }),
     };
   }
 

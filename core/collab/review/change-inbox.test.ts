@@ -26,6 +26,18 @@ function compare(theirs: Fields, mine: Fields, options = {}) {
   return buildReviewableChangeSet(proposalOf([editOf(MILL, theirs)]), () => read, options);
 }
 
+test("line ends alone are no change, and what is accepted gets those of the owner’s file", () => {
+  const windows = withFields(MILL, { body: "One.\r\n\r\nTwo.\r\n" });
+  for (const body of ["One.\n\nTwo.\n", windows.body]) {
+    const read = presentOrAbsent(withFields(MILL, { body }), "token");
+    const review = (theirs: Fields) =>
+      buildReviewableChangeSet(proposalOf([editOf(windows, theirs)]), () => read).objects[0]!;
+    expect(review({ size: 1 })).toMatchObject({ disposition: "pending", offeredFields: ["size"] });
+    const { fields } = review({ body: "One.\n\nThree.\r\n" });
+    expect(fields).toMatchObject([{ overlap: "only-theirs", proposed: body.replace("Two", "Three") }]);
+  }
+});
+
 test.each<[string, Fields, Fields, string, string[], string?]>([
   ["a field that only they changed", { size: 1 }, {}, "pending", ["size"]],
   [

@@ -1,6 +1,6 @@
 // What the owner is asked to accept: an entry as the collaborator found it, as the owner has it, and as it is proposed.
-// The comparison never guesses. It merges no text, takes no two spellings for one value, and lets no proposal rename,
-// move, delete or re-identify an entry. What the screen offers and what a save writes both come from here.
+// The comparison never guesses. It merges no text, takes no two spellings for one value (line ends apart), and lets no
+// proposal rename, move, delete or re-identify an entry. What the screen offers and what a save writes both come from here.
 
 import {
   BODY_FIELD,
@@ -11,6 +11,7 @@ import {
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import { counted } from "../../../common/display-words.ts";
+import { normaliseLineEndings } from "../../formats/canonical-hash.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { DEFAULT_MERGE_POLICY, type MergePolicy } from "./merge-policy.ts";
 
@@ -98,7 +99,7 @@ export function compareObjectFields(
   /** The entry's file name and its folder. */
   const locationFields = hasTypeField(input.objectUid) ? ["id"] : ["id", "type"];
   return [BODY_FIELD, ...[...keys].sort()].flatMap((field) => {
-    const [base, local, proposed] = sides.map((side) => valueOf(side, field));
+    const [base, local, proposed] = sides.map((side) => valueOf(side, field, input.local));
     const written = classifyOverlap(base, local, proposed);
     if (written === "untouched") return [];
     const overlap = written === "both-changed" && meansTheSame(local, proposed) ? "same-value" : written;
@@ -116,10 +117,16 @@ export function compareObjectFields(
   });
 }
 
-function valueOf(state: ObjectState | null, field: string): unknown {
+function valueOf(state: ObjectState | null, field: string, owners: ObjectState | null): unknown {
   if (state === null) return undefined;
-  if (field === BODY_FIELD) return state.body;
+  if (field === BODY_FIELD) return owners ? withLineEndsOf(owners.body, state.body) : state.body;
   return Object.hasOwn(state.frontmatter, field) ? state.frontmatter[field] : undefined;
+}
+
+/** A copy that has been through Windows or git may have others, and nobody sees or means the difference. */
+function withLineEndsOf(model: string, text: string): string {
+  const plain = normaliseLineEndings(text);
+  return model.includes("\r\n") ? plain.replaceAll("\n", "\r\n") : plain;
 }
 
 function judgeField(

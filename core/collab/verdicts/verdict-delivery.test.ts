@@ -104,6 +104,20 @@ test("the eighth silence gives a report up, and the owner can see that", async (
   });
 });
 
+test("a service that is asked too much is left alone until the next pass, which costs no report a try", async () => {
+  for (const one of ["a", "b", "c"]) await enqueue(report(one));
+  answer = () =>
+    server.received.length === 1
+      ? { json: { recorded: "recorded" } }
+      : { status: 429, json: { error: "slow-down" } };
+  for (let pass = 0; pass < 9; pass++) await drain();
+  expect(await entries()).toEqual(["settled 0", "pending 0", "pending 0"]);
+  expect(server.received).toHaveLength(10);
+  answer = () => ({ json: { recorded: "recorded" } });
+  await drain();
+  expect(await entries()).toEqual(["settled 0", "settled 0", "settled 0"]);
+});
+
 test("a report waits behind an earlier one on the same change set, and others do not", async () => {
   for (const one of [report("a"), report("a", ["name"]), report("b")]) await enqueue(one);
   answer = () => (server.received.length === 1 ? { status: 503 } : { json: { recorded: "recorded" } });

@@ -26,7 +26,7 @@ export interface VerdictDrainSummary {
   /** Not finished, because the pass stopped early or could not send at all. */
   skipped: number;
   unreported: { key: string; changesetUid: string; state: "refused" | "abandoned"; reason: string }[];
-  stoppedBecause?: "activation-changed" | "transport-unavailable";
+  stoppedBecause?: "activation-changed" | "transport-unavailable" | "service-busy";
 }
 
 type VerdictPass =
@@ -76,11 +76,13 @@ export async function drainWorld(
         continue;
       }
       const sent = isCurrent() ? await sendOnce(transport, worldUid, entry) : null;
+      const skipped = queue.owed.length - done;
       // An answer that arrives under another session is not written down. The next pass asks again.
-      if (!sent || !isCurrent()) {
-        const skipped = queue.owed.length - done;
+      if (!sent || !isCurrent())
         return { outcome: "drained", summary: { ...summary, skipped, stoppedBecause: "activation-changed" } };
-      }
+      // Not an attempt either: a long queue would be given up before its turn came.
+      if (sent.outcome === "unreachable" && sent.isBusy)
+        return { outcome: "drained", summary: { ...summary, skipped, stoppedBecause: "service-busy" } };
       const failedBefore = summary.failed;
       await recordAnswer(worldRoot, entry, sent, summary);
       if (summary.failed > failedBefore) waiting.add(changesetUid);

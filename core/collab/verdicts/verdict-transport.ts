@@ -4,6 +4,7 @@
  */
 import type { VerdictSendOutcome, VerdictTransport } from "../../../common/collab/verdict-report.ts";
 import { isMapping, isOneOf } from "../../../common/unknown-values.ts";
+import { createObservers } from "../../account/observers.ts";
 import {
   errorCodeOf,
   type HostedClientConfig,
@@ -17,6 +18,11 @@ import type { SessionActivation, SessionScope } from "../session/session-authori
 
 export const VERDICT_ROUTE = `${PROPOSALS_ROUTE}/verdict/granular`;
 export const SEND_TIMEOUT_MS = 10_000;
+
+const busyService = createObservers("verdict-service-busy");
+
+/** The service took no report, because it was asked too often. */
+export const onServiceBusy = busyService.add;
 
 const ownRefusal = (code: string, reason: string) =>
   ({ outcome: "refused", code, reason, hasNotLeft: true }) as const;
@@ -80,6 +86,10 @@ function readAnswer(status: number, body: unknown): VerdictSendOutcome {
     return isOneOf(["recorded", "already-reported"], result)
       ? { outcome: "accepted", result }
       : unreachable("the server did not say what it recorded");
+  }
+  if (status === 429) {
+    busyService.tell();
+    return { ...unreachable("the server is asked too often just now"), isBusy: true };
   }
   if (status >= 500 || status === 401 || status === 408) return unreachable(`the server answered ${status}`);
   const code = errorCodeOf(body);

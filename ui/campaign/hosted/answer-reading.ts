@@ -135,5 +135,6 @@ export function readLiveState(value: unknown): CampaignLiveState | null {
     sessionUid,
     expiresAtIso,
     ...(isFilledText(playerAppUrl) && { playerAppUrl }),
+    ...(value["isLiveElsewhere"] === true && { isLiveElsewhere: true }),
   };
 }

@@ -12,6 +12,7 @@ import {
   stubCanvas,
   tokenAt,
 } from "../../../test/hosted-campaign.ts";
+import { giveIdentities } from "../../../test/hosted-world.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { campaignStandIn } from "../../../test/services/campaign.ts";
@@ -19,6 +20,7 @@ import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import type { Fault } from "../../../test/services/frame/faults.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { addPlayer } from "../audience/roster.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
 import { createCampaignFile, openCampaignFile } from "../files/campaign-files.ts";
@@ -28,10 +30,12 @@ import { newRung } from "../scenes/ladder-editor.tsx";
 import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
 import { followSound } from "../scenes/table-playback.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
+import { refreshLiveState } from "./live-state-watch.ts";
 import { pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
-import { endTable } from "./session-actions.ts";
+import { endTable, goLive } from "./session-actions.ts";
 
 const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
 const viewOnlyFor = (audience: Audience) => ({ grants: [{ audience, capability: "view" }] }) as const;
@@ -526,4 +530,24 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await until(() =>
     expect(useTableChairs.getState().list.seats.map(({ playerUid }) => playerUid)).toEqual(["Cleo"]),
   );
+});
+
+test("going live in another world asks before it leaves the players of the first to themselves", async () => {
+  const { service, tavro } = await hosting();
+  await click("Go live");
+  await screen.findByRole("button", { name: /^Live/ }, SLOW);
+  await using other = await worldOnDisk({});
+  tavro.drop(other.world);
+  await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
+  await giveIdentities(tavro.bridge);
+  await act(refreshLiveState);
+  for (const [answer, tables] of [
+    ["Not now", 1],
+    ["Go live here", 2],
+  ] as const) {
+    const going = goLive("3f0c8c1e-5d0b-4a0a-9d53-0f6f4f1f6a10");
+    await click(answer);
+    await act(() => going);
+    expect(service.tables.size).toBe(tables);
+  }
 });

@@ -77,10 +77,21 @@ function openingNote(reading: HostedOpenReading): SessionNote | null {
   }
 }
 
+/** Tavro runs one table at a time. */
+async function mayLeaveOtherTable(): Promise<boolean> {
+  await refreshLiveState();
+  if (!useTableState.getState().state.isLiveElsewhere) return true;
+  return confirmDialog(
+    "Your table in another world is still open. If you go live here, its players sit at a table that nobody runs until it closes by itself. To end it first, open that world and end its session there.",
+    { title: "Leave your other table?", okLabel: "Go live here", cancelLabel: "Not now", danger: true },
+  );
+}
+
 export function goLive(campaignUid: string): Promise<void> {
   return perform("open", async () => {
     if (!useTableState.getState().state.serviceConfigured)
       return { tone: "info", headline: "", detail: SHARING_NOT_CONFIGURED };
+    if (!(await mayLeaveOtherTable())) return null;
     return openingNote(
       readHostedOpen(
         await bridge()

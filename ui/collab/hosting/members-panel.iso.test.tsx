@@ -10,6 +10,7 @@ import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { handOverRoute } from "../../account/account-routes.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { changeDraft } from "../propose/draft-store.ts";
 
 test("nothing is sent without a yes, and an outage keeps the members and what was typed", async () => {
@@ -87,10 +88,31 @@ test("nothing is sent without a yes, and an outage keeps the members and what wa
   card.getByTestId("vodeziz-eviz-invitation-link");
   await expect.poll(() => create).toHaveProperty("disabled", false);
 
-  service.server.fault({ kind: "drop" });
+  const reconnect = service.server.fault({ kind: "drop" });
   fireEvent.change(address, { target: { value: PEOPLE.cleo.email } });
   await press("Create invitation");
   await screen.findByTestId("service-notice");
   expect(screen.getByTestId("vodeziz-eviz-action-notice").dataset["kind"]).toBe("unreachable");
   expect([address.isConnected, address.value]).toEqual([true, PEOPLE.cleo.email]);
+
+  // Whoever leaves before the answer hears of it all the same.
+  reconnect();
+  for (const [role, told] of [
+    ["owner", /^An invitation has been created, but its code could not be shown/],
+    ["viewer", /^Only the owner and admins/],
+  ] as const) {
+    const button = () => screen.findByRole("button", { name: "Create invitation" });
+    await expect.poll(button).toHaveProperty("disabled", false);
+    fireEvent.change(screen.getByRole("textbox", { name: "Email address" }), {
+      target: { value: "dora@example.org" },
+    });
+    const answer = service.server.fault({ kind: "stall", on: /^POST/ });
+    await press("Create invitation");
+    await expect.poll(button).toHaveProperty("disabled", true);
+    await tavro.go("/browser");
+    service.grant(room, ada!, role);
+    answer();
+    await expect.poll(() => useNotificationStore.getState().events[0]?.message).toMatch(told);
+    await tavro.go("/vodeziz-eviz?tab=members");
+  }
 });

@@ -55,6 +55,12 @@ export function doneNotice(headline: string, detail: string): RoomNotice {
   return { kind: "done", tone: "done", headline, detail };
 }
 
+/** For whoever has left the screen that would have shown it. */
+export const CODE_NOT_SHOWN = doneNotice(
+  "An invitation has been created, but its code could not be shown to you.",
+  "Under Members, press Replace beside the invitation to get a new code.",
+);
+
 export function refusedNotice(sentences: string): RoomNotice {
   const [headline = "", ...more] = sentences.split(/(?<=\.) /);
   return { ...REFUSED, headline, detail: more.join(" ") };

@@ -4,7 +4,8 @@ import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useEachMinute } from "../../services/each-minute.ts";
-import { markWorld } from "../../services/newest-question.ts";
+import { markWorld, useNewestQuestion } from "../../services/newest-question.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { refreshCollaborationStatus, useCollaborationStore } from "../collaboration-store.ts";
 import { confirmWorldHistoryForHosting } from "./history-check.ts";
 import type { ActionSuccess, MemberAction } from "./member-actions.ts";
@@ -14,7 +15,7 @@ import {
   type Overview,
   readMembershipOverview,
 } from "./membership-answers.ts";
-import { membershipNotice, refusedNotice, type RoomNotice } from "./membership-notices.ts";
+import { CODE_NOT_SHOWN, membershipNotice, refusedNotice, type RoomNotice } from "./membership-notices.ts";
 
 export interface Membership {
   /** The last answer; null until there is one. */
@@ -39,6 +40,7 @@ export function useMembership(): Membership {
   const [running, setRunning] = useState<MemberAction | null>(null);
   const served = useRef<Overview | null>(null);
   const lastTurn = useRef<Promise<unknown>>(Promise.resolve());
+  const markScreen = useNewestQuestion();
   const account = useAccountStore(({ identity, session }) => identity?.userId ?? session.status);
 
   // One after the other: the core honours the references of the overview that it finished last.
@@ -82,7 +84,11 @@ export function useMembership(): Membership {
   }, [reload, isCutOff]);
 
   async function run(action: MemberAction): Promise<boolean> {
-    const isSameWorld = markWorld();
+    const [isSameWorld, isShown, to] = [markWorld(), markScreen(), location.hash.slice(1)];
+    const tell = (ending: RoomNotice) => {
+      setNotice(ending);
+      if (!isShown()) tellElsewhere(ending, to);
+    };
     try {
       if (action.question) {
         const { text, ...options } = action.question;
@@ -91,7 +97,7 @@ export function useMembership(): Membership {
       setRunning(action);
       setNotice(null);
       const history = action.hosts && (await confirmWorldHistoryForHosting());
-      if (history?.outcome === "refused") setNotice(refusedNotice(history.sentence));
+      if (history?.outcome === "refused") tell(refusedNotice(history.sentence));
       if (history && history.outcome !== "proceed") return false;
       const result = await inTurn(async () => {
         // The core acts on whichever world is open, and the person said yes to this one.
@@ -99,9 +105,10 @@ export function useMembership(): Membership {
         return askMembership(() => action.send(newestRef(action, served.current)), action.read);
       });
       if (!result) return false;
-      setNotice(result.outcome === "ok" ? result.value.notice : membershipNotice(result));
-      if (result.outcome === "ok") {
-        const { invitation: made } = result.value;
+      if (result.outcome !== "ok") tell(membershipNotice(result));
+      else {
+        const { invitation: made, notice: done } = result.value;
+        tell(made && !isShown() ? CODE_NOT_SHOWN : done);
         // Its code is shown only once, so what is done to others must not take it away.
         setInvitation((shown) => made ?? (action.endsInvitations ? null : shown));
       }
@@ -122,6 +129,12 @@ export function useMembership(): Membership {
     reload,
     run,
   };
+}
+
+/** Each tab has notices of its own, so even the one beside it would not show what became of the action. */
+function tellElsewhere({ tone, headline, detail, whatNow = detail }: RoomNotice, to: string): void {
+  const kind = tone === "done" ? "product" : "problem";
+  useNotificationStore.getState().push({ kind, message: `${headline} ${whatNow}`, to, isResult: true });
 }
 
 /** The roster may have been read again while the person thought. Of a row that has changed, the old one is refused. */

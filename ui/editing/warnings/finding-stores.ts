@@ -1,5 +1,5 @@
 import type { WorldSaves } from "../../../common/bridge/devadidov.ts";
-import type { SingletonFamily } from "../../../common/one-file.ts";
+import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../../common/one-file.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import type {
   CrossRefIgnore,
@@ -112,7 +112,12 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
     empty: { ignores: [], token: null },
     async read() {
       const { items, token, isReadOnly } = await fetchSingletonWithToken<Ignore[]>(family);
-      if (isReadOnly) throw new Error("Their file is damaged, or a newer version of Tavro wrote it.");
+      if (isReadOnly) {
+        const place = SETTINGS_FILE_PLACES[family];
+        throw new Error(
+          `“${place}” is damaged, or a newer version of Tavro wrote it. Mend it in a text editor, or update Tavro.`,
+        );
+      }
       return { ignores: items, token };
     },
     actions({ get, markWorld }) {
