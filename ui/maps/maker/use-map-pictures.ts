@@ -59,6 +59,11 @@ export function useMapPictures() {
     const { drawing } = editor.get();
     const isEmpty = drawing.layers.every(({ items }) => items.length === 0);
     editor.commit({ drawing: { ...drawing, ...(isEmpty && taken.size), base: { kind: "image" } } });
+    const ownHeight = Math.round((drawing.width * taken.size.height) / taken.size.width);
+    if (isEmpty || Math.abs(ownHeight / drawing.height - 1) < 0.02) return;
+    setOutcome({
+      words: `The picture is stretched to the shape of your sheet. A sheet ${ownHeight} high would show it as it is.`,
+    });
   }
 
   async function exportPicture(pins: readonly MapPin[]): Promise<void> {
