@@ -19,7 +19,12 @@ import {
 import { startWindowlessCore } from "../../test/windowless-core.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { reviewCacheDirIn } from "../collab/review/review-file-cache.ts";
-import { committedChangeSetsInCommitOrder, readJournal } from "../history/journal/change-journal.ts";
+import {
+  committedChangeSetsInCommitOrder,
+  journalFilePath,
+  readJournal,
+} from "../history/journal/change-journal.ts";
+import { revisionStatePath } from "../history/journal/revision-state.ts";
 
 const FILES = {
   "_schemas/place.yaml":
@@ -313,6 +318,37 @@ test("with history, an accepted edit that the owner took back is written again o
   await ownerEdits("mill", { wheels: undefined });
   await load();
   expect(await accept(set, edit)).toMatchObject({ touchedPaths: ["places/mill.md"] });
+});
+
+test("with history, a save that a full disk left half recorded holds up no acceptance", async () => {
+  const { owner, worldUid, entry, load, deliver, accept, ownerEdits } = await inbox({ history: true });
+  await ownerEdits("pond", { name: "New" });
+  const stateFile = revisionStatePath(owner.home.world, worldUid);
+  const state = await readFile(stateFile);
+  await ownerEdits("pond", { name: "Newer" });
+  const journalFile = journalFilePath(owner.home.world, worldUid);
+  const records = await readFile(journalFile, "utf8");
+  await writeFile(journalFile, records.slice(0, records.lastIndexOf("HJRN1")));
+  await writeFile(stateFile, state);
+
+  const edit = editOf(await entry("mill"), { summary: "Theirs." });
+  const set = deliver([edit]);
+  await load();
+  expect(await accept(set, edit)).toMatchObject({ status: "saved" });
+});
+
+test("with history, a new entry whose file another program removed is accepted again when it is proposed anew", async () => {
+  const { owner, load, deliver, accept, delivered } = await inbox({ history: true });
+  const tower = newEntry("place", "tower");
+  const set = deliver([tower]);
+  await load();
+  expect(await accept(set, tower)).toMatchObject({ ok: true });
+  await rm(join(owner.home.world, "places/tower.md"));
+  delivered.proposals.length = 0;
+  const again = { ...tower, proposed: { ...tower.proposed!, body: "It leans.\n" } };
+  deliver([again], [], { changesetUid: set });
+  await load();
+  expect(await accept(set, again)).toMatchObject({ ok: true, touchedPaths: ["places/tower.md"] });
 });
 
 test("a picture that does not come holds up no other save, and once it is taken the rest still can be", async () => {

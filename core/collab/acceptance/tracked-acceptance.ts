@@ -33,6 +33,7 @@ import {
   type MemberBase,
   NO_ENTITY_REVISION,
 } from "../../history/saves/tracked-save-types.ts";
+import { settleOpenSetLocked } from "../../history/saves/tracked-recovery.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "../../history/saves/tracked-save.ts";
 import { currentTrackedState } from "../../history/saves/tracked-state.ts";
 import { savedStatusOf } from "../../saving/landing-answer.ts";
@@ -104,7 +105,7 @@ export async function acceptCoupledClusterTrackedLocked(
   for (const { family } of writes.intent.members.slice(bases.length)) {
     bases.push(family === "asset-manifest" ? NO_ENTITY_REVISION : ABSENT);
   }
-  const duplicate = await identifyNewEntries(acceptance, writes, attestation.folderToType);
+  const duplicate = await identifyNewEntries(acceptance, writes, history.state, attestation.folderToType);
   if (duplicate) return duplicate;
   const proposal = {
     proposal_uid: changesetUid,
@@ -140,6 +141,7 @@ export async function acceptCoupledClusterTrackedLocked(
 async function identifyNewEntries(
   { worldRoot, worldUid, verified: { changesetUid, plan } }: AcceptanceInHand,
   { entries }: AcceptedWrites,
+  state: RevisionState,
   folderToType: FolderMap,
 ): Promise<Refusal | null> {
   if (!plan.members.some(isCreate)) return null;
@@ -152,14 +154,21 @@ async function identifyNewEntries(
       const why = `this new entry is in your world already, as ${holder.relativePath}`;
       return nothingWritten("target-exists", why);
     }
-    if (!occupancy.reservedBy(uid)) entries[index]!.newUid = uid;
+    // An identity that is spent stays so, also where another program removed the file.
+    const { type, id } = entries[index]!;
+    const known = getEntityRevision(state, objectTarget({ kind: "entry", type, id }, uid));
+    if (!known && !occupancy.reservedBy(uid)) entries[index]!.newUid = uid;
   }
   return null;
 }
 
 async function readHistory(root: string, worldUid: string, proposalUid: string): Promise<History | Refusal> {
   try {
-    const journal = await readJournal(root, worldUid);
+    let journal = await readJournal(root, worldUid);
+    // As a full disk leaves it. This acceptance may be the one that it holds.
+    if (openSetsOf(journal).length > 0 && (await settleOpenSetLocked(root))) {
+      journal = await readJournal(root, worldUid);
+    }
     if (journal.corrupt_tail || journal.invalid_suffix || journal.problems.length > 0) {
       return nothingWritten("lineage-unhealthy", DAMAGED_JOURNAL);
     }

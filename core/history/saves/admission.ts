@@ -9,6 +9,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import type { PreparedWrite } from "../../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import { systemChangeSetWriterProblem } from "../../disk/system-writers.ts";
+import { TRASH_LIFECYCLE_FAMILIES } from "../../entries/cross-family/cross-family-landing.ts";
 import { planCrossFamilyLocked, plannedWrites } from "../../entries/cross-family/cross-family-planning.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { type AttestationRefusal, isIssuedAttestation } from "../../identity/identity-attestation.ts";
@@ -26,6 +27,7 @@ import {
   type ChangeSetHeader,
   mintOperationUid,
   type Operation,
+  type OperationCause,
   producedByFor,
   toJournalOperationRecord,
 } from "../change-set-contract.ts";
@@ -343,14 +345,17 @@ function operationsOf(
     if (drafts.length === 0) continue;
     const derivation = derivations[index]!;
     const caused_by = ownUids.get(causes[index]);
-    if (derivation === "generated" && caused_by === undefined) {
+    // A damaged file goes to the Bin beside history. What follows from that is recorded as a change by itself.
+    const followsRemoval = () => TRASH_LIFECYCLE_FAMILIES.includes(intent.members[causes[index]!]!.family);
+    if (derivation === "generated" && caused_by === undefined && !followsRemoval()) {
       return refusal(
         "invalid-intent",
         "a generated member names a cause that records no operation of its own (the manifest is recorded through its assets), so its caused_by could not be truthful",
         index,
       );
     }
-    const cause = derivation === "generated" ? { derivation, caused_by: caused_by! } : { derivation };
+    const cause: OperationCause =
+      caused_by === undefined ? { derivation: "authored" } : { derivation: "generated", caused_by };
     const produced_by = producedByFor(derivation, source.class, intent.members[index]!.producedBy);
     for (const draft of drafts) {
       const operation_uid = mintOperationUid();

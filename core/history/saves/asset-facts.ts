@@ -1,5 +1,6 @@
 // What history must know of a picture or attachment. It is recorded as an asset, by the row that the same intent gives it
-// in the register; a version that it replaces is taken from the register as it was, never as it will be. Pure.
+// in the register; a version that it replaces is taken from the register as it was, never as it will be. The file itself
+// may hold other bytes by then, since people retouch their pictures in other programs. Pure.
 
 import type { AssetRecord } from "../../../common/assets.ts";
 import { ABSENT } from "../../../common/persistence.ts";
@@ -23,24 +24,15 @@ export function createAssetFacts(manifest: PlannedAssetManifest, journal: Journa
   let recorded: ReadonlySet<string> | undefined;
 
   return (planned: PlannedOpaque): MemberFacts | TrackedSaveRefusal => {
-    const { relativePath: path, index, currentByteHash, proposedByteHash, size } = planned;
+    const { relativePath: path, index, proposedByteHash, size } = planned;
     const changes = manifest.changes.filter((change) => pathOf(change) === path);
-    const describesTheFile = (row: AssetRecord | undefined) =>
-      row?.path === path && row.sha256 === currentByteHash;
 
     const displaced: OperationDraft[] = [];
     for (const change of changes) {
       if (change.op !== "remove") continue;
       const row = rowsBefore.get(change.assetUid);
-      if (!row)
+      if (row?.path !== path)
         return refusal("invalid-intent", `${path}: the displaced record is not a registered asset`, index);
-      if (!describesTheFile(row)) {
-        return refusal(
-          "tracking-not-available-for-intent",
-          `${path}: the record this write displaces does not describe the bytes being overwritten, so there is no truthful tombstone to record`,
-          index,
-        );
-      }
       displaced.push({
         type: "delete",
         target: assetTarget(row),
@@ -59,13 +51,6 @@ export function createAssetFacts(manifest: PlannedAssetManifest, journal: Journa
       return refusal(
         "invalid-intent",
         `${path}: the manifest record for this file does not carry a valid asset identity`,
-        index,
-      );
-    }
-    if (currentByteHash !== ABSENT && displaced.length === 0 && !describesTheFile(before)) {
-      return refusal(
-        "tracking-not-available-for-intent",
-        `${path}: this write replaces a file that is not the registered asset at that path, so there is no truthful parent version to record`,
         index,
       );
     }

@@ -100,8 +100,6 @@ async function bothFiles(root: string, { paths: [first, second] }: ObjectRecord)
  */
 export function createAssetJudge(root: string) {
   let reading: Promise<AssetManifestState> | undefined;
-  /** By path: the bytes of an asset that the set displaces, which lie there until it lands. */
-  const displaced = new Map<string, string>();
   return async (record: AssetContentRecord | AssetTombstoneRecord): Promise<DiskState> => {
     const manifest = await (reading ??= loadAssetManifest(root));
     if (manifest.state === "invalid") return "other";
@@ -109,18 +107,16 @@ export function createAssetJudge(root: string) {
     const row = rows.find(({ asset_uid }) => asset_uid === record.target.asset_uid);
     const before = record.beforeContentHash;
     // The bytes at a displaced asset's path are judged by the operation that displaces it.
-    if (record.payload_class === "tombstone") {
-      displaced.set(record.paths[0]!, before);
-      return stateOf(!row, row?.sha256 === before);
-    }
+    if (record.payload_class === "tombstone") return stateOf(!row, row?.sha256 === before);
 
     const { path, content_hash: after } = record.descriptor;
     const found = await currentHashOf(root, path, { raw: true });
-    if (found === after && row?.path === path && row.sha256 === after) return "after";
-    if ((row?.sha256 ?? ABSENT) !== before) return "other";
-    // A registered file may have been missing, and this the save that brings it back.
-    const earlier = row?.path === path ? before : displaced.get(path);
-    return found === ABSENT || found === earlier ? "before" : "other";
+    if (found === UNREADABLE) return "other";
+    // The two land together. Until then the file may be missing, or hold what another program or asset left there.
+    return stateOf(
+      found === after && row?.path === path && row.sha256 === after,
+      (row?.sha256 ?? ABSENT) === before,
+    );
   };
 }
 

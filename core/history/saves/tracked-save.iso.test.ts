@@ -385,19 +385,20 @@ async function worldWithPicture() {
   return { ...world, assetUid: old.asset_uid, rowOf, savePicture };
 }
 
-test.each(["displaces another", "had gone missing"])(
+test.each(["displaces another", "had gone missing", "another program had retouched"])(
   "a crash before the landing of a picture that %s leaves a world that opens",
   async (how) => {
     const { assetUid, rowOf, savePicture, ...world } = await worldWithPicture();
     const { sha256, path, kind } = rowOf("new");
-    const isMissing = how === "had gone missing";
-    if (isMissing) await rm(join(world.root, path));
-    const changes: AssetManifestChange[] = isMissing
-      ? [{ op: "update", assetUid, sha256, path, kind }]
-      : [
-          { op: "remove", assetUid, path },
-          { op: "add", record: rowOf("new") },
-        ];
+    if (how === "had gone missing") await rm(join(world.root, path));
+    if (how === "another program had retouched") await appendFile(join(world.root, path), "er");
+    const changes: AssetManifestChange[] =
+      how === "displaces another"
+        ? [
+            { op: "remove", assetUid, path },
+            { op: "add", record: rowOf("new") },
+          ]
+        : [{ op: "update", assetUid, sha256, path, kind }];
     onceRecorded(() => Promise.reject(new Error("the power is off")));
     vi.spyOn(journal, "abandonChangeSet").mockRejectedValueOnce(new Error("the power is off"));
     await savePicture(path, ...changes);
@@ -543,6 +544,16 @@ test("an entry that is not UTF-8 goes to the Bin without leaving its set open", 
   const world = await trackedWorld();
   await appendFile(join(world.root, "places/mill.md"), Buffer.from("caf\xe9", "latin1"));
   expect(await world.save(await trashing(world, "mill"))).toMatchObject({ status: "saved" });
+});
+
+test("what follows from the removal of a damaged entry is recorded all the same", async () => {
+  const world = await trackedWorld();
+  await writeFile(join(world.root, "places/mill.md"), "---\nname: Mill: the old one\n---\n");
+  const follows = { derivation: "generated", causedByIndex: 0 } as const;
+  expect(
+    await world.save(await trashing(world, "mill"), { ...(await world.writing("pond", "New.")), ...follows }),
+  ).toMatchObject({ status: "saved" });
+  expect([await world.states(), await world.tokenOf("places/mill.md")]).toEqual([["committed"], "absent"]);
 });
 
 test("a copied file gets its own identity as a recorded change, and saving goes on", async () => {
