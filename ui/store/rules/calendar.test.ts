@@ -95,6 +95,12 @@ test("months and years step over the missing year 0 and never past a month's end
   expect(addDays(on(1, 1, 1), 1e300, GREGORIAN).year).toBeGreaterThan(1e8);
 });
 
+test("months longer than any picker could show do not hang whoever reads a date", () => {
+  const endless = { ...HARVEST, months: HARVEST.months.map((month) => ({ ...month, days: 1e300 })) };
+  const first = calendarDayNumber(on(1204, 2, 1), endless);
+  expect(calendarDateOfDay(first - 1, endless)).toEqual(on(1204, 1, daysInMonth(1204, 0, endless)));
+});
+
 test("a stored value spans all the days it can mean", () => {
   const spanOf = (value: unknown) => {
     const resolution = resolveDateValue(value, GREGORIAN);

@@ -42,6 +42,8 @@ export const ownCalendarOf = (field: SchemaFieldDef | undefined): CalendarDefini
 
 // Far beyond any world's history, and near enough to keep day numbers exact.
 const MOST_YEARS = 1_000_000_000;
+// A calendar may come from a stranger, and each day of a month is a button of the date picker.
+const MOST_DAYS_IN_A_MONTH = 10_000;
 
 /** Years on one line without a gap: year 1 is 1, and the year before it 0. */
 function yearToIndex(year: number, calendar: CalendarDefinition): number {
@@ -81,7 +83,8 @@ function shapeOf(calendar: CalendarDefinition): CalendarShape {
 
 function measureCalendar({ months, leap_rule: rule }: CalendarDefinition): CalendarShape {
   // A calendar may give a month 30.5 days; dates need whole ones.
-  const monthDays = months.map((month) => Math.max(1, Math.floor(month.days)));
+  const whole = (days: number) => Math.min(MOST_DAYS_IN_A_MONTH, Math.floor(days));
+  const monthDays = months.map((month) => Math.max(1, whole(month.days)));
   const daysBeforeMonth: number[] = [];
   let yearDays = 0;
   for (const days of monthDays) {
@@ -106,7 +109,7 @@ function measureCalendar({ months, leap_rule: rule }: CalendarDefinition): Calen
   return {
     ...common,
     leapMonth: rule.leap_month_index,
-    leapDays: Math.floor(rule.leap_days),
+    leapDays: whole(rule.leap_days),
     leapYearsBefore: (index) => multiplesBefore(index, step),
   };
 }

@@ -2,9 +2,13 @@
 import type { DataTableField } from "../../../../common/schemas.ts";
 import { isBlank, type TableRow } from "../../../store/rules/stored-shapes.ts";
 
+/** Whoever types a zero too many, or opens a stranger's world, must still be able to open its entries. */
+const MOST_ROWS_FROM_THE_START = 1000;
+
 /** The rows as they are shown: a fixed table has all of its rows from the start. */
 export function shownRows(field: DataTableField, rows: readonly TableRow[]): readonly TableRow[] {
-  const missing = field.row_mode === "fixed" ? Math.max(0, (field.fixed_rows ?? 0) - rows.length) : 0;
+  const fixed = field.row_mode === "fixed" ? Math.min(field.fixed_rows ?? 0, MOST_ROWS_FROM_THE_START) : 0;
+  const missing = Math.max(0, fixed - rows.length);
   return missing === 0 ? rows : [...rows, ...Array.from({ length: missing }, (): TableRow => ({}))];
 }
 
