@@ -110,6 +110,30 @@ test("in a world with history, a first drawing and its copy each take a file tha
   expect([await layersIn(tavro, copy), await tavro.read(DRAWING)]).toEqual([4, "of a map in the Bin"]);
 });
 
+test("a copy made in the library is drawn on without changing the original", async () => {
+  await using tavro = await pageOnCore({ files: { "maps/isle.md": mapFile(), [DRAWING]: GOOD } });
+  fireEvent.contextMenu(await screen.findByText("Isle"));
+  fireEvent.click(await screen.findByTestId("browser-entry-menu-copy"));
+  fireEvent.click(await screen.findByTestId("new-entry-confirm"));
+  // The map maker is fetched first.
+  await waitFor(() => screen.getByRole("button", { name: "Add a layer" }), { timeout: 20_000 });
+  await press("Add a layer");
+  await save();
+  expect([await layersIn(tavro, "images/maps/isle-copy.map.svg"), await tavro.read(DRAWING)]).toEqual([
+    4,
+    GOOD,
+  ]);
+});
+
+test("a map whose entry was copied outside Tavro is drawn on without changing the original", async () => {
+  const copy = { "maps/holm.md": `---\nid: holm\nname: Holm\ndrawing: ${DRAWING}\n---\n` };
+  await using tavro = await editing({ ...copy, [DRAWING]: GOOD }, { route: "/entries/holm" });
+  await press("Add a layer");
+  await save();
+  expect(await tavro.read("maps/holm.md")).toContain("drawing: images/maps/holm.map.svg");
+  expect([await layersIn(tavro, "images/maps/holm.map.svg"), await tavro.read(DRAWING)]).toEqual([4, GOOD]);
+});
+
 test("a drawing that was not written stays unsaved until Cancel lets go of it", async () => {
   await using tavro = await editing({ [DRAWING]: GOOD });
   await press("Add a layer");

@@ -30,6 +30,16 @@ test("a question asked while another is open waits for its turn, and both caller
   expect(useDialogsStore.getState().active).toBeNull();
 });
 
+test("the second press of a double click answers no question that the first one brought up", async () => {
+  const answers = [confirmDialog("Move it?"), confirmDialog("Delete it?")];
+  fireEvent.click(await screen.findByRole("button", { name: "Continue" }), { detail: 1 });
+  await screen.findByText("Delete it?");
+  fireEvent.click(await screen.findByRole("button", { name: "Continue" }), { detail: 2 });
+  expect(screen.getByText("Delete it?")).toBeTruthy();
+  await press("Not now");
+  await expect(Promise.all(answers)).resolves.toEqual([true, false]);
+});
+
 test("an alert is off the screen when its caller goes on", async () => {
   const closed = alertDialog("Nothing was deleted.").then(() => useDialogsStore.getState().active);
   await press("Close");

@@ -1,4 +1,5 @@
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { packWorldId } from "../../common/packs/vocabulary.ts";
 import type { ByteToken, PersistedIdentity } from "../../common/persistence.ts";
 
 /** An entry's front matter as the screens edit it. Every other key belongs to its type and to the user. */
@@ -47,7 +48,9 @@ export const packRefOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(r
 /** What a copy begins with. It is an object of its own, and did not come with the content pack that brought the original. */
 export function copiedFields(entry: EntryRecord): FrontMatter {
   const { object_uid: _identity, pack_origin: _pack, updated: _time, entry_type: _type, ...fields } = entry;
-  return structuredClone(fields);
+  const { world, ...others } = fields as FrontMatter;
+  const isOfPack = typeof world === "string" && world.startsWith(packWorldId(""));
+  return structuredClone(isOfPack ? others : fields);
 }
 
 export function toLoadedEntry(parsed: ParsedEntry): LoadedEntry {

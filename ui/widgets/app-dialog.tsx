@@ -3,6 +3,7 @@ import { useEffect, useRef, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { focusAtOnce } from "./focus-at-once.ts";
 import { useListsFirst } from "./lists-first.ts";
+import { isSecondPress, useOwnPressesOnly } from "./second-press.ts";
 import { useTypedWords } from "./typed-words.ts";
 
 export interface AppDialogProps {
@@ -59,6 +60,7 @@ export function AppDialog(props: AppDialogProps) {
   const isOnTop = usePlaceOnTop();
   const words = useTypedWords(!quick);
   const isForList = useListsFirst();
+  const ownPressesOnly = useOwnPressesOnly();
   const lookAway = async () => {
     if (await words.mayDiscard()) onClose?.();
   };
@@ -66,7 +68,7 @@ export function AppDialog(props: AppDialogProps) {
     <Base.Root
       open
       onOpenChange={(stays, details) =>
-        !isForList(details) && !stays && isOnTop() && onClose && void lookAway()
+        !isForList(details) && !stays && !isSecondPress(details) && isOnTop() && onClose && void lookAway()
       }
       disablePointerDismissal={!onClose}
     >
@@ -74,6 +76,7 @@ export function AppDialog(props: AppDialogProps) {
         <Base.Viewport className={classNames("hvk-scrim", top && "hvk-scrim--top")}>
           <Base.Popup
             {...words.handlers}
+            onClickCapture={ownPressesOnly}
             ref={sheet}
             role={alert ? "alertdialog" : "dialog"}
             className={classNames("hvk-dialog", wide && "hvk-dialog--wide")}

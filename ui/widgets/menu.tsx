@@ -3,6 +3,7 @@ import { Menu as Base } from "@base-ui/react/menu";
 import type { ReactElement, ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { Icon, type IconName } from "./icon.tsx";
+import { isSecondPress } from "./second-press.ts";
 
 /** One line of a menu. Dangerous lines come last, below a rule. */
 export type MenuLine =
@@ -52,7 +53,14 @@ export function Menu({
   ...content
 }: MenuProps) {
   return (
-    <Base.Root open={open} onOpenChange={onOpenChange} modal={false}>
+    <Base.Root
+      open={open}
+      onOpenChange={(opens, details) => {
+        if (!opens && isSecondPress(details)) details.cancel();
+        else onOpenChange?.(opens);
+      }}
+      modal={false}
+    >
       <Base.Trigger render={trigger} />
       <Base.Portal>
         <Base.Positioner className="hvk-float" align={align} side={side} sideOffset={4} collisionPadding={8}>

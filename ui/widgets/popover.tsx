@@ -3,6 +3,7 @@ import type { ReactElement, ReactNode } from "react";
 
 import { classNames } from "./class-names.ts";
 import { useListsFirst } from "./lists-first.ts";
+import { isSecondPress } from "./second-press.ts";
 import { useTypedWords } from "./typed-words.ts";
 
 export interface PopoverProps {
@@ -29,6 +30,7 @@ export function Popover(props: PopoverProps) {
       open={open}
       onOpenChange={(opens, details) => {
         if (isForList(details)) return;
+        if (!opens && isSecondPress(details)) return details.cancel();
         if (opens || !words.areThere()) return onOpenChange?.(opens);
         details.cancel();
         void words.mayDiscard().then((may) => may && onOpenChange?.(false));

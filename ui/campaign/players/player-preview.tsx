@@ -9,6 +9,7 @@ import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
 import type { TableClient } from "../companion/client/table-client.ts";
+import { MediaContext, useTableFetcher } from "../companion/media/use-media.ts";
 import { CharacterPage } from "../companion/pages/character-page.tsx";
 import { FightPage } from "../companion/pages/fight-page.tsx";
 import { KnownPage } from "../companion/pages/known-page.tsx";
@@ -16,7 +17,7 @@ import { NotesPage } from "../companion/pages/notes-page.tsx";
 import { PlayerSessionsPage } from "../companion/pages/sessions-page.tsx";
 import { PLAYER_TABS, type PlayerPage } from "../companion/pages/tab-news.ts";
 import { type SeatAtTable, seatAtTable } from "../companion/table/seat-at-table.ts";
-import { TableContext } from "../companion/table/table-context.ts";
+import { TableContext, useTable } from "../companion/table/table-context.ts";
 
 const nowhere = async () => unreachable("This is a preview, so nothing was sent.");
 
@@ -55,6 +56,7 @@ const PAGES: Partial<Record<PlayerPage, ComponentType>> = {
 const TABS = PLAYER_TABS.filter(({ to }) => PAGES[to]).map(({ to, label }) => ({ value: to, label }));
 
 function PlayerPages() {
+  const fetcher = useTableFetcher(useTable());
   const navigate = useNavigate();
   const { pathname, search } = useLocation();
   const page = TABS.find(({ value }) => pathname === `/play/${value}`)?.value ?? "known";
@@ -70,7 +72,9 @@ function PlayerPages() {
     <div className="hvk-companion campaign-player-preview" onClickCapture={followHere}>
       <Tabs label="Their pages" tabs={TABS} value={page} onChange={(to) => void navigate(`/play/${to}`)} />
       <main key={pathname + search} tabIndex={0}>
-        <Page />
+        <MediaContext value={fetcher}>
+          <Page />
+        </MediaContext>
       </main>
     </div>
   );

@@ -1,14 +1,12 @@
 /** Reading a map's drawing, naming its files and copying them. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import {
-  cleanMapPath,
   isMapDrawingPath,
   isMapPaintPath,
   mapDrawingPathFor,
   mapRenderPathFor,
   paintPathFor,
 } from "../../../common/maps/map-paths.ts";
-import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { DEFAULT_SHEET, newDrawing, type MapDrawing } from "../drawing/drawing.ts";
@@ -39,10 +37,21 @@ export async function openDrawing(entry: FrontMatter): Promise<OpenedDrawing> {
   return { drawing: drawing ?? (await blankDrawingFor(entry)), text, warnings };
 }
 
+/** Capitals do not tell two files apart on every computer. */
+function drawingsOfMaps(exceptOf?: string): Set<string> {
+  const maps = useWorldStore.getState().entries.filter(({ type }) => type === "map");
+  return new Set(
+    maps.filter(({ entry }) => entry.id !== exceptOf).map(({ entry }) => drawingPathOf(entry).toLowerCase()),
+  );
+}
+
+/** Whoever copies a map's entry outside Tavro has two maps that name one drawing. */
+export const isDrawingOfAnother = (path: string, id: string): boolean =>
+  drawingsOfMaps(id).has(path.toLowerCase());
+
 /** The first name that no file and no map has. A map in the Bin still has its file. */
 export async function freeDrawingPath(id: string): Promise<string> {
-  const maps = useWorldStore.getState().entries.filter(({ type }) => type === "map");
-  const taken = new Set(maps.map(({ entry }) => cleanMapPath(textOrEmpty(entry["drawing"])).toLowerCase()));
+  const taken = drawingsOfMaps();
   for (let number = 1; ; number += 1) {
     const path = mapDrawingPathFor(number === 1 ? id : `${id}-${number}`);
     if (!taken.has(path.toLowerCase()) && (await bridge().readAttachmentBytes(path)) === null) return path;

@@ -16,7 +16,14 @@ import { isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
 import { createLayerPaints } from "../files/layer-paint.ts";
-import { blankDrawingFor, drawingText, freeDrawingPath, mapWriter, openDrawing } from "../files/map-files.ts";
+import {
+  blankDrawingFor,
+  drawingText,
+  freeDrawingPath,
+  isDrawingOfAnother,
+  mapWriter,
+  openDrawing,
+} from "../files/map-files.ts";
 import { heldSize, renderMapPng } from "../files/map-picture.ts";
 import {
   backingPictureOf,
@@ -159,7 +166,9 @@ async function openSession(controller: EntryEditController) {
   async function save(): Promise<void> {
     editor.endGesture();
     const work = editor.get();
-    const path = isMapDrawingPath(onDisk.path) ? onDisk.path : await freeDrawingPath(controller.id);
+    const isOwn = isMapDrawingPath(onDisk.path) && !isDrawingOfAnother(onDisk.path, controller.id);
+    const path = isOwn ? onDisk.path : await freeDrawingPath(controller.id);
+    if (!isOwn) paints.leaveFilesAlone();
     await keepWhatIsThere(path).catch(failing("drawing"));
     const { painted, settle } = await paints
       .saveLayerPaint(work, path, write)

@@ -22,6 +22,7 @@ import { AppFrame } from "../../widgets/app-frame.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
+import { keepSecondPressesOnTheirScreen } from "../../widgets/second-press.ts";
 import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
 import {
@@ -63,6 +64,7 @@ export function Frame() {
   useVisits();
   useFocusAfterLeaving(useLocation().pathname);
   useEffect(keepKeyboardPlace, []);
+  useEffect(keepSecondPressesOnTheirScreen, []);
   useSpellCheckerWorldNames();
   useOtherEnglishNotice();
   useAccountStandingNotices();

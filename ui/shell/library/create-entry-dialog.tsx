@@ -4,6 +4,7 @@ import { useNavigate } from "react-router";
 import { withReason } from "../../../common/display-words.ts";
 import { leadWaitingLinksTo } from "../../editing/rename/waiting-links.ts";
 import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
+import { ownFilesOfCopy } from "../../maps/copied-map.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { slugify } from "../../store/entry-paths.ts";
 import { deskRoute, entryRoute } from "../../store/entry-route.ts";
@@ -33,7 +34,7 @@ export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: Cre
 
   async function create({ type: chosenType, id, name: chosenName }: NamedEntry): Promise<void> {
     const begun = copyOf
-      ? copiedFields(copyOf.entry)
+      ? { ...copiedFields(copyOf.entry), ...(await ownFilesOfCopy(copyOf.type, copyOf.entry, id)) }
       : {
           spoiler_level: "public",
           ...defaultFieldsOf(schemaOf(useSchemasStore.getState().schemas, chosenType)),

@@ -86,7 +86,7 @@ test("draws every card of a small world, and only those in view of a large one",
 test("a copy is an entry of its own with the original's fields and text", async () => {
   const original = {
     type: "place",
-    fields: { id: "mill", name: "Old Mill", founded: 1047, object_uid: "uid-1" },
+    fields: { id: "mill", name: "Old Mill", founded: 1047, object_uid: "uid-1", world: "pack/fen" },
     body: "It turns.",
   };
   const router = await openLibrary([original, entry("place", "old-mill-copy")]);
@@ -98,6 +98,8 @@ test("a copy is an entry of its own with the original's fields and text", async 
   const copy = core.file("place", "old-mill-copy-2");
   expect(copy).toMatchObject({ frontmatter: { name: "Old Mill (copy)", founded: 1047 }, body: "It turns." });
   expect(copy?.frontmatter["object_uid"]).not.toBe("uid-1");
+  // Or it would leave with that pack, for which nobody has chosen it.
+  expect(copy?.frontmatter).not.toHaveProperty("world");
 });
 
 test("a new entry that the core refuses leaves its name on the screen, with the reason", async () => {

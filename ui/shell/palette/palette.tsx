@@ -12,6 +12,7 @@ import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { focusAtOnce } from "../../widgets/focus-at-once.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { isSecondPress } from "../../widgets/second-press.ts";
 import { hasLeaveGuard } from "../../services/close-guard.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { visitedEntry } from "../../entries/way-back.ts";
@@ -31,7 +32,7 @@ export function CommandPalette() {
     close();
   };
   return (
-    <Base.Root open={isOpen} onOpenChange={(stays) => !stays && close()}>
+    <Base.Root open={isOpen} onOpenChange={(stays, details) => !stays && !isSecondPress(details) && close()}>
       <Base.Portal>
         <Base.Viewport className="hvk-scrim hvk-scrim--top">
           <Base.Popup

@@ -8,6 +8,7 @@ import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../com
 import type { WritingSource, WritingState } from "../../../common/studio/writing.ts";
 import { textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { ownFilesOfCopy } from "../../maps/copied-map.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import {
@@ -40,8 +41,12 @@ export const isWritten = ({ type, entry, body }: LoadedEntry): boolean =>
 
 export function addEntriesToPack(packId: string, items: readonly NewEntry[], intent: string): Promise<void> {
   return changePacksInTurn(async () => {
+    const added: NewEntry[] = [];
+    // In turn: each looks for a file name that is free.
+    for (const { base, ...item } of items)
+      added.push({ ...item, base: { ...base, ...(await ownFilesOfCopy(item.type, base, base.id)) } });
     const pack = await readPackContext(packId);
-    await useWorldStore.getState().createEntriesInPack(items, { ...pack, intent });
+    await useWorldStore.getState().createEntriesInPack(added, { ...pack, intent });
   });
 }
 

@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { expect, onTestFinished, test } from "vitest";
+
+import { keepSecondPressesOnTheirScreen } from "./second-press.ts";
+
+test("a double click opens one page, and two quick presses of Back go back twice", () => {
+  onTestFinished(keepSecondPressesOnTheirScreen());
+  const heard: string[] = [];
+  const button = (name: string) => {
+    const made = document.body.appendChild(document.createElement("button"));
+    made.addEventListener("click", () => {
+      heard.push(name);
+      location.hash = `#/${name}/${heard.length}`;
+    });
+    return made;
+  };
+  const press = (on: HTMLElement, detail: number) =>
+    on.dispatchEvent(new MouseEvent("click", { detail, bubbles: true, cancelable: true }));
+
+  const card = button("card");
+  press(card, 1);
+  card.remove();
+  const link = button("link");
+  press(link, 2);
+  press(link, 1);
+  const back = button("back");
+  press(back, 1);
+  press(back, 2);
+  expect(heard).toEqual(["card", "link", "back", "back"]);
+});
