@@ -91,7 +91,8 @@ test("a body that flows steadily is not cut off, however long it takes", async (
     }
     response.end(JSON.stringify({ received, length: incoming.headers["content-length"] }));
   };
-  const http = createServer((incoming, response) => void read(incoming, response));
+  // Of a caller that gave up, the test below hears from the caller.
+  const http = createServer((incoming, response) => void read(incoming, response).catch(() => {}));
   await once(http.listen(0, "127.0.0.1"), "listening");
   const endpoint = resolveEndpoint(`http://127.0.0.1:${(http.address() as AddressInfo).port}`);
   const body = new Uint8Array(24 * 1024 * 1024);
