@@ -7,6 +7,7 @@ import { discordStandIn } from "../../test/services/discord.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../test/signed-in.ts";
+import { bridge } from "../bridge/devadidov.ts";
 
 const UID = "abcdef00-0000-4000-8000-000000000001";
 
@@ -53,4 +54,12 @@ test("Discord is connected, used and lost from the settings", async () => {
   await expect
     .poll(() => screen.getByTestId("discord-row").textContent)
     .toContain("no longer accepts this link");
+
+  await press("Connect Discord");
+  await screen.findByText(/Connected as/);
+  discord.world.approvals.push("never-answer");
+  void bridge().discordEnableVoice();
+  await screen.findByText(/Waiting for you to approve/);
+  await press("Disconnect…");
+  await press("Stay connected");
 });

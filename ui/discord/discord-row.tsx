@@ -66,7 +66,8 @@ function LinkAction({ action }: { action: NonNullable<DiscordRowView["action"]> 
     connect: { label: "Connect Discord", act: connect },
     cancel: { label: "Cancel", act: disconnect },
     disconnect: { label: "Disconnect…", act: askThenDisconnect },
-  }[action];
+    // What goes on without a Connect that was pressed here has a link to lose.
+  }[action === "cancel" && busy !== "connect" ? "disconnect" : action];
   return (
     <Button
       busy={busy === "disconnect" || (busy === "connect" && action === "connect")}

@@ -198,7 +198,7 @@ export class SessionCaptureService {
     this.publishNotice(run.context, NOT_CAPTURING);
     await run.queue.drain();
     // "Transcript ready" must not be said of lines that the disk then refuses.
-    await run.transcript.writer.settled();
+    await run.transcript.settled();
     if (!run.finished) await this.finish(run, "complete");
     return this.status;
   }

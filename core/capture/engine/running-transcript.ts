@@ -40,6 +40,7 @@ export class RunningTranscript {
   private readonly directory: CaptureDirectory;
   private readonly onWriteFailed: () => void;
   private readonly manuallyLabelled = new Set<string>();
+  private lastWrite: Promise<void> = Promise.resolve();
 
   constructor(writer: TranscriptWriter, directory: CaptureDirectory, onWriteFailed: () => void) {
     this.writer = writer;
@@ -106,6 +107,11 @@ export class RunningTranscript {
     this.persist({ t: "gap", gap: { ...wholeSpan(span), speakerKey, reason } });
   }
 
+  /** Resolves once all lines are on the disk, or a failure has been told. */
+  settled(): Promise<void> {
+    return this.lastWrite;
+  }
+
   /** Never rejects: what was written stays, and a file without an end reads as interrupted. */
   async end(status: EndStatus, endedAt: string): Promise<void> {
     await this.writer.append({ t: "end", status, endedAt }).catch(() => undefined);
@@ -119,6 +125,6 @@ export class RunningTranscript {
   }
 
   private persist(record: TranscriptRecord): void {
-    this.writer.append(record).catch(this.onWriteFailed);
+    this.lastWrite = this.writer.append(record).catch(this.onWriteFailed);
   }
 }

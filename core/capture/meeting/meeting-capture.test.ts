@@ -1,5 +1,5 @@
 /** The real engine, watermark and client, between a call and a consent service that are both slow and unreliable. */
-import { mkdtemp, rm } from "node:fs/promises";
+import { type FileHandle, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -431,6 +431,20 @@ test("a start while a slow disk closes the last capture is announced and heard",
   scene.cut(HOST);
   await pass(3000);
   expect((await scene.finish()).segments).toMatchObject([{ text: "words 1" }]);
+});
+
+test("a disk that refuses the very last line leaves no transcript that counts as ready", async () => {
+  const scene = await meeting();
+  await scene.engine.start();
+  await pass(500);
+  scene.cut(HOST);
+  await pass(100);
+  const file = Reflect.get(scene.engine.recording?.writer ?? {}, "file") as FileHandle;
+  vi.spyOn(file, "appendFile").mockRejectedValue(new Error("ENOSPC"));
+  const stopped = scene.engine.stop();
+  await pass(5000);
+  expect(await stopped).toMatchObject({ state: "failed", segmentCount: 1 });
+  scene.capture.dispose();
 });
 
 test("a transcript is dated by the wall clock at its start, which counts the hours that the computer slept", async () => {

@@ -91,6 +91,14 @@ test("a grant is renewed a day before it ends, hourly while that fails, and hand
   });
 });
 
+test("a grant that ran low while the computer slept is renewed within the hour", async () => {
+  const { service, world } = linked(168);
+  await service.initialise();
+  vi.setSystemTime(Date.now() + 150 * HOUR);
+  await pass(HOUR + SERVICE_TAKES_MS);
+  expect(world.stored?.refreshToken).toBe("grant-2");
+});
+
 test("a crash during a slow renewal does not spend the refresh token twice and lose the link", async () => {
   const { service, world, child } = linked(24.5);
   await service.initialise();

@@ -10,8 +10,7 @@ import { failureOf, type TokenExchange } from "./token-exchange.ts";
 
 const RESTORE_TIMEOUT_MS = 30_000;
 const REFRESH_MARGIN_MS = 86_400_000;
-const LEAST_REFRESH_DELAY_MS = 3_600_000;
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+const REFRESH_CHECK_MS = 3_600_000;
 
 const discordTokensNeedRefresh = (expiresAt: number, now: number) => expiresAt - now < REFRESH_MARGIN_MS;
 
@@ -50,7 +49,7 @@ export async function restore(link: LinkState, stored: DiscordTokens, superseded
   }
   if (signedIn.tokens) await link.persistRotated(signedIn.tokens);
   if (superseded()) return;
-  scheduleServerRefresh(link, signedIn.tokens ?? tokens);
+  scheduleServerRefresh(link);
   link.setLinked(link.readyBridge ? "connected" : "reconnecting", signedIn.user);
 }
 
@@ -109,24 +108,20 @@ function renewOnce(link: LinkState, exchange: TokenExchange, refreshToken: strin
   return renewal;
 }
 
-/** A grant lasts about a week, and Tavro may stay open for longer. */
-export function scheduleServerRefresh(link: LinkState, { expiresAt }: DiscordTokens): void {
+/** A grant lasts about a week, and Tavro may stay open for longer. One long timer would not count the hours asleep. */
+export function scheduleServerRefresh(link: LinkState): void {
   clearTimeout(link.refreshTimer);
   if (!link.options.exchange) return;
-  const delay = Math.max(LEAST_REFRESH_DELAY_MS, expiresAt - REFRESH_MARGIN_MS - Date.now());
-  link.refreshTimer = setTimeout(
-    () => void backgroundRefresh(link),
-    Math.min(delay, LONGEST_TIMER_MS),
-  ).unref();
+  link.refreshTimer = setTimeout(() => void backgroundRefresh(link), REFRESH_CHECK_MS).unref();
 }
 
 async function backgroundRefresh(link: LinkState): Promise<void> {
   if (!isLinked(link.status)) return;
+  scheduleServerRefresh(link);
   const superseded = link.currentRun();
   const stored = await link.loadGrant();
   if (stored.kind !== "ok" || superseded()) return;
   const tokens = await refreshIfDue(link, stored.tokens, superseded);
-  if (!tokens || superseded()) return;
-  scheduleServerRefresh(link, tokens);
-  if (tokens !== stored.tokens && link.readyBridge) await applyTokens(link, link.readyBridge, tokens, 15_000);
+  if (!tokens || tokens === stored.tokens || superseded()) return;
+  if (link.readyBridge) await applyTokens(link, link.readyBridge, tokens, 15_000);
 }

@@ -76,7 +76,7 @@ async function identify(
 /** Discord may approve and still leave voice out. The person then stays linked without it. */
 function adopt(link: LinkState, tokens: DiscordTokens, user: DiscordUser): DiscordEnableVoiceResult {
   link.grantScope = tokens.scope;
-  scheduleServerRefresh(link, tokens);
+  scheduleServerRefresh(link);
   link.setLinked(link.readyBridge ? "connected" : "reconnecting", user);
   return voiceAccessFor(tokens.scope) === "granted" ? { ok: true } : no("voice-access-failed");
 }
