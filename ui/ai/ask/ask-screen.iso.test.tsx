@@ -338,12 +338,18 @@ test("an answer that cannot be kept is still shown", async () => {
 
 test("an example question gives back what it took the place of", async () => {
   await using tavro = await pageWithAi({ files, route });
-  fireEvent.change(await screen.findByLabelText("Your question"), { target: { value: "Half a thought" } });
-  fireEvent.click(screen.getByTestId("halvek-example-1"));
+  await screen.findByLabelText("Your question");
+  for (const value of ["Half a thought", "What happened then?"]) {
+    fireEvent.change(box(), { target: { value } });
+    fireEvent.click(screen.getByTestId("halvek-example-1"));
+  }
   fireEvent.keyDown(box(), { key: "Enter" });
   await screen.findByTestId("halvek-drawn-from");
   expect(tavro.broker.calls[0]?.messages[0]?.content).toBe("What happened during [an event]?");
+  expect(box().value).toBe("What happened then?");
+  fireEvent.keyDown(box(), { key: "Enter" });
   expect(box().value).toBe("Half a thought");
+  await expect.poll(() => screen.getAllByTestId("halvek-drawn-from")).toHaveLength(2);
 });
 
 test("a conversation had in another world says so, and the spoiler filter does not show what may be secret there", async () => {

@@ -106,14 +106,14 @@ export function setDraft(text: string): void {
   setState({ draftInput: text });
 }
 
-/** The last question that Tavro put into the composer, and what the person had been typing there. */
+/** The last question that Tavro put into the composer, and what the person had been typing there each time. */
 let prepared = "";
-let setAside = "";
+const setAside: string[] = [];
 
 /** Puts a question into the composer. What was being typed returns once that question has been asked. */
 export function prepareQuestion(question: string): void {
   const { draftInput } = getState();
-  if (draftInput.trim() !== "" && draftInput !== prepared) setAside = draftInput;
+  if (draftInput.trim() !== "" && draftInput !== prepared) setAside.push(draftInput);
   prepared = question;
   setDraft(question);
 }
@@ -214,10 +214,7 @@ export async function askUnanswered(): Promise<void> {
 }
 
 async function askTyped(question: string): Promise<void> {
-  if (getState().draftInput.trim() === question) {
-    setDraft(setAside);
-    setAside = "";
-  }
+  if (getState().draftInput.trim() === question) setDraft(setAside.pop() ?? "");
   const putBack = () => getState().draftInput === "" && setDraft(question);
   const hasFailed = await runAsk(
     async (signal) => {

@@ -2,6 +2,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { holdsList, isValueField, itemFromText, isForEntriesOf } from "../../entries/field-values.ts";
+import { slugify } from "../../store/entry-paths.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { optionIn } from "../../widgets/labels.ts";
@@ -62,7 +63,10 @@ function readItem(field: SchemaFieldDef, text: string, context: MappingContext):
   return itemFromText(
     field,
     text,
-    (name, link) => context.named(name).find(({ type }) => isForEntriesOf(type, link))?.id,
+    (name, link) =>
+      context.named(name).find(({ type }) => isForEntriesOf(type, link))?.id ??
+      // It gives no file name, and may yet be that of an entry which is made with this one.
+      (slugify(name) === "" && /^[^[\]|]*\p{L}[^[\]|]*$/u.test(name) ? name : undefined),
   );
 }
 

@@ -109,7 +109,7 @@ test("a new entry gets a free id and only what is ticked, read as its fields sto
     ["mood", "merry"],
     ["portrait", "x"],
   );
-  expect(wren.stranded.map(({ value }) => value)).toEqual(["Oda Vane, Мира", "merry", "x"]);
+  expect(wren.stranded.map(({ value }) => value)).toEqual(["merry", "x"]);
   expect(wren.fields[2]?.alternatives).toMatchObject([{ value: "made up", support: "unverified" }]);
   const { writes } = planOf(wren, { ...proposed("Ash"), key: "one" }, proposed("Ash"), proposed("Мира"));
   expect(writes.map((write) => write.kind === "create" && write.base)).toEqual([
@@ -118,13 +118,22 @@ test("a new entry gets a free id and only what is ticked, read as its fields sto
       name: "Wren",
       age: 12_000,
       traits: ["bold", "kind", "wry"],
-      knows: ["[[oda]]", "[[ash]]"],
+      knows: ["[[oda]]", "[[entry]]", "[[ash]]"],
       mood: "Grim",
     },
     { id: "ash", name: "Ash" },
     { id: "ash-2", name: "Ash" },
     { id: "entry", name: "Мира" },
   ]);
+});
+
+test("a link follows another suggestion to its corrected name, or to the entry that was chosen for it", () => {
+  const { writes } = planOf(
+    proposed("Wren", ["knows", "Ash, Vane"]),
+    { ...proposed("Ash"), name: "Ashling" },
+    { ...proposed("Vane"), decision: "update", matchEntryId: "oda" },
+  );
+  expect(writes[0]).toMatchObject({ base: { knows: ["[[ashling]]", "[[oda]]"] } });
 });
 
 test("an update adds to lists, also after another one, and leaves what is there", () => {

@@ -54,8 +54,13 @@ export function buildWritePlan(
   takenIds: Iterable<string>,
 ): WritePlan {
   const newEntries = nameNewEntries(proposals, takenIds);
-  // Links between the new entries must lead to the ids that they really get.
-  const { named } = createEntityMatcher([...newEntries.values()]);
+  // Links between the suggestions name them as the text does, and must lead to what the person made of each.
+  const asFound = proposals.flatMap((proposal) => {
+    const { key, decision, matchEntryId, typeId: type, originalName: name, aliases } = proposal;
+    const id = decision === "update" ? matchEntryId : newEntries.get(key)?.id;
+    return id ? [{ id, type, name, aliases }] : [];
+  });
+  const { named } = createEntityMatcher([...asFound, ...newEntries.values()]);
   const context = { ...world, named: (name: string) => [...named(name), ...world.named(name)] };
   // Two proposals may add to the same list of one entry.
   const patched = new Map<string, FrontMatter>();
