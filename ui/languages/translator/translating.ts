@@ -4,7 +4,13 @@ import { hasText, messageOf, textOrEmpty } from "../../../common/unknown-values.
 import { bridge } from "../../bridge/devadidov.ts";
 import { problemOf, thrownProblem } from "../call-problem.ts";
 import { proposalRow, type TextSpan, type TranslatorResultView, withRedoneSpan } from "./result-view.ts";
-import { chooseLanguage, NO_RESULT, type TranslatorState, useTranslatorStore } from "./translator-store.ts";
+import {
+  chooseLanguage,
+  NO_RESULT,
+  resultSetAside,
+  type TranslatorState,
+  useTranslatorStore,
+} from "./translator-store.ts";
 
 const { getState: get, setState: set } = useTranslatorStore;
 
@@ -157,29 +163,33 @@ export function pairOf({ source_language, target_language }: TranslatorHistoryEn
   return { intoEnglish, languageId: intoEnglish ? source_language : target_language };
 }
 
-/** Shows a translation as it was first answered. Its proposals are not kept. */
+/** Shows a translation as the writer left it, and one from before this world was opened as it was first answered. */
 export function reopenTranslation(entry: TranslatorHistoryEntry): void {
   const { languageId, intoEnglish } = pairOf(entry);
   chooseLanguage(languageId);
+  const aside = resultSetAside(entry.id);
   set({
     ...NO_RESULT,
     intoEnglish,
     register: textOrEmpty(entry.register) || null,
     mode: textOrEmpty(entry.mode) || null,
     input: entry.input,
-    result: {
-      key: crypto.randomUUID(),
-      languageId,
-      intoEnglish,
-      translation: entry.translation,
-      literal_gloss: textOrEmpty(entry.literal_gloss) || null,
-      notes: null,
-      model: textOrEmpty(entry.model_used),
-      vocabulary: null,
-      proposals: [],
-      sourceInput: entry.input,
-      historyId: entry.id,
-      userEdited: false,
-    },
+    // The model's notes may quote a rule that is hidden now.
+    result: aside
+      ? { ...aside, notes: null }
+      : {
+          key: crypto.randomUUID(),
+          languageId,
+          intoEnglish,
+          translation: entry.translation,
+          literal_gloss: textOrEmpty(entry.literal_gloss) || null,
+          notes: null,
+          model: textOrEmpty(entry.model_used),
+          vocabulary: null,
+          proposals: [],
+          sourceInput: entry.input,
+          historyId: entry.id,
+          userEdited: false,
+        },
   });
 }

@@ -50,7 +50,22 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
   history: [],
 }));
 
-resetWithWorld(() => useTranslatorStore.setState(useTranslatorStore.getInitialState()));
+/**
+ * The results that gave way to another, by the id of their record: the history keeps only what was answered first, and
+ * neither the proposals nor what the writer changed.
+ */
+const setAside = new Map<string, TranslatorResultView>();
+useTranslatorStore.subscribe(({ result }, { result: before }) => {
+  if (before && before.key !== result?.key) setAside.set(before.historyId, before);
+});
+
+export const resultSetAside = (historyId: string): TranslatorResultView | undefined =>
+  setAside.get(historyId);
+
+resetWithWorld(() => {
+  useTranslatorStore.setState(useTranslatorStore.getInitialState());
+  setAside.clear();
+});
 
 // The model's notes may quote a rule that is hidden now.
 useSettingsStore.subscribe(({ view }, before) => {
@@ -79,12 +94,13 @@ export function chooseLanguage(languageId: string): void {
   );
 }
 
-/** Does nothing when another result has taken the place of this one. */
+/** Also when another result has taken the place of this one meanwhile. */
 export function changeResult(
-  { key }: TranslatorResultView,
+  { key, historyId }: TranslatorResultView,
   change: (result: TranslatorResultView) => TranslatorResultView,
 ): void {
-  useTranslatorStore.setState((state) =>
-    state.result?.key === key ? { result: change(state.result) } : state,
-  );
+  const { result } = useTranslatorStore.getState();
+  const aside = setAside.get(historyId);
+  if (result?.key === key) useTranslatorStore.setState({ result: change(result) });
+  else if (aside?.key === key) setAside.set(historyId, change(aside));
 }

@@ -150,6 +150,19 @@ test("over the limit and offline each say so, and the passage and the writer's l
   await screen.findByDisplayValue("Mine.");
 });
 
+test("a translation that gave way to another comes back from the history as the writer left it", async () => {
+  await using open = await openTranslator();
+  open.broker.script("translate", ANSWER, '{"translation": "Karn."}');
+  await press("Translate");
+  await screen.findByDisplayValue("Veth karn.");
+  act(() => changeResult(shown().result!, (result) => ({ ...result, translation: "Mine." })));
+  await press("Translate");
+  await screen.findByDisplayValue("Karn.");
+  fireEvent.click(await screen.findByTitle(/Veth karn/));
+  await screen.findByDisplayValue("Mine.");
+  expect(shown().result?.proposals).toMatchObject([{ word: { headword: "veth" }, status: "proposed" }]);
+});
+
 test("signed out it says so, and the passage is still there after a visit to the account", async () => {
   await using open = await openTranslator(async () => undefined);
   await screen.findByText(/Sign in to use Tavro AI/);

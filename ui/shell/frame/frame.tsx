@@ -134,7 +134,7 @@ function UnsavedWorkQuestion() {
 }
 
 /** The parts of an address that say which of a screen's forms is shown. */
-const FORM_KEYS = ["tab", "topic"];
+const FORM_KEYS = ["tab", "topic", "for"];
 
 /** A screen notes its filters by replacing its address, and keeps its form. Any other change may take the form away. */
 function isSamePlace(one: Location, other: Location, how: NavigationType): boolean {

@@ -55,6 +55,18 @@ test("a begun pick list is asked about before the other tab takes its place", as
   screen.getByDisplayValue("Winds");
 });
 
+test("a begun kind of names is asked about before somebody else needs a name", async () => {
+  await using tavro = await pageOnCore({
+    files: { "cultures/elves.md": "---\nname: Elves\n---\n" },
+    route: "/random-names?for=elves",
+  });
+  fireEvent.click(await screen.findByTestId("culture-names-add"));
+  fireEvent.click(screen.getByRole("button", { name: "Clear Who needs a name?" }));
+  await answer("Keep editing");
+  expect(tavro.address()).toBe("/random-names?for=elves");
+  screen.getByLabelText("Kind of name 1");
+});
+
 test("the keyboard's Save takes an alias that still stands in its input", async () => {
   const file = "characters/mira.md";
   await using tavro = await pageOnCore({
