@@ -11,6 +11,7 @@ import {
 import { hasText, ownValue } from "../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { STUB_BODY } from "./entry-index.ts";
 import { fetchSingletonWithToken } from "./singleton-reads.ts";
 import type { ForeignMember } from "./world-state.ts";
 
@@ -112,6 +113,9 @@ export async function packReturnMember(
 const PROSE_FIELD_TYPES: ReadonlySet<string> = new Set(["text", "long_text"]);
 const NAMING_FIELDS: ReadonlySet<string> = new Set(["id", "name", "title"]);
 
+/** What stands in an entry that was made for its name alone is nobody's text. */
+export const isWrittenBody = (body: string): boolean => hasText(body) && body.trim() !== STUB_BODY.trim();
+
 /** Whether anybody has written about the entry. Its name alone is not that. */
 export function entryHasText(
   fields: readonly { id: string; type: string }[],
@@ -119,7 +123,7 @@ export function entryHasText(
   body: string,
 ): boolean {
   return (
-    hasText(body) ||
+    isWrittenBody(body) ||
     fields.some(
       ({ id, type }) =>
         PROSE_FIELD_TYPES.has(type) && !NAMING_FIELDS.has(id) && hasText(ownValue(frontmatter, id)),

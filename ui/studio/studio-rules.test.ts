@@ -4,6 +4,7 @@ import { AT_NEXT_OPENING } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
 import type { ArtworkImportView, ArtworkPair } from "../../common/studio/artwork.ts";
 import type { PackSummary } from "../../common/studio/registry.ts";
+import { STUB_BODY } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
@@ -12,10 +13,12 @@ import { artworkMatcher } from "./artwork/artwork-match.ts";
 import { duplicatePackEntries, movePackToBin } from "./dashboard/pack-actions.ts";
 import { applyReviewRenames, selectEntitiesToDraft, worldEntryMatcher } from "./drafting/entity-listing.ts";
 import { namingFlags } from "./drafting/entry-pipeline.ts";
+import { regenerationTargets } from "./drafting/field-regeneration.ts";
 import { buildImportPlan } from "./import/import-plan.ts";
 import { readJsonImport, readMarkdownFolderImport } from "./import/import-readers.ts";
-import { applyFieldEdits } from "./shared/field-groups.ts";
-import { idMaker, keysInUse, plannedIdMaker } from "./shared/studio-entries.ts";
+import { applyFieldEdits, BODY_ROW } from "./shared/field-groups.ts";
+import { isWritten } from "./shared/pack-saves.ts";
+import { freePackId, idMaker, keysInUse, plannedIdMaker } from "./shared/studio-entries.ts";
 import { readCellText, readFieldText } from "./shared/typed-values.ts";
 
 const row = (type: string, id: string, body = "", more = {}): LoadedEntry => ({
@@ -216,6 +219,17 @@ test("two planned entries of one name never share an id, or the draft of one wou
     "camelot-2",
     "ada-2",
   ]);
+});
+
+test("a new pack never gets the id that a deleted pack's drafts still carry", () => {
+  const left = row("place", "marsh", "Wet.", { pack_origin: { pack_id: "fen" } });
+  expect(freePackId("Fen", [], [left])).toBe("fen-2");
+});
+
+test("an entry that was made for its name alone is not written, and is filled", () => {
+  const stub = row("place", "weir", STUB_BODY);
+  expect(isWritten(stub)).toBe(false);
+  expect(regenerationTargets([stub], new Map([["place", [BODY_ROW]]]), "fill")).toHaveLength(1);
 });
 
 test("a link cell leads to the entry of that name, and drops no name unsaid", () => {

@@ -5,6 +5,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
+import { ABSENT } from "../../common/persistence.ts";
 import { gate } from "../../test/ai-page.ts";
 import { pageOnCore } from "../../test/page-on-core.ts";
 import { plainPicture } from "../../test/services/broker-picture.ts";
@@ -20,6 +21,8 @@ import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { STUDIO_SCREENS } from "./screens.ts";
 import { newManifest } from "./shared/archetypes.ts";
+import { entryNow, saveMember } from "./shared/pack-saves.ts";
+import { contentOf } from "./shared/studio-entries.ts";
 
 const press = async (name: string | RegExp) =>
   fireEvent.click((await screen.findAllByRole("button", { name })).at(-1)!);
@@ -99,7 +102,10 @@ test(
     await screen.findByText(/Drafting with AI: 1 of 3 drafted/);
     await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(4);
     await press("Stop");
+    await tavro.go("/trash");
     await act(async () => second.open());
+    await screen.findByText("Fen: Stopped. 2 entries drafted and saved.");
+    await tavro.go("/owner/content/fen");
     await screen.findByText("Stopped. 2 entries drafted and saved.");
     expect(screen.getByTestId("cs-draft-run-cost").textContent).toMatch(/£.* tokens/);
     // What was not drafted any more is not lost: the list has been paid for.
@@ -256,6 +262,44 @@ test("an AI draft that joins a second pack waits for its review there, and a wri
   await screen.findByRole("img", { name: "0 reviewed · 1 written · 1 AI draft · 0 empty" });
 });
 
+test("an entry that is added to a pack of pick lists ships with it", async () => {
+  const times = { created_at: "2026-01-01", updated_at: "2026-01-01" };
+  await using tavro = await pageOnCore({
+    env: AS_OWNER,
+    async prepare(bridge) {
+      const values = [{ id: "v_1a2b3c", value: "Mistral" }];
+      await bridge.enumListsSave({ id: "winds", name: "Winds", values, ...times }, ABSENT);
+      await makeEmptyPack(bridge, "lists", "Lists");
+      const manifest = await bridge.packManifestRead("lists");
+      await bridge.packManifestWrite(
+        { ...manifest!, entry_type_allowlist: [], enum_lists: ["winds"] },
+        "lists",
+      );
+    },
+    route: "/owner/content/lists",
+  });
+  // One that has left the pack holds nothing up.
+  await tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing: "draft" }, "lists");
+  expect(await tavro.bridge.packPublishChecks("lists")).toMatchObject({ kind: "ready", entryCount: 0 });
+  await press("Add entry…");
+  await type("Name", "Weir");
+  await press("Add entry");
+  await screen.findByTestId("cs-entry-page");
+  expect(await tavro.bridge.packPublishChecks("lists")).toMatchObject({ kind: "ready", entryCount: 1 });
+});
+
+test("a relationship that is written in the studio is told by both sides", async () => {
+  const character = (id: string) => `---\nid: ${id}\nname: ${id}\n---\n`;
+  await using tavro = await pageOnCore({
+    files: { "characters/ada.md": character("ada"), "characters/bea.md": character("bea") },
+  });
+  const ada = entryNow("character", "ada")!;
+  const { frontmatter, ...rest } = contentOf(ada);
+  const relationships = [{ person: "[[bea]]", type: "child" }];
+  await saveMember("fen", ada, { ...rest, frontmatter: { ...frontmatter, relationships } }, "human");
+  expect(await tavro.read("characters/bea.md")).toContain("[[ada]]");
+});
+
 test("a removed field comes back with its values", async () => {
   await using tavro = await pageOnCore({
     files: FILES,
@@ -341,7 +385,10 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
     tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing }, "fen");
   await mark("draft");
   expect((await screen.findByLabelText<HTMLInputElement>("New version")).value).toBe("1.0.2");
-  await type("New version", "1.1.0");
+  await press("Details…");
+  await type("Version", "1.1.0");
+  await press("Save");
+  await expect.poll(() => screen.getByLabelText<HTMLInputElement>("New version").value).toBe("1.1.0");
   await press("Publish update");
   await screen.findByText("The checks found a blocker. Nothing was published. Open validation to see it.");
   await mark("reviewed");
@@ -385,6 +432,11 @@ test("a core that is killed at its suggestions and drafts leaves the finished on
   await press("Fill with AI…");
   await press(/^Suggest \d+ fields/);
   await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(2);
+  await tavro.go("/owner/content");
+  await press("Actions for Fen");
+  await choose("Move to Bin…");
+  await screen.findByText("Tavro AI is writing for this pack. Stop the run first.");
+  await press("Keep");
 
   broker.script("author-draft", JSON.stringify({ name: "Dyke", body: "Wet." }), "[]", never);
   await tavro.go("/owner/content/fen/writing");

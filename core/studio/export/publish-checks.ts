@@ -86,10 +86,11 @@ export function checkPackForPublish(pack: PackToCheck): Promise<PublishCheckResu
 }
 
 async function unreviewedDraftBlockers(base: AuthorScope): Promise<string[]> {
-  const members = new Set((await readPack(base.root, base.packId))?.entry_ids.map(entryFactsKey));
-  // The one pack of an older world lists no members; there every draft counts.
+  const row = await readPack(base.root, base.packId);
+  const members = row && new Set(row.entry_ids.map(entryFactsKey));
+  // The one pack of an older world has no row; there every draft counts.
   const { length } = Object.entries((await readEntryFacts(base)).entries).filter(
-    ([key, { writing }]) => writing === "draft" && (members.size === 0 || members.has(key)),
+    ([key, { writing }]) => writing === "draft" && (members?.has(key) ?? true),
   );
   return unlessNone(
     length,

@@ -64,7 +64,7 @@ export async function duplicatePack(pack: PackSummary): Promise<WorkNote | strin
   try {
     const manifest = await bridge().packManifestRead(pack.pack_id);
     if (!manifest) throw new Error("This pack has no manifest.");
-    id = freePackId(name, await bridge().packRegistryList());
+    id = freePackId(name, await bridge().packRegistryList(), worldEntries());
     const own = { pack_id: id, world_id: packWorldId(id), pack_archetype: manifest.pack_archetype };
     await registry().createPack(
       { ...own, pack_subject: pack.marker?.pack_subject ?? name },

@@ -7,6 +7,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { isRunning, useDraftRun } from "../draft-run/draft-run-store.ts";
+import { useIsFilling } from "../pack-page/fill/fill-runs.tsx";
 import { isLive, useProduct } from "../publishing/releases.ts";
 import { packTitleOf, worldEntries } from "../shared/pack-saves.ts";
 import { membersIn } from "../shared/studio-entries.ts";
@@ -57,7 +58,9 @@ export function DeleteDialog({
 }: PackDialogProps & { onConfirm: (choice: { withEntries: boolean }) => void }) {
   const [withEntries, setWithEntries] = useState(false);
   const packs = usePackRegistryStore((state) => state.packs);
-  const isDrafting = useDraftRun((run) => run.packId === pack.pack_id && isRunning(run));
+  const isFilling = useIsFilling(pack.pack_id);
+  // Its next answer would be filed in the folder that has just gone.
+  const hasRun = useDraftRun((run) => run.packId === pack.pack_id && isRunning(run)) || isFilling;
   const rows = membersIn(worldEntries(), pack.entry_ids);
   const shared = membersIn(
     rows,
@@ -69,7 +72,7 @@ export function DeleteDialog({
       actLabel="Move to Bin"
       busyLabel="Moving…"
       refuseLabel="Keep"
-      canAct={!isDrafting}
+      canAct={!hasRun}
       onAct={() => onConfirm({ withEntries })}
       onDismiss={onClose}
       testId="cs-delete"
@@ -82,9 +85,9 @@ export function DeleteDialog({
           Move its entries to the Bin too
         </TickBox>
       )}
-      {isDrafting && (
+      {hasRun && (
         <SeverityNotice severity="warn">
-          Tavro AI is drafting for this pack. Stop the run first.
+          Tavro AI is writing for this pack. Stop the run first.
         </SeverityNotice>
       )}
     </FormDialog>

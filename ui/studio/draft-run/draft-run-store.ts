@@ -36,6 +36,7 @@ import {
 import { bookAnswer, NOTHING_SPENT, withAnswerPaid } from "../shared/ai-spend.ts";
 import { entryNow, isWritten, listInPack, worldEntries } from "../shared/pack-saves.ts";
 import { keysInUse, memberKeyOf, nameOfRow, plannedIdMaker, typesOfPack } from "../shared/studio-entries.ts";
+import { tellOfRun } from "../shared/use-work.tsx";
 import { saveDraft } from "./draft-saving.ts";
 
 export type RunStage = "waiting" | "drafting" | "written" | "reused" | "flagged" | "failed";
@@ -133,6 +134,8 @@ async function conduct(
   await appendPackRunLog(rows, pack.pack_id, status);
   const lost = run.isCostLost ? " The run's cost could not be added to the pack's total." : "";
   show(run, { phase: end.phase, note: end.note + lost, review: [] });
+  if (end.phase === "done") tellOfRun(pack, end.note + lost);
+  else tellOfRun(pack, `Draft with AI stopped. ${end.note}${lost}`, "problem");
 }
 
 const LISTING = { phase: "listing", note: "Asking Tavro AI which entries this pack should hold…" } as const;
@@ -184,6 +187,7 @@ export function startTopicRun(pack: PackSummary, count: number): Promise<void> {
     await keepPlanned(run, review);
     if (!goesOn(run)) return summaryOf(run);
     show(run, { phase: "reviewing", review, note: "Check the list. Nothing is drafted until you say so." });
+    tellOfRun(pack, "The list of entries to draft waits for you to check it.");
     const rows = await new Promise<readonly DraftSelectionRow[]>((resolve) => (run.endReview = resolve));
     if (rows.length > 0) await keepPlanned(run, rows);
     const briefs = rows.map(({ entity: { rationale, tier: _tier, ...entity }, entryId, match }) => ({

@@ -2,10 +2,11 @@
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { recordsIn, shown } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { changePacksInTurn } from "../../store/pack-entries.ts";
 import { writePackRunEntry } from "../../store/pack-run.ts";
 import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import type { Draft, DraftBrief } from "../drafting/entry-pipeline.ts";
-import { entryNow, isWritten, markAsDraft } from "../shared/pack-saves.ts";
+import { allowTypes, entryNow, isWritten, markAsDraft } from "../shared/pack-saves.ts";
 import { nameOfRow } from "../shared/studio-entries.ts";
 
 export async function saveDraft(pack: PackSummary, planned: DraftBrief, draft: Draft): Promise<void> {
@@ -24,6 +25,7 @@ export async function saveDraft(pack: PackSummary, planned: DraftBrief, draft: D
     key,
     recordsIn(draft["sources"]).map((source) => shown(source["id"])),
   );
+  await changePacksInTurn(() => allowTypes(pack.pack_id, [planned.entry_type]));
   // An entry that only waited for its text keeps whatever its author had filled in.
   const kept = Object.entries(refuseIfWritten()?.entry ?? {}).filter(([, value]) => !isEmptyValue(value));
   const record = { ...draft, ...Object.fromEntries(kept) };

@@ -11,6 +11,7 @@ import {
   ownValue,
 } from "../../../common/unknown-values.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { isWrittenBody } from "../../store/pack-entries.ts";
 import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { NOTHING_SPENT, type PaidAnswer, withAnswerPaid } from "../shared/ai-spend.ts";
@@ -190,7 +191,9 @@ export function regenerationTargets(
   return entries.flatMap((row) =>
     (fieldsByType.get(row.type) ?? [])
       .filter(
-        ({ key }) => isEmptyValue(key === BODY ? row.body : ownValue(row.entry, key)) === (mode === "fill"),
+        ({ key }) =>
+          (key === BODY ? !isWrittenBody(row.body) : isEmptyValue(ownValue(row.entry, key))) ===
+          (mode === "fill"),
       )
       .map((field) => targetOf(row, field)),
   );

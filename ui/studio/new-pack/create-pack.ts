@@ -50,7 +50,7 @@ export function firstImportPlan(
 /** Throws only while nothing is saved. What fails once the pack exists is told in the note. */
 export async function createPack(form: NewPackForm): Promise<{ packId: string; importNote?: string }> {
   const { schemas } = useSchemasStore.getState();
-  const packId = freePackId(form.name, await bridge().packRegistryList());
+  const packId = freePackId(form.name, await bridge().packRegistryList(), worldEntries());
   const manifest = newManifest(
     packId,
     form,

@@ -5,6 +5,7 @@ import { packAudience } from "../../../common/packs/manifest.ts";
 import { PACK_ARCHETYPES, PACK_AUDIENCES } from "../../../common/packs/vocabulary.ts";
 import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
 import { inWords } from "../../../common/display-words.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -24,7 +25,7 @@ import { typeNameOf } from "../shared/studio-entries.ts";
 import { StudioSection } from "../shared/studio-parts.tsx";
 import { useGameSystems } from "../shared/use-pack-profiles.ts";
 import { useWork, WorkNotice } from "../shared/use-work.tsx";
-import { STUDIO_ROUTE, studioPackRoute } from "../studio-routes.ts";
+import { NEW_PACK_ROUTE, STUDIO_ROUTE, studioPackRoute } from "../studio-routes.ts";
 import { createPack, firstImportPlan, type NewPackForm, newPackProblem } from "./create-pack.ts";
 
 const BLANK: NewPackForm = {
@@ -64,7 +65,10 @@ export function NewPackScreen() {
     work.start(
       async () => {
         const { packId, importNote } = await createPack(form);
-        await navigate(studioPackRoute(packId), { state: { importNote } });
+        const to = studioPackRoute(packId);
+        // Whoever has gone on to something else meanwhile is not fetched back.
+        if (location.hash.startsWith(`#${NEW_PACK_ROUTE}`)) await navigate(to, { state: { importNote } });
+        else sayIfElsewhere({ kind: "product", message: importNote ?? "The pack was created.", to });
       },
       () => "The pack was not created. Nothing was saved. Try again.",
     );

@@ -3,12 +3,13 @@ import { useNavigate } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { failureOf } from "../shared/use-work.tsx";
-import { STUDIO_ROUTE } from "../studio-routes.ts";
+import { PICK_LIST_PACKS_ROUTE, STUDIO_ROUTE } from "../studio-routes.ts";
 import { buildPacksDraft, kept, type PacksDraft, withRemoved } from "./pack-draft.ts";
 import { canCreate, listsToSave, packToCreate, problemsOf, type StudioWorld } from "./pack-plan.ts";
 
@@ -38,7 +39,9 @@ export function usePickListImport() {
   ): Promise<void> {
     setBusy(what);
     setProblem(undefined);
-    setProblem(await work());
+    const failed = await work();
+    setProblem(failed);
+    if (failed) sayIfElsewhere({ kind: "problem", message: failed, to: PICK_LIST_PACKS_ROUTE });
     setBusy(undefined);
   }
 
@@ -79,9 +82,11 @@ export function usePickListImport() {
         // So that another try is for the others.
         change((now) => withRemoved(now, pack.key, { removed: true }));
       }
-      void navigate(STUDIO_ROUTE, {
-        state: { importNote: `Created ${counted(titles.length, "pick-list pack")}: ${titles.join(", ")}.` },
-      });
+      const importNote = `Created ${counted(titles.length, "pick-list pack")}: ${titles.join(", ")}.`;
+      // Whoever has gone on to something else meanwhile is not fetched back.
+      if (location.hash.startsWith(`#${PICK_LIST_PACKS_ROUTE}`))
+        void navigate(STUDIO_ROUTE, { state: { importNote } });
+      else sayIfElsewhere({ kind: "product", message: importNote, to: PICK_LIST_PACKS_ROUTE });
       return undefined;
     } catch (error) {
       console.warn("[devadidov] pick-list packs were not all created:", error);

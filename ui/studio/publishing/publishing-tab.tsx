@@ -202,7 +202,10 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
   const live = release.liveVersion;
   const [typedVersion, setVersion] = useState<string | null>(null);
   const next = live?.replace(/\d+$/, (last) => String(Number(last) + 1));
-  const version = typedVersion ?? next ?? pack.manifest?.pack_version ?? "";
+  const own = pack.manifest?.pack_version ?? "";
+  // The author may have chosen a higher one under Details.
+  const isAhead = live !== null && semverCompare(own, live) > 0;
+  const version = typedVersion ?? (isAhead ? own : next) ?? own;
   // They outlive the way to the tab where a blocker is mended.
   const typed = useListingDrafts((drafts) => listingDraftOf(pack.pack_id, drafts));
   // Whoever wrote on while the first version was being published meant the listing.

@@ -10,7 +10,7 @@ import { textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { ownFilesOfCopy } from "../../maps/copied-map.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   changePacksInTurn,
   entryHasText,
@@ -39,12 +39,28 @@ export const entryNow = (type: string, fileId: string): LoadedEntry | undefined 
 export const isWritten = ({ type, entry, body }: LoadedEntry): boolean =>
   entryHasText(schemaOf(useSchemasStore.getState().schemas, type)?.fields ?? [], entry, body);
 
+/**
+ * An entry of a type that the pack does not allow would stop its export, and would be missing from a pack of pick lists,
+ * which allows none. Within `changePacksInTurn`.
+ */
+export async function allowTypes(packId: string, types: readonly string[]): Promise<void> {
+  const manifest = await bridge().packManifestRead(packId);
+  const allowed = manifest?.entry_type_allowlist ?? [];
+  const added = [...new Set(types)].filter((type) => type !== "asset" && !allowed.includes(type));
+  if (manifest && added.length > 0)
+    await bridge().packManifestWrite({ ...manifest, entry_type_allowlist: [...allowed, ...added] }, packId);
+}
+
 export function addEntriesToPack(packId: string, items: readonly NewEntry[], intent: string): Promise<void> {
   return changePacksInTurn(async () => {
     const added: NewEntry[] = [];
     // In turn: each looks for a file name that is free.
     for (const { base, ...item } of items)
       added.push({ ...item, base: { ...base, ...(await ownFilesOfCopy(item.type, base, base.id)) } });
+    await allowTypes(
+      packId,
+      items.map(({ type }) => type),
+    );
     const pack = await readPackContext(packId);
     await useWorldStore.getState().createEntriesInPack(added, { ...pack, intent });
   });
@@ -72,18 +88,12 @@ async function takeOverDrafts(packId: string, refs: readonly PackEntryRef[]): Pr
 export async function listInPack(packId: string, refs: readonly PackEntryRef[]): Promise<void> {
   await takeOverDrafts(packId, refs);
   await changePacksInTurn(async () => {
-    const pack = await bridge().packRegistryRead(packId);
-    const types = pack?.manifest?.entry_type_allowlist ?? [];
-    const newTypes = [...new Set(refs.map(({ type }) => type))].filter(
-      (type) => type !== "asset" && !types.includes(type),
+    await allowTypes(
+      packId,
+      refs.map(({ type }) => type),
     );
-    // An entry of a type that the pack does not allow would stop its export.
-    if (pack?.manifest && newTypes.length > 0)
-      await bridge().packManifestWrite(
-        { ...pack.manifest, entry_type_allowlist: [...types, ...newTypes] },
-        packId,
-      );
-    await usePackRegistryStore.getState().setMembership(packId, [...(pack?.entry_ids ?? []), ...refs]);
+    const { members } = await readPackContext(packId);
+    await usePackRegistryStore.getState().setMembership(packId, [...members, ...refs]);
   });
 }
 
@@ -115,10 +125,13 @@ export async function saveMember(
   { frontmatter, body }: EntryContent,
   producedBy: "human" | "ai",
 ): Promise<void> {
+  const world = useWorldStore.getState();
+  const fields = { ...frontmatter, id: row.entry.id };
+  // A person's own edit also tells the entries that it links to.
+  if (producedBy === "human")
+    return world.updateEntry({ ...row, entry: { ...fields, entry_type: row.type } as EntryRecord, body });
   const options = { packId, registryToken: "", alreadyMember: true, producedBy };
-  await useWorldStore
-    .getState()
-    .createEntryInPack(row.type, { ...frontmatter, id: row.entry.id }, body, options);
+  await world.createEntryInPack(row.type, fields, body, options);
 }
 
 export async function changeManifest(

@@ -1,5 +1,7 @@
 /** Entries as the studio reads, compares and names them. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { packWorldId } from "../../../common/packs/vocabulary.ts";
+import { memberOf } from "../../../common/readers.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { hasText, isMapping, ownValue } from "../../../common/unknown-values.ts";
@@ -82,10 +84,19 @@ export function plannedIdMaker(taken: Iterable<string>): IdMaker {
 export const keysInUse = (entries: readonly LoadedEntry[]): string[] =>
   entries.flatMap((row) => [memberKeyOf(row), `${row.type}/${row.entry.id}`]);
 
-export function freePackId(name: string, packs: readonly { pack_id: string }[]): string {
+export function freePackId(
+  name: string,
+  packs: readonly { pack_id: string }[],
+  entries: readonly LoadedEntry[],
+): string {
+  // What a deleted pack left in the world still carries its stamp, and would ship unseen with a new pack of its id.
+  const isStamped = (id: string) =>
+    entries.some(
+      ({ entry }) => memberOf(entry["pack_origin"], "pack_id") === id || entry["world"] === packWorldId(id),
+    );
   return freeStubId(
     idFromName(name) || "pack",
-    (id) => IDS_TAKEN_BY_ROUTES.includes(id) || packs.some((pack) => pack.pack_id === id),
+    (id) => IDS_TAKEN_BY_ROUTES.includes(id) || packs.some((pack) => pack.pack_id === id) || isStamped(id),
   );
 }
 

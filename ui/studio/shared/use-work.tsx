@@ -3,11 +3,14 @@ import { useRef, useState } from "react";
 import { useLocation } from "react-router";
 
 import { mayYetBeSaved } from "../../../common/display-words.ts";
+import type { PackSummary } from "../../../common/studio/registry.ts";
 import { isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
-import { sayIfElsewhere } from "../../services/notifications.ts";
+import { type NoticeKind, sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
 import { type Severity, SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { ShowInFolder } from "../../widgets/show-in-folder.tsx";
+import { studioPackRoute } from "../studio-routes.ts";
+import { packTitleOf } from "./pack-saves.ts";
 import type { Answer } from "./use-answer.ts";
 
 export interface WorkNote {
@@ -23,6 +26,15 @@ export const failure = (text: string): WorkNote => ({ text, severity: "danger" }
 /** `notDone` says what did not happen, which is untrue of a save that may yet be finished. */
 export const failureOf = (error: unknown, notDone: string): WorkNote =>
   failure(mayYetBeSaved(error) ? messageOf(error) : notDone);
+
+/** AI runs take minutes, and only the pack's own page shows them. */
+export function tellOfRun(pack: PackSummary, message: string, kind: NoticeKind = "product"): void {
+  sayIfElsewhere({
+    kind,
+    message: `${packTitleOf(pack)}: ${message}`,
+    to: studioPackRoute(pack.pack_id),
+  });
+}
 
 export function useWork(opening?: string) {
   const [isBusy, setBusy] = useState(false);

@@ -15,7 +15,13 @@ import { copiedFields, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { changePacksInTurn, readPackContext } from "../../../store/pack-entries.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
-import { addEntriesToPack, removeFromPack, tryFactsChange, worldEntries } from "../../shared/pack-saves.ts";
+import {
+  addEntriesToPack,
+  allowTypes,
+  removeFromPack,
+  tryFactsChange,
+  worldEntries,
+} from "../../shared/pack-saves.ts";
 import { idMaker, keysInUse, memberKeyOf, nameOfRow } from "../../shared/studio-entries.ts";
 
 export interface ContentsRow extends PackEntryRef, EntryFact {
@@ -68,6 +74,7 @@ export async function addEntry(
 ): Promise<PackEntryRef> {
   const id = idMaker(keysInUse(worldEntries()))(type, name);
   await changePacksInTurn(async () => {
+    await allowTypes(packId, [type]);
     const { registryToken } = await readPackContext(packId);
     const options = { packId, registryToken, alreadyMember: false, producedBy: "human" } as const;
     await useWorldStore.getState().createEntryInPack(type, { id, name }, "", options);

@@ -1,6 +1,7 @@
 /** Runs that suggest many fields at once. They are kept outside the page, so that one can still be stopped after a look at an entry. */
 import { create } from "zustand";
 
+import { counted } from "../../../../common/display-words.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { resetWithWorld } from "../../../store/world-reset.ts";
@@ -15,6 +16,7 @@ import {
 import { buildPipelineRunContext } from "../../drafting/run-context.ts";
 import { suggestFields } from "../../drafting/suggestions.ts";
 import { useCostText } from "../../shared/ai-spend.ts";
+import { tellOfRun } from "../../shared/use-work.tsx";
 
 interface FillRun {
   key: string;
@@ -36,6 +38,9 @@ const changeRun = (key: string, part: Partial<FillRun>) =>
 /** Changes whenever a run has stored a suggestion or has ended. */
 export const useFillRunStep = (): string =>
   useFillRuns(({ runs }) => runs.map(({ progress }) => progress.done + progress.state).join());
+
+export const useIsFilling = (packId: string): boolean =>
+  useFillRuns(({ runs }) => runs.some((run) => run.packId === packId && run.progress.state === "running"));
 
 /** Resolves once the run is under way. */
 export async function startFillRun(
@@ -62,7 +67,11 @@ export async function startFillRun(
     targets,
     stopped: () => useFillRuns.getState().runs.find((one) => one.key === key)?.stop ?? true,
     onProgress: (progress) => changeRun(key, { progress }),
-  }).then(({ isCostLost, ...progress }) => changeRun(key, { progress, isCostLost }));
+  }).then(({ isCostLost, ...progress }) => {
+    if (!useFillRuns.getState().runs.some((one) => one.key === key)) return;
+    changeRun(key, { progress, isCostLost });
+    tellOfRun(pack, `${progress.done} of ${counted(progress.total, "field")} suggested.`);
+  });
 }
 
 export function FillRuns({ packId }: { packId: string }) {
