@@ -19,16 +19,18 @@ afterEach(async () => {
 test.each([
   ["Ardeth", ["inn"]],
   ["a world of another folder", ["inn", "mill", "road"]],
+  ["a world that is hidden", ["inn", "mill", "road"]],
 ])("the views keep to %s", async (worldFilter, expected) => {
   core = installFakeBridge({
     entries: [
       { type: "place", fields: { id: "inn", world: "Ardeth" } },
       { type: "place", fields: { id: "mill", world: "Venn" } },
       { type: "place", fields: { id: "road" } },
+      { type: "place", fields: { id: "vault", world: "a world that is hidden", spoiler_level: "hidden" } },
     ],
   });
   await useWorldStore.getState().loadInto(FAKE_WORLD);
-  useSettingsStore.setState({ view: { ...DEFAULT_VIEW, worldFilter } });
+  useSettingsStore.setState({ view: { spoilerThreshold: "public", worldFilter } });
   const { result } = renderHook(() => useEntriesOfChosenWorld(useMaskedEntries()));
   expect(result.current.map(({ entry }) => entry.id).toSorted()).toEqual(expected);
 });

@@ -37,8 +37,11 @@ export function useMaskedEntries(): readonly LoadedEntry[] {
  */
 export function useEntriesOfChosenWorld(rows: readonly LoadedEntry[]): readonly LoadedEntry[] {
   const chosen = useSettingsStore((settings) => settings.view.worldFilter);
-  const isKnown = useWorldStore(
-    ({ entries }) => chosen !== "all" && entries.some(({ entry }) => entry["world"] === chosen),
+  // By what the reader sees: the settings offer no other world, and could not lift a choice that they do not show.
+  const shown = useMaskedEntries();
+  const isKnown = useMemo(
+    () => chosen !== "all" && shown.some(({ entry }) => entry["world"] === chosen),
+    [shown, chosen],
   );
   return useMemo(
     () => (isKnown ? rows.filter(({ entry }) => matchesWorldFilter(entry["world"], chosen)) : rows),
