@@ -139,7 +139,7 @@ export function supabaseRemote(client: AuthClient, accountId: string, stop: Abor
   };
 }
 
-export function* portionsOf<Item>(items: readonly Item[], size: number): Generator<Item[]> {
+function* portionsOf<Item>(items: readonly Item[], size: number): Generator<Item[]> {
   for (let first = 0; first < items.length; first += size) yield items.slice(first, first + size);
 }
 

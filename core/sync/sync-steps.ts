@@ -20,7 +20,6 @@ import {
   type FetchedFile,
   PATHS_A_REQUEST,
   type PersonalSyncRemote,
-  portionsOf,
   ROWS_A_REQUEST,
 } from "./account-copy.ts";
 import { type SyncBase, syncBaseOf, type SyncMarks, type Twins } from "./sync-base.ts";
@@ -40,6 +39,7 @@ import {
   fileForAccount,
   isTakenOnDisk,
   listWorldFiles,
+  PICTURE_FILE,
   readSyncable,
   resolveInside,
 } from "./world-listing.ts";
@@ -160,11 +160,35 @@ async function fetchArrivals(
   paths: readonly string[],
 ): Promise<Map<string, FetchedFile>> {
   const arrived = new Map<string, FetchedFile>();
-  for (const some of portionsOf(paths, PATHS_A_REQUEST)) {
+  for (const some of transfersOf(paths, (path) => path, PATHS_A_REQUEST)) {
     onProgress({ step: "receiving", done: arrived.size, total: paths.length });
     for (const [path, file] of await remote.fetchFiles(worldUid, some)) arrived.set(path, file);
   }
   return arrived;
+}
+
+/** As many files as this, for a picture can be as large as hundreds of texts. */
+const A_PICTURE_COUNTS = 10;
+
+/** What goes or comes in one request. Each has only so much time, also where the line is slow. */
+function* transfersOf<Item>(
+  items: readonly Item[],
+  pathOf: (item: Item) => string,
+  most: number,
+): Generator<Item[]> {
+  let transfer: Item[] = [];
+  let count = 0;
+  for (const item of items) {
+    const counts = PICTURE_FILE.test(pathOf(item)) ? A_PICTURE_COUNTS : 1;
+    if (count + counts > most) {
+      yield transfer;
+      transfer = [];
+      count = 0;
+    }
+    transfer.push(item);
+    count += counts;
+  }
+  if (transfer.length > 0) yield transfer;
 }
 
 /** Mostly all are kept, and the hashes of a large world need no copy. */
@@ -210,7 +234,7 @@ export async function sendOwnChanges(run: SyncRun): Promise<number> {
   if (outgoing.length === 0) return 0;
   let sent = 0;
   try {
-    for (const actions of portionsOf(outgoing, ROWS_A_REQUEST)) {
+    for (const actions of transfersOf(outgoing, ({ path }) => path, ROWS_A_REQUEST)) {
       run.onProgress({ step: "sending", done: sent, total: outgoing.length });
       sent += await sendPortion(run, actions);
     }

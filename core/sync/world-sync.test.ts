@@ -180,6 +180,19 @@ test("a row cannot write into git's folder, and more rows than one page are all 
   expect(await desk.sync()).toMatchObject(NOTHING);
 });
 
+test("pictures travel a few at a time, for a slow line must get each request through in time", async () => {
+  const { desk, laptop, server } = await twoComputers();
+  for (let number = 0; number < 12; number++) await desk.put(`images/${number}.png`, `picture ${number}`);
+  server.received.length = 0;
+  expect(await desk.sync()).toMatchObject({ pushed: 12 });
+  expect(await laptop.sync()).toMatchObject({ pulled: 12 });
+  const sent = server.received.map(({ json }) => (Array.isArray(json) ? json.length : 0));
+  const fetched = server.received
+    .filter(MOMENTS.fetching.isIt)
+    .map(({ query }) => query.get("path")?.split(",").length ?? 0);
+  expect([Math.max(...sent), Math.max(...fetched)]).toEqual([5, 10]);
+});
+
 test("with history, arrivals land as one recorded change and both computers come to rest", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   await desk.save("tower", "New.");

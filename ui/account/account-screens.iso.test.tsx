@@ -175,6 +175,37 @@ test("a shared world holds up the deletion; a scheduled one can be cancelled", a
   expect(ada.standing).toBe("active");
 });
 
+test("what could not be changed is told wherever the person is by then", async () => {
+  const longAgo = new Date(0).toISOString();
+  ada.standing = "pending_deletion";
+  store.deletions.set(ada, { requestedAt: longAgo, scheduledFor: longAgo });
+  await using tavro = await signedInAt("/account");
+  const lift = store.server.fault({ kind: "stall", on: "cancel" });
+  await press("Cancel account deletion");
+  await tavro.go("/browser");
+  lift();
+  await expect.poll(notices).toEqual([expect.stringContaining("can no longer be cancelled")]);
+
+  await tavro.go("/account?tab=security");
+  const liftNext = service.server.fault({ kind: "stall", on: "PUT" });
+  await type("New password", "seven lanterns");
+  await enter("New password again", "seven lanterns");
+  await expect.poll(() => service.server.received.at(-1)?.method).toBe("PUT");
+  standIns.accounts.endSessionsOf(ada);
+  await tavro.go("/browser");
+  liftNext();
+  await expect.poll(notices).toContainEqual(expect.stringContaining("Your password was not changed."));
+});
+
+test("the page of an account that was deleted says that the session has ended", async () => {
+  await using _tavro = await signedInAt("/account");
+  const json = { code: "user_not_found", message: "User from sub claim in JWT does not exist" };
+  service.server.fault({ kind: "refuse", status: 403, json, on: "GET /auth/v1/user" });
+  standIns.accounts.endSessionsOf(ada);
+  await act(useAccountStore.getState().refreshAccount);
+  expect(useAccountStore.getState().session).toEqual({ status: "revoked" });
+});
+
 test("somebody invited signs in before any world, and finds the invitation once there is one", async () => {
   await using tavro = await signedOutAt("/browser");
   await act(useWorldStore.getState().closeWorld);

@@ -9,6 +9,7 @@ import {
   SIGNED_OUT_SNAPSHOT,
 } from "../../common/account/account.ts";
 import type { AccountProfile } from "../../common/account/profile.ts";
+import { isOneOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 
 type Progress = "idle" | "loading" | "ready";
@@ -74,12 +75,17 @@ export const useAccountStore = create<AccountState>()((set, get) => ({
         bridge().accountProfileGet(),
         bridge().accountGetIdentity(),
       ]);
-      const isRefused = !verified.ok && verified.code === "session-revoked";
+      // The second can mean an account that is no more, or a proxy on the way.
+      const isRefused = !verified.ok && isOneOf(["session-revoked", "invalid-credentials"], verified.code);
       const hasEnded = isRefused && !isStale() && (await hasSessionEnded());
       if (isStale()) return;
       refreshes.answered = turn;
       if (hasEnded) return get().setSession({ status: "revoked" });
-      set(verified.ok ? { identity: verified.value, isAway: false } : { isAway: !isRefused });
+      set(
+        verified.ok
+          ? { identity: verified.value, isAway: false }
+          : { isAway: verified.code !== "session-revoked" },
+      );
       // What could not be asked just now stays as it was known.
       if (snapshot.userId !== "") set({ snapshot });
       if (profile.kind === "ok") set({ profile: profile.profile });

@@ -1,7 +1,9 @@
 import { useState } from "react";
 
 import { bridge } from "../../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { useAccountStore } from "../account-store.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { ExportButton, ExportOutcome, useAccountExport } from "./account-export.tsx";
@@ -36,11 +38,14 @@ export function DeletionScheduledPanel({ userId }: { userId: string }) {
       .catch(() => ({ kind: "unreachable" }));
     setCancelling(false);
     if (kind === "ok") return noteStanding(userId, "active");
-    setActionNotice(
+    const why =
       kind === "too-late"
         ? "The deletion is already completing and can no longer be cancelled."
-        : "The cancellation could not be made just now. Nothing was changed. Try again in a moment.",
-    );
+        : "The cancellation could not be made just now. Nothing was changed. Try again in a moment.";
+    setActionNotice(why);
+    // Whoever took it for cancelled would lose the account.
+    const message = `Your account is still going to be deleted. ${why}`;
+    sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.home });
   }
 
   return (

@@ -3,7 +3,7 @@ import { useState } from "react";
 
 import type { PasswordUpdate } from "../../../common/account/account.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useNotificationStore } from "../../services/notifications.ts";
+import { sayIfElsewhere, useNotificationStore } from "../../services/notifications.ts";
 import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { isAcceptablePassword } from "../password-rules.ts";
 import { useAccountRequest } from "../use-account-request.ts";
@@ -23,7 +23,11 @@ export function usePasswordChange(mode: "authenticated" | "recovery") {
     setDone(null);
     if (!isAcceptablePassword(form.password) || form.password !== form.again) return;
     const answer = await send(() => bridge().accountUpdatePassword(form.password, mode));
-    if (!answer?.ok) return;
+    if (!answer) return;
+    if (!answer.ok) {
+      const message = `Your password was not changed. ${answer.message}`;
+      return sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.home });
+    }
     setForm(UNTOUCHED);
     setDone(answer.value);
     useNotificationStore

@@ -8,6 +8,7 @@ import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
 test("the card syncs, shows what arrived, names what was left alone, and deletes the copy after a question", async () => {
@@ -65,4 +66,12 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   await press("Delete the synced copy…");
   await press("Delete the copy");
   await screen.findByText("The synced copy was deleted.");
+
+  const liftLast = server.fault({ kind: "stall", on: "personal_sync_worlds" });
+  await press("Sync now");
+  await tavro.go("/browser");
+  liftLast();
+  await expect
+    .poll(() => useNotificationStore.getState().events.map(({ message }) => message))
+    .toEqual([expect.stringMatching(/^Synced: \d+ sent/)]);
 });

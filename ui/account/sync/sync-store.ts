@@ -11,11 +11,14 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { asLongRun } from "../../services/long-runs.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { refreshWorldData } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { useAccountStore } from "../account-store.ts";
+import { syncSummaryText } from "./sync-texts.ts";
 
 export type SyncActivity =
   | { kind: "idle" | "syncing" | "deleting" }
@@ -56,8 +59,16 @@ export async function syncNow(): Promise<void> {
     refreshVocabulary();
     await refreshWorldData();
   }
-  if (shown() === syncing) show({ kind: "synced", result });
+  if (shown() === syncing) {
+    show({ kind: "synced", result });
+    tell(result.ok, result.ok ? syncSummaryText(result) : "The sync of this world did not finish.");
+  }
   if (!result.ok && result.reason === "signed-out") await useAccountStore.getState().refreshAccount();
+}
+
+/** Why it failed may name a hidden entry, so the card alone tells that. */
+function tell(isDone: boolean, message: string): void {
+  sayIfElsewhere({ kind: isDone ? "account" : "problem", message, to: ACCOUNT_ROUTES.data });
 }
 
 export function stopSync(): void {
@@ -81,5 +92,7 @@ export async function askToDeleteSyncedCopy(): Promise<void> {
   const deleting = { kind: "deleting" } as const;
   show(deleting);
   const result = await bridge().personalSyncDeleteCopy().catch(failed);
-  if (shown() === deleting) show({ kind: "deleted", result });
+  if (shown() !== deleting) return;
+  show({ kind: "deleted", result });
+  if (!result.ok) tell(false, "The copy of this world in your account was not deleted.");
 }
