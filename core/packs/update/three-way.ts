@@ -1,4 +1,5 @@
 /** Compares each entry and picture three ways: its baseline, what the world holds, and what the other version brings. */
+import { groupBy } from "../../../common/groups.ts";
 import {
   classificationBlocks,
   type EntryUpdateClass,
@@ -7,6 +8,7 @@ import {
   type PackUpdateImageItem,
 } from "../../../common/packs/update.ts";
 import { hasText } from "../../../common/unknown-values.ts";
+import { idMeantBy } from "../landing/names-in-world.ts";
 import { nameInPack } from "../landing/pack-members.ts";
 import {
   type IncomingEntry,
@@ -83,14 +85,14 @@ export function comparePictures(target: UpdateTarget, facts: LocalFacts): PackUp
   });
 }
 
-/** For the ends of a relationship. An id that two entries of the archive share names neither: it is never guessed. */
+/** For the ends of a relationship. An id that two entries share names neither: it is never guessed. Portraits do not count. */
 export function worldIdsByArchiveId(
   target: UpdateTarget,
   worldIdsByKey: ReadonlyMap<string, string>,
 ): (archiveId: string) => string | undefined {
-  const worldIds = new Map<string, string | undefined>();
-  for (const [key, { entry_id }] of target.entries) {
-    worldIds.set(entry_id, worldIds.has(entry_id) ? undefined : worldIdsByKey.get(key));
-  }
-  return (archiveId) => worldIds.get(archiveId);
+  const keys = groupBy(
+    [...target.entries].map(([id, { entry_type, entry_id }]) => ({ entry_type, entry_id, id })),
+    ({ entry_id }) => entry_id,
+  );
+  return (archiveId) => worldIdsByKey.get(idMeantBy(keys.get(archiveId) ?? []) ?? "");
 }

@@ -23,6 +23,7 @@ import type {
 } from "../../../common/packs/update.ts";
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
 import { hasText, ownValue } from "../../../common/unknown-values.ts";
+import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { entrySlotOccupancy } from "../../disk/world-file-access.ts";
@@ -30,6 +31,7 @@ import { singletonPath } from "../../formats/singleton-keys.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { parseInstalledPacksStrict, recordsAmong } from "../../singletons/installed-packs.ts";
 import { PICTURES_PREFIX } from "../format/archive.ts";
+import { pictureName } from "../format/picture-paths.ts";
 import { slotPath } from "../install/tracked-entries.ts";
 import { planIncomingEdges } from "../landing/incoming-edges.ts";
 import {
@@ -38,7 +40,7 @@ import {
   planIncomingPictures,
 } from "../landing/incoming-pictures.ts";
 import { supportMembers } from "../landing/incoming-support.ts";
-import { readerOfNames, renameCandidates } from "../landing/names-in-world.ts";
+import { readerOfNames, renameCandidates, zipUnderNames } from "../landing/names-in-world.ts";
 import {
   FOLLOWS_FROM_FIRST as cause,
   installedPackTitle,
@@ -84,11 +86,12 @@ export async function decidePackUpdateLocked(
   root: string,
   update: AnsweredUpdate,
 ): Promise<PackUpdateDecision> {
-  const { target, dispositions, moment } = update;
-  const { packUid, version, archive } = target;
+  const { dispositions, moment } = update;
   const { registryText, facts } = await readAgain(root, update);
-  const { placed, removals } = await decideEntries(root, target, facts, dispositions);
-  const pictures = await decidePictures(root, update, facts);
+  const { placed, removals } = await decideEntries(root, update.target, facts, dispositions);
+  const target = await withRegionsOfWorld(update.target, facts, placed);
+  const { packUid, version, archive } = target;
+  const pictures = await decidePictures(root, { ...update, target }, facts);
   const { kept, writes } = withNamesOfWorld(placed, target, facts, pictures);
   const worldIds = new Map([...kept, ...writes].map(({ key, entry_id }) => [key, entry_id]));
   const edges = await planIncomingEdges(root, archive.relationships, worldIdsByArchiveId(target, worldIds));
@@ -267,7 +270,29 @@ function withNamesOfWorld(
   return { kept, writes };
 }
 
-const MAX_DESTINATION_SUFFIX = 50;
+/** The regions of a map's drawing follow too. One that the world has already does so at the next update. */
+async function withRegionsOfWorld(
+  target: UpdateTarget,
+  facts: LocalFacts,
+  placed: readonly PlacedEntry[],
+): Promise<UpdateTarget> {
+  const before = new Map(facts.entries.map(({ row }) => [row.key, row.entry_id]));
+  const after = new Map(placed.map(({ key, entry_id }) => [key, entry_id]));
+  const names = [...target.entries].map(([key, { entry_type, entry_id: inArchive }]) => {
+    const entry_id = before.get(key) ?? inArchive;
+    return { entry_type, entry_id, id: after.get(key) ?? entry_id };
+  });
+  const zip = zipUnderNames(target.archive.zip, names);
+  const pictures = new Map(target.pictures);
+  for (const path of target.archive.image_paths.filter(isMapDrawingPath)) {
+    const name = pictureName(path);
+    const isHere = facts.pictures.get(name)?.hash === pictures.get(name);
+    if (!isHere) pictures.set(name, sha256OfBytes(await zip.bytes(path)));
+  }
+  return { ...target, archive: { ...target.archive, zip }, pictures };
+}
+
+export const MAX_DESTINATION_SUFFIX = 50;
 
 async function chooseFreeSlot(
   root: string,

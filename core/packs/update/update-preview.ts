@@ -14,7 +14,9 @@ import { plannedSchemas } from "../import/import-preview.ts";
 import { readLocalEntry } from "../install/tracked-entries.ts";
 import { planIncomingEdges } from "../landing/incoming-edges.ts";
 import { planPackSupport } from "../landing/incoming-support.ts";
+import { renameCandidates } from "../landing/names-in-world.ts";
 import { compareEntries, comparePictures, worldIdsByArchiveId } from "./three-way.ts";
+import { MAX_DESTINATION_SUFFIX } from "./update-decision.ts";
 import { gather, type UpdateRequest, type UpdateTarget } from "./update-facts.ts";
 
 export async function previewPackUpdate(root: string, request: UpdateRequest): Promise<PackUpdatePreview> {
@@ -28,14 +30,16 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
   const entries = await inPortions(compareEntries(target, local), async ({ item, tracked, incoming }) => {
     if (tracked || !incoming) return item;
     const slot = await readLocalEntry(root, typeToFolder, incoming);
-    if (slot.state !== "absent") {
-      const isStillHere =
-        !trackedPaths.has(slot.relativePath) && (await isOfPack(root, slot.relativePath, target));
-      return { ...item, addition_slot_taken: true, ...(isStillHere && { known_as: "still-here" as const }) };
-    }
-    const removal = removals.get(entryKey(incoming.entry_type, incoming.entry_id));
+    const isTaken = slot.state !== "absent";
+    const isStillHere =
+      isTaken && !trackedPaths.has(slot.relativePath) && (await isOfPack(root, slot.relativePath, target));
+    if (isStillHere) return { ...item, addition_slot_taken: true, known_as: "still-here" as const };
+    const { entry_type: type, entry_id: id } = incoming;
+    // It may have had another name here, beside the person's own.
+    const names = [...(isTaken ? [] : [id]), ...renameCandidates(id, target.packId, MAX_DESTINATION_SUFFIX)];
+    const removal = names.map((name) => removals.get(entryKey(type, name))).find((found) => found);
     const isUnwanted = removal !== undefined && (await wasOfPack(root, removal, target));
-    return { ...item, addition_slot_taken: false, ...(isUnwanted && { known_as: "deleted" as const }) };
+    return { ...item, addition_slot_taken: isTaken, ...(isUnwanted && { known_as: "deleted" as const }) };
   });
   // As they will be when the person changes none of the usual answers.
   const worldIds = new Map<string, string>();

@@ -3,6 +3,7 @@ import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
+import { drawingBlock } from "../../../common/maps/drawing-block.ts";
 import type { PackUpdatePlan, PackUpdatePreview } from "../../../common/packs/update.ts";
 import { packEdge, packEntry, type PackFiles, packKey, TEST_PACK } from "../../../test/packs/build-pack.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
@@ -136,51 +137,76 @@ test("the pack's texts follow its renamed entries through an update, and nothing
   await world.install(entries({ ada: "1", bo: "[[ada]] [[cy]]", di: "[[ada]]" }), "rename-all");
   expect((await world.entry(path("bo"))).content).toBe("[[ada-from-river-folk]] [[cy]]");
 
-  await world.download("2.0.0", entries({ ada: "1", bo: "[[ada]] [[cy]]", cy: "[[di]]", di: "[[ada]] 2" }));
+  const drawing = "images/maps/bay.map.svg";
+  const files = {
+    ...entries({ ada: "1", bo: "[[ada]] [[cy]]", cy: "[[di]]", di: "[[ada]] 2" }),
+    "maps/bay.md": packEntry("bay", "", { drawing }),
+    [drawing]: drawingBlock({ regions: [{ linked_entry: "cy" }] }),
+  };
+  await world.download("2.0.0", files);
   const plan = planOf(await preview(world));
   expect(plan.entries.map(({ classification }) => classification)).toEqual([
     "unchanged",
     "unchanged",
     "safe-update",
     "new-upstream",
+    "new-upstream",
   ]);
   await apply(world, plan);
+  expect(await world.text(drawing)).toContain('"linked_entry": "cy-from-river-folk"');
   expect(await bodies(world)).toMatchObject({
     bo: "[[ada-from-river-folk]] [[cy-from-river-folk]]",
     "cy-from-river-folk": "[[di]]",
     di: "[[ada-from-river-folk]] 2",
   });
 
-  await world.download("3.0.0", entries({ ada: "1", bo: "[[ada]] [[cy]]", cy: "[[di]]", di: "[[ada]] 2" }));
+  await world.download("3.0.0", files);
   const next = planOf(await preview(world, "3.0.0"));
   expect(next.entries.every(({ classification }) => classification === "unchanged")).toBe(true);
+  expect(next.images).toMatchObject([{ classification: "image-unchanged" }]);
 });
 
-test("an entry that the person threw away is known again, though the pack's record has forgotten it", async () => {
+test("an update's relationships find the person whose portrait has the same id", async () => {
   await using world = await packTestWorld();
-  const { root } = world;
-  await world.install(entries({ ada: "1", bo: "1", cy: "1", di: "1" }));
+  const portrait = packEntry("ada", "", { object_uid: packKey("portrait"), file_path: "images/ada.png" });
+  const files = { ...entries({ ada: "1", bo: "1" }), "assets/ada.md": portrait, "images/ada.png": "picture" };
+  await world.install(files);
+  await world.download("2.0.0", { ...files, "relationships/e1.yaml": packEdge("e1", "ada", "bo") });
+  await apply(world, planOf(await preview(world)), {}, { "ada.png": "keep-mine" });
+  expect(await world.yaml("relationships/e1.yaml")).toMatchObject({ from_entry_id: "ada" });
+});
+
+async function throwAway({ root, text }: PackTestWorld, id: string): Promise<void> {
   const { typeToFolder } = await buildSchemaFolderMaps(root);
   const removal = {
     family: "entry-lifecycle",
     action: "trash",
     type: "character",
-    id: "bo",
-    expected: entryByteHash((await world.text(path("bo")))!),
+    id,
+    expected: entryByteHash((await text(path(id)))!),
     derivation: "authored",
   } as const;
   const intent = { intent: "Delete", subsystem: "trashEntries", members: [removal] };
   expect(await persistCrossFamilyIntent(root, intent, typeToFolder)).toMatchObject({ ok: true });
+}
 
-  await world.download("2.0.0", entries({ ada: "1", bo: "2" }));
+test("an entry that the person threw away is known again, though the pack's record has forgotten it", async () => {
+  await using world = await packTestWorld({ [path("eve")]: "Mine" });
+  await world.install(entries({ ada: "1", bo: "1", cy: "1", di: "1", eve: "1" }), "rename-all");
+  await throwAway(world, "bo");
+  await throwAway(world, "eve-from-river-folk");
+
+  await world.download("2.0.0", entries({ ada: "1", bo: "2", eve: "2" }));
   await apply(world, planOf(await preview(world)), { di: "keep-mine" });
-  await world.download("3.0.0", entries({ ada: "1", bo: "3", cy: "3", di: "3" }));
+  await world.download("3.0.0", entries({ ada: "1", bo: "3", cy: "3", di: "3", eve: "3" }));
   const additions = planOf(await preview(world, "3.0.0")).entries.slice(1);
   expect(additions.map((item) => [item.incoming_entry_id, item.classification, item.known_as])).toEqual([
     ["bo", "new-upstream", "deleted"],
     // The update took this one out, not the person.
     ["cy", "new-upstream", undefined],
     ["di", "new-upstream", "still-here"],
+    // The person has an entry of their own under this name.
+    ["eve", "new-upstream", "deleted"],
   ]);
 });
 
