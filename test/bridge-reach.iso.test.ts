@@ -26,6 +26,7 @@ const WITHOUT_SCREEN = {
     "listReviewable",
     "loadAllEntries",
     "packRegistryAddMember",
+    "packRegistryRead",
     "planAcceptance",
     "readCalendarConfig",
     "relationshipsSave",

@@ -8,6 +8,7 @@ test("a double click opens one page, and two quick presses of Back go back twice
   const heard: string[] = [];
   const button = (name: string) => {
     const made = document.body.appendChild(document.createElement("button"));
+    onTestFinished(() => made.remove());
     made.addEventListener("click", () => {
       heard.push(name);
       location.hash = `#/${name}/${heard.length}`;
