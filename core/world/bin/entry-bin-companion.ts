@@ -36,7 +36,7 @@ async function mayBeShownElsewhere(path: string, { mediaUsers }: BinContext): Pr
 
 /**
  * The files that no other entry mentions, by the path of the entry that takes each along. One reading of the world serves
- * for all that leave together.
+ * for all that leave together. What cannot be read may show any of them, and then they all stay.
  */
 export async function readCompanions(
   root: string,
@@ -57,9 +57,11 @@ export async function readCompanions(
   }
   if (leaving.length === 0) return new Map();
 
-  const { files } = await listIdentityFiles(root, folderToType);
+  const { files, scanProblems } = await listIdentityFiles(root, folderToType);
+  if (scanProblems.some(({ kind }) => kind === "entry")) return new Map();
   const entries = files.filter(({ kind }) => kind === "entry");
   for await (const [{ relativePath }, text] of textsOf(root, entries)) {
+    if (text === null) return new Map();
     const lowerCase = text.toLowerCase();
     const mentioned = leaving.filter(
       ({ entryPath, runs }) => entryPath !== relativePath && runs.every((run) => lowerCase.includes(run)),

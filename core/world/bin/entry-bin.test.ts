@@ -1,9 +1,11 @@
-import { readdir } from "node:fs/promises";
+import { readdir, truncate } from "node:fs/promises";
 import { join } from "node:path";
 
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
-import { type Asked, createBinTestWorld } from "./bin-testing.ts";
+import { LONGEST_MARKDOWN } from "../../../common/markdown-text.ts";
+import * as markdownFiles from "../../disk/markdown-files.ts";
+import { type Asked, type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
 import { readAllTombstones } from "../../formats/tombstone-store.ts";
 
 const uid = "0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
@@ -126,6 +128,16 @@ test("two copies of one entry cannot go to the Bin together, where only one coul
   expect(await world.live()).toHaveLength(2);
 });
 
+const removalWithPicture = async (world: BinTestWorld, id: string): Promise<Asked> => ({
+  family: "entry-lifecycle",
+  action: "trash",
+  type: "asset",
+  id,
+  companion: true,
+  trashItem: { key: id, kind: "entry", label: id },
+  expected: await world.tokenOf(`assets/${id}.md`),
+});
+
 test.each([
   { file: "places/inn.md", text: "---\ncaption: see images\\portrait of ash.png!\n---\n", stays: true },
   { file: "places/inn.md", text: "---\ncaption: see images/portrait.png\n---\n", stays: false },
@@ -144,16 +156,7 @@ test.each([
     [picture]: Buffer.from([0x89, 0xff]),
     [other.file]: other.text,
   });
-  const answer = await world.change({
-    family: "entry-lifecycle",
-    action: "trash",
-    type: "asset",
-    id: "ash",
-    companion: true,
-    trashItem: { key: "ash", kind: "entry", label: "Ash" },
-    expected: await world.tokenOf("assets/ash.md"),
-  });
-  expect(answer).toMatchObject({
+  expect(await world.change(await removalWithPicture(world, "ash"))).toMatchObject({
     ok: true,
     results: [{ lifecycle: { trashItemId: expect.stringMatching(/^g:/) } }],
   });
@@ -171,15 +174,31 @@ test("of pictures that leave together, those stay that another entry shows", asy
     ),
     "places/inn.md": "---\npicture: images/elm.png\n---\nimages/oak.png\n",
   });
-  const removals = pictures.map(async ({ id }) => ({
-    family: "entry-lifecycle" as const,
-    action: "trash",
-    type: "asset",
-    id,
-    companion: true,
-    trashItem: { key: id, kind: "entry", label: id },
-    expected: await world.tokenOf(`assets/${id}.md`),
-  }));
+  const removals = pictures.map(({ id }) => removalWithPicture(world, id));
   expect(await world.change(...(await Promise.all(removals)))).toMatchObject({ ok: true });
   expect(await world.live()).toEqual(["images/elm.png", "images/oak.png", "places/inn.md"]);
+});
+
+// Access rights mean nothing to the administrator, who may be running the tests.
+test.each<[what: string, close: (root: string) => unknown]>([
+  ["an entry", (root) => truncate(join(root, "places/inn.md"), LONGEST_MARKDOWN + 1)],
+  [
+    "a folder",
+    (root) =>
+      vi.spyOn(markdownFiles, "listMarkdownFiles").mockImplementation(async (_root, report) => {
+        report!(join(root, "places"), "EACCES");
+        return ["assets/ash.md"];
+      }),
+  ],
+])("an asset's picture stays where %s that may show it cannot be read", async (_, close) => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const picture = "images/ash.png";
+  await using world = await createBinTestWorld({
+    "assets/ash.md": `---\nfile_path: ${picture}\n---\n`,
+    "places/inn.md": "",
+    [picture]: "",
+  });
+  await close(world.root);
+  expect(await world.change(await removalWithPicture(world, "ash"))).toMatchObject({ ok: true });
+  expect(await world.live()).toEqual([picture, "places/inn.md"]);
 });

@@ -3,6 +3,7 @@ import type { TrashItem } from "../../../common/bin.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { legacyPayloadPath } from "../../formats/tombstone-record.ts";
 import { itemFilePath } from "./device-bin-items.ts";
 import { readConfined } from "./entry-bin-plan.ts";
@@ -18,6 +19,11 @@ export async function shownBinItem(
   // These are called after the entries that they joined or described.
   if (item.kind === "relationship") return withoutFileNames({ ...item, label: "Relationship" });
   if (item.kind === "brief") return withoutFileNames({ ...item, label: "Brief" });
+  if (item.kind === "vocabulary-word") {
+    const language = `languages/${textOrEmpty(item.extra?.["languageId"])}.md`;
+    const isLanguageShown = await isShown(root, language, threshold);
+    return isLanguageShown ? item : withoutFileNames({ ...item, label: "Word" });
+  }
   const files = await Promise.all(
     item.files.map(async (file) => {
       if (file.role !== "entry" || (await isShown(root, keptPathOf(row, file.path), threshold))) return file;
@@ -44,8 +50,8 @@ function keptPathOf(row: WorldBinRow, path: string): string | null {
 }
 
 /** What cannot be read may be a secret. */
-async function isShown(root: string, keptPath: string | null, threshold: SpoilerThreshold): Promise<boolean> {
-  const reading = keptPath === null ? null : await readConfined(root, keptPath);
+async function isShown(root: string, path: string | null, threshold: SpoilerThreshold): Promise<boolean> {
+  const reading = path === null ? null : await readConfined(root, path);
   if (!reading?.ok || !reading.file) return false;
   const { data, parseErrors } = parseMarkdownUncached(reading.file.text);
   return parseErrors.length === 0 && spoilerVisible(data["spoiler_level"], threshold);

@@ -174,6 +174,26 @@ test("under the spoiler filter, a brief's row does not name its entry", async ()
   expect(await list(world)).toMatchObject([{ label: "Brief for Ash" }]);
 });
 
+test("under the spoiler filter, a removed word is named only where its language is shown", async () => {
+  const ids = ["open", "secret"];
+  await using world = await createBinTestWorld({
+    "languages/open.md": "---\nname: Open\n---\n",
+    "languages/secret.md": "---\nname: Secret\nspoiler_level: hidden\n---\n",
+    ...Object.fromEntries(ids.map((id) => [`languages/${id}/vocabulary/${id}-word.md`, ""])),
+  });
+  for (const scope of ids) {
+    const address = { kind: "vocabulary", id: `${scope}-word`, scope } as const;
+    const expected = await world.tokenOf(`languages/${scope}/vocabulary/${address.id}.md`);
+    await world.change({ family: "one-file-lifecycle", action: "trash", address, expected });
+  }
+  const shown = await listWorldTrash(world.root, world.folderToType(), "public");
+  expect(shown.map(({ label, files }) => `${label}: ${files[0]!.path}`).sort()).toEqual([
+    "Word: ",
+    "open-word: languages/open/vocabulary/open-word.md",
+  ]);
+  expect((await list(world)).map(({ label }) => label).sort()).toEqual(["open-word", "secret-word"]);
+});
+
 test("a pack stays in the Bin while the world lists another by its id", async () => {
   const scope = { kind: "pack-folder", packId: "river" } as const;
   const registryRow = { pack_id: "river", status: "in-progress", created_at: "2026-01-01", entry_ids: [] };

@@ -136,13 +136,13 @@ async function identityOfLongText(
   return !isCutShort && (state === "missing" || state === "no-frontmatter") ? NO_IDENTITY : null;
 }
 
-/** Each file with its text. One that cannot be read has an empty text: it holds nothing that anybody could use. */
+/** Each file with its text, which is null where it cannot be read. */
 export async function* textsOf(
   root: string,
   files: readonly IdentityFile[],
-): AsyncGenerator<[file: IdentityFile, text: string]> {
+): AsyncGenerator<[file: IdentityFile, text: string | null]> {
   for await (const [file, reading] of readingsOf(root, files)) {
-    yield [file, "text" in reading ? reading.text : ""];
+    yield [file, "text" in reading ? reading.text : null];
   }
 }
 
