@@ -97,6 +97,26 @@ test("what a newer build wrote outlives every save, and a rival's file is never 
   expect(await home.read(pathOf(copy))).toMatch(keepsNewer);
 });
 
+test("an open campaign is saved on when its world becomes a new one, but not over a rival's text", async () => {
+  const made = opened(await createCampaignFile(core.bridge, "Days"));
+  hold(made);
+  const cloneWorld = async () =>
+    expect(await core.bridge.worldIdentityCloneAsNew()).toMatchObject({ ok: true });
+  await cloneWorld();
+  rename("Nights");
+  expect(await campaignSaved()).toBe(true);
+  const cloned = await reopen(made);
+  expect(cloned.campaign.name).toBe("Nights");
+  expect(cloned.handle.worldUid).not.toBe(made.handle.worldUid);
+
+  await cloneWorld();
+  const theirs = await reopen(made);
+  await home.write(pathOf(theirs), (await home.read(pathOf(theirs))).replace("Nights", "Theirs"));
+  rename("Mine");
+  expect([await campaignSaved(), useHeldCampaign.getState().save.kind]).toEqual([false, "stale"]);
+  expect((await reopen(made)).campaign.name).toBe("Theirs");
+});
+
 test("a record that could not be read again is not written, and saving goes on once it is mended", async () => {
   const made = opened(await createCampaignFile(core.bridge, "Days"));
   hold(made);

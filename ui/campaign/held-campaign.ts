@@ -13,7 +13,7 @@ import { campaignLabel } from "./files/campaign-files.ts";
 import { campaignFilesSentence } from "./files/plain-sentences.ts";
 import { followSessions } from "./store/campaign-date.ts";
 import type { Campaign } from "./store/campaign-record.ts";
-import { type CampaignHandle, saveCampaign } from "./store/campaign-store.ts";
+import { type CampaignHandle, handleUnderNewIdentity, saveCampaign } from "./store/campaign-store.ts";
 import { openSession } from "./store/sessions.ts";
 import type { Moment } from "./store/uids.ts";
 
@@ -138,6 +138,11 @@ async function saveUntilDone(own: Hold): Promise<void> {
     if (hold !== own) return;
     const campaign = heldCampaign()!;
     const answer = await saveCampaign(bridge(), own.handle, campaign);
+    const followed = answer.outcome === "stale" && (await handleUnderNewIdentity(bridge(), own.handle));
+    if (followed) {
+      own.handle = followed;
+      continue;
+    }
     if (answer.outcome !== "saved") {
       save =
         answer.outcome === "stale"

@@ -148,6 +148,25 @@ export async function saveCampaign(
   return answer["isStale"] === true ? { outcome: "stale", detail: failure.detail } : failure;
 }
 
+function textReadFor(handle: CampaignHandle): string | null {
+  const expected = readRecords.get(handle)?.expected;
+  return expected?.kind === "bytes" ? expected.bytes : null;
+}
+
+/**
+ * A world that gets a new identity takes its campaigns along, each stamped anew. Null when the file is not the one that
+ * the handle stands for: the same text, under another identity.
+ */
+export async function handleUnderNewIdentity(
+  core: CampaignBridge,
+  handle: CampaignHandle,
+): Promise<CampaignHandle | null> {
+  const now = await loadCampaign(core, handle.campaignUid);
+  if (now.outcome !== "loaded" || now.handle.worldUid === handle.worldUid) return null;
+  const stamped = textReadFor(handle)?.replaceAll(handle.worldUid, now.handle.worldUid);
+  return textReadFor(now.handle) === stamped ? now.handle : null;
+}
+
 export async function listCampaigns(core: CampaignBridge): Promise<CampaignListOutcome> {
   const answer = await answerOf(() => core.campaignList());
   const { outcome, worldUid, campaignUids, unrecognisedFiles } = answer;
