@@ -10,6 +10,7 @@ import type { ExternalLinks } from "../shell/links/external-links.ts";
 import type { QuitSequence } from "../shell/quit.ts";
 import { type BridgeRegistry } from "./registry.ts";
 import { pushTo } from "../shell/push.ts";
+import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
 
 export interface ShellChannelServices {
   closeGuard: CloseGuard;
@@ -48,6 +49,10 @@ export function registerLinkChannels(registry: BridgeRegistry, services: LinkCha
   registry.handleFrom(accountCalls.openEntryLinkReady, ({ window }) => {
     openEntryLinks.setOpenEntrySink((entryId) => pushTo(window, accountCalls.onOpenEntryLink, entryId));
     return { outcome: "ok" };
+  });
+  // Only the screens of a world follow these links, and those of the next one say again that they are ready.
+  onWorldChanged(() => {
+    if (activeWorldRoot() === null) openEntryLinks.setOpenEntrySink(null);
   });
   registry.handleFrom(collaborationCalls.invitationLinkReady, ({ window }) => {
     invitationLinks.setInviteCallbackSink((outcome) =>

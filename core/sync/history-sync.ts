@@ -59,7 +59,7 @@ const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
 export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): Promise<PersonalSyncResult> {
   const { root } = setting;
-  const run = await compareSides(setting, worldUid, (path) => !isBinPath(path));
+  const run = await compareSides(setting, worldUid, { takesPart: (path) => !isBinPath(path) });
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
   const classified = await withoutUnregistrablePictures(run, await classifyArrivals(run, folderToType));
   const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);

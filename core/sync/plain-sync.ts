@@ -30,15 +30,17 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
-  const run = await compareSides(setting, worldUid);
+  const run = await compareSides(setting, worldUid, { makesWay: true });
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
   await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
 
-  const arrivals = run.plan.actions.filter(
-    (action) =>
-      (action.kind === "pull-delete" || takesAccountFile(action)) && !run.leftAlone.has(action.path),
-  );
+  const arrivals = run.plan.actions
+    .filter(
+      (action) =>
+        (action.kind === "pull-delete" || takesAccountFile(action)) && !run.leftAlone.has(action.path),
+    )
+    .sort((one, other) => (turnOf(one) < turnOf(other) ? -1 : 1));
   if (arrivals.length > 0) {
     beginToBringIn(run);
     await withWorldTransaction(root, () => withAssetManifestLock(root, () => bringInLocked(run, arrivals)));
@@ -48,6 +50,11 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   const done = (kind: SyncAction["kind"]) =>
     arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;
   return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
+}
+
+/** On many disks `Mill.md` and `mill.md` are one file. The one that leaves goes first, or it would take the new one along. */
+function turnOf(action: SyncAction): string {
+  return `${action.path.toLowerCase()}/${action.kind === "pull-delete" ? 0 : 1}`;
 }
 
 /**

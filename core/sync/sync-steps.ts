@@ -83,10 +83,16 @@ export function changedMeanwhile(path: string): string {
   return `${path} changed on this computer during the sync, so it waits for the next one.`;
 }
 
+interface Route {
+  takesPart?: (path: string) => boolean;
+  /** Whether a file that leaves is gone before another one takes its name in other letter case. */
+  makesWay?: boolean;
+}
+
 export async function compareSides(
   setting: SyncSetting,
   worldUid: string,
-  takesPart: (path: string) => boolean = () => true,
+  { takesPart = () => true, makesWay = false }: Route,
 ): Promise<SyncRun> {
   const { root, remote } = setting;
   const store = syncBaseOf(setting, worldUid);
@@ -114,6 +120,12 @@ export async function compareSides(
     (path) => takesPart(path) && (account.has(path) || copy.removed.has(path)),
   );
 
+  const { actions, same } = planSync(local, account, base);
+  // Many disks find such a file under the new name too, when it was renamed elsewhere by letter case alone.
+  const leaving = new Set(
+    actions.flatMap(({ kind, path }) => (makesWay && kind === "pull-delete" ? path.toLowerCase() : [])),
+  );
+  const isMadeWayFor = (path: string) => !base.has(path) && leaving.has(path.toLowerCase());
   const leftAlone = new Map<string, string>();
   for (const path of account.keys()) {
     if (local.has(path) || !isSyncablePath(path)) continue;
@@ -122,14 +134,13 @@ export async function compareSides(
         path,
         `${path} was not brought in: this computer allows no such file name. Rename it on the device that it comes from.`,
       );
-    } else if (await isTakenOnDisk(root, path)) {
+    } else if (await isTakenOnDisk(root, path, isMadeWayFor(path))) {
       leftAlone.set(
         path,
         `${path} was left as it is: on this computer it is larger than 6 MB, a link, or a kind of file that does not sync.`,
       );
     }
   }
-  const { actions, same } = planSync(local, account, base);
   const plan = { actions: actions.filter(({ path }) => !leftAlone.has(path)), same };
 
   const wanted = plan.actions.filter(takesAccountFile).map(({ path }) => path);

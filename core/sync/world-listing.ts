@@ -45,10 +45,13 @@ export async function readSyncable(file: string): Promise<Buffer | null> {
   }
 }
 
-/** Whether a path that the listing lacks is in use all the same: by a link, a large file or one of another kind. */
-export async function isTakenOnDisk(root: string, path: string): Promise<boolean> {
+/**
+ * Whether a path that the listing lacks is in use all the same: by a link, a large file or one of another kind. A file
+ * that is made way for may find the one before it there still.
+ */
+export async function isTakenOnDisk(root: string, path: string, isMadeWayFor: boolean): Promise<boolean> {
   const place = join(root, path);
-  return firstLinkOnTheWay(root, place) !== null || isSomethingAt(place);
+  return firstLinkOnTheWay(root, place) !== null || (!isMadeWayFor && (await isSomethingAt(place)));
 }
 
 const REFUSED_BY_WINDOWS = /[<>:"|?*\p{Cc}]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/iu;

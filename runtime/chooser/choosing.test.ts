@@ -51,7 +51,8 @@ test.each<[ChooserRequest["choose"], ChooserAction["kind"], string[], string | s
 test.each([
   ["Mr. Quill", { paths: [expect.stringMatching(/Mr\. Quill\.txt$/)] }],
   ["draft 1.2", { paths: [expect.stringMatching(/draft 1\.2\.txt$/)] }],
-  ["draft.md", { paths: [expect.stringMatching(/draft\.md$/)] }],
+  ["Book.v2", { paths: [expect.stringMatching(/Book\.v2\.txt$/)] }],
+  ["draft.TXT", { paths: [expect.stringMatching(/draft\.TXT$/)] }],
   ["notes", { kind: "ask-to-replace" }],
   ["worlds", { kind: "folder" }],
 ])("a new file gets its ending unless one was typed: %s", async (name, step) => {

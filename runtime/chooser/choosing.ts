@@ -92,18 +92,21 @@ async function newFile(request: ChooserRequest, action: ChooserAction, typed: st
 }
 
 /** A file without its ending would be opened by no program, and this chooser would not list it again. */
-function withEnding({ filters }: ChooserRequest, path: string): string {
-  const ending = filters?.[0]?.extensions[0] ?? "*";
-  return ending === "*" || /\.[a-z][a-z\d]*$/i.test(path) ? path : `${path}.${ending}`;
+function withEnding({ filters = [] }: ChooserRequest, path: string): string {
+  return hasEndingOf(filters, path) ? path : `${path}.${filters[0]?.extensions[0]}`;
+}
+
+function hasEndingOf(filters: readonly FileFilter[], name: string): boolean {
+  const endings = filters.flatMap(({ extensions }) => extensions);
+  return (
+    endings.length === 0 ||
+    endings.some((ending) => ending === "*" || name.toLowerCase().endsWith(`.${ending.toLowerCase()}`))
+  );
 }
 
 /** Hidden names are left out, but can be typed. */
 async function view({ choose, filters = [] }: ChooserRequest, folder: string): Promise<ChooserStep> {
-  const endings = filters.flatMap(({ extensions }) => extensions.map((ending) => `.${ending.toLowerCase()}`));
-  const isWanted = (name: string) =>
-    choose !== "folder" &&
-    (endings.length === 0 ||
-      endings.some((ending) => ending === ".*" || name.toLowerCase().endsWith(ending)));
+  const isWanted = (name: string) => choose !== "folder" && hasEndingOf(filters, name);
   const items = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => !name.startsWith("."));
   const rows = await Promise.all(
     items.map(async (item) => {

@@ -197,6 +197,38 @@ test("what could not be changed is told wherever the person is by then", async (
   await expect.poll(notices).toContainEqual(expect.stringContaining("Your password was not changed."));
 });
 
+test("a deletion, a choice and a new address that came to nothing are told elsewhere too", async () => {
+  await using tavro = await signedInAt("/account/delete");
+  const lifts = [
+    store.server.fault({ kind: "stall", on: "deletion/request" }),
+    service.server.fault({ kind: "stall", on: "set_my_marketing_consent" }),
+    service.server.fault({ kind: "stall", on: "PUT" }),
+  ];
+  const hasArrived = ({ server }: Pick<AccountService, "server">, what: string) =>
+    expect
+      .poll(() => server.received.map(({ method, path }) => `${method} ${path}`))
+      .toContainEqual(expect.stringContaining(what));
+  await screen.findByText(/after 30 days/);
+  await press("Delete my account…");
+  await press("Delete my account");
+  await hasArrived(store, "deletion/request");
+  await tavro.go("/account");
+  fireEvent.click(await screen.findByRole("switch"));
+  await hasArrived(service, "set_my_marketing_consent");
+  await tavro.go("/account?tab=security");
+  await enter("New email address", "ada.elsewhere@tavro.test");
+  await hasArrived(service, "PUT");
+  standIns.accounts.endSessionsOf(ada);
+  await tavro.go("/browser");
+  for (const lift of lifts) lift();
+  for (const what of [
+    "account was not scheduled",
+    "news from Tavro was not saved",
+    "address was not changed",
+  ])
+    await expect.poll(notices).toContainEqual(expect.stringContaining(what));
+});
+
 test("the page of an account that was deleted says that the session has ended", async () => {
   await using _tavro = await signedInAt("/account");
   const json = { code: "user_not_found", message: "User from sub claim in JWT does not exist" };

@@ -1,8 +1,8 @@
 /** What links brought while nobody was listening. The oldest gives way: the newest is the one just pressed. */
 export interface HeldDeliveries<Item> {
   readonly deliver: (item: Item) => void;
-  /** Replaces the receiver, and hands it everything that waits, oldest first. */
-  readonly attach: (receiver: (item: Item) => void) => void;
+  /** Replaces the receiver, and hands it everything that waits, oldest first. Without one, what comes next waits. */
+  readonly attach: (receiver: ((item: Item) => void) | null) => void;
 }
 
 export function holdDeliveries<Item>(most: number): HeldDeliveries<Item> {
@@ -16,7 +16,7 @@ export function holdDeliveries<Item>(most: number): HeldDeliveries<Item> {
     },
     attach(receiver) {
       receive = receiver;
-      for (const item of waiting.splice(0)) receiver(item);
+      if (receiver) for (const item of waiting.splice(0)) receiver(item);
     },
   };
 }

@@ -24,7 +24,7 @@ export function parseOpenEntryDeepLink(rawUrl: string): string | null {
 export interface OpenEntryLinks {
   /** Whether the link was accepted. A refused one leaves no trace. */
   readonly handleOpenEntryDeepLink: (rawUrl: string) => boolean;
-  readonly setOpenEntrySink: (receiver: (entryId: string) => void) => void;
+  readonly setOpenEntrySink: (receiver: ((entryId: string) => void) | null) => void;
 }
 
 export function createOpenEntryLinks(): OpenEntryLinks {

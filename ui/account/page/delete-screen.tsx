@@ -5,6 +5,7 @@ import type { OwnedWorld } from "../../../common/account/account.ts";
 import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -149,8 +150,11 @@ function useDeletion(userId: string) {
       .accountRequestDeletion()
       .catch(() => ({ kind: "unreachable" }) as const);
     if (kind === "ok") return noteStanding(userId, "pending_deletion");
-    setRefusal(DELETION_REFUSAL_TEXTS[kind]);
+    const why = DELETION_REFUSAL_TEXTS[kind];
+    setRefusal(why);
     setBusy(false);
+    const message = `The deletion of your account was not scheduled. ${why}`;
+    sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.delete });
     // It may have been scheduled although the answer was lost.
     await Promise.all([useAccountStore.getState().refreshAccount(), renewOwned()]);
   }

@@ -5,7 +5,9 @@ import { create } from "zustand";
 
 import type { AccountIdentity } from "../../../common/account/account.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { useAccountStore } from "../account-store.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { type AcceptedOutcome, EmailCodeForm } from "../parts/email-code-form.tsx";
@@ -72,7 +74,11 @@ function NewAddressForm({ identity: { userId, email } }: { identity: AccountIden
 
   async function submit(): Promise<void> {
     setAttempted(true);
-    if (!error) await send(() => askForChange({ userId, from: email ?? "", to, confirmed: null }));
+    if (error) return;
+    const answer = await send(() => askForChange({ userId, from: email ?? "", to, confirmed: null }));
+    if (!answer || answer.ok) return;
+    const message = `Your address was not changed. ${answer.message}`;
+    sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.security });
   }
 
   return (

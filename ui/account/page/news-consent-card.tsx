@@ -2,9 +2,11 @@ import { useId, useState } from "react";
 
 import { MARKETING_CONSENT_WORDING } from "../../../common/account/news-consent.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { sayIfElsewhere } from "../../services/notifications.ts";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { Switch } from "../../widgets/tick.tsx";
+import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { useAnswer } from "./use-answer.ts";
 
@@ -22,8 +24,11 @@ export function NewsConsentCard() {
   async function choose(optIn: boolean): Promise<void> {
     setKnown(optedIn);
     setSaving(true);
-    await renew(() => bridge().accountSetMarketingConsent(optIn));
+    const saved = await renew(() => bridge().accountSetMarketingConsent(optIn));
     setSaving(false);
+    if (saved?.ok) return;
+    const message = "Your choice about news from Tavro was not saved. Try again in a moment.";
+    sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.home });
   }
 
   return (

@@ -16,10 +16,11 @@ export function useAnswer<Answer>(ask: () => Promise<Answer>) {
       .then((answered) => isWanted() && setAnswer(answered));
   }, [ask, question]);
   /** Takes the answer of another request about the same thing, or asks again. */
-  async function renew(request = ask): Promise<void> {
+  async function renew(request = ask): Promise<Answer | null> {
     const isWanted = question();
     const answered = await request().catch(() => null);
     if (isWanted()) setAnswer(answered);
+    return answered;
   }
   return [answer, renew] as const;
 }
