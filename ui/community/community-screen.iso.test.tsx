@@ -11,7 +11,8 @@ import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { unsavedWork } from "../services/close-guard.ts";
-import { useSupportThreadsStore } from "./model/readings.ts";
+import { useFeedbackStore } from "./model/feedback-store.ts";
+import { useBadgesStore, useSupportThreadsStore } from "./model/readings.ts";
 import { useCommunitySupportStore } from "./model/support-store.ts";
 
 const field = (name: string | RegExp) => screen.findByRole<HTMLTextAreaElement>("textbox", { name });
@@ -140,10 +141,66 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   expect(Object.values(useCommunitySupportStore.getState().replyDrafts)).toContain("Half a thought");
 });
 
+test("an answer is told although the service has come back, or the person has gone elsewhere, meanwhile", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(accountStandIn);
+  const { server, state } = await standIns.use(communityStandIn);
+  await using tavro = await pageOnCore({
+    env: standIns.env,
+    route: "/community?tab=support",
+    prepare: signIn,
+  });
+  const { load, setSession } = useAccountStore.getState();
+  const loseService = () => act(() => setSession({ status: "backend-unavailable", hasStoredSession: true }));
+  async function pressAsServiceReturns(name: string): Promise<void> {
+    const letThrough = server.fault({ kind: "stall", on: "POST" });
+    await press(name);
+    await act(load);
+    letThrough();
+  }
+  await act(load);
+  loseService();
+  await press("New conversation");
+  await type("Subject", "Lost map");
+  await type("Message", "Where is it?");
+  await pressAsServiceReturns("Send to Fernhollow");
+  await screen.findByRole("heading", { name: "Lost map" });
+  expect(state.threads).toHaveLength(1);
+  await type("Your reply", "Found it");
+
+  await tavro.go("/community?tab=feedback");
+  loseService();
+  // No core has prepared these. That they are missed shows that they were to go along.
+  const preview = { draftId: "gone", schemaVersion: 1, byteLength: 0, digest: "", rows: [] };
+  act(() => useFeedbackStore.setState({ diagnostics: { kind: "previewed", preview } }));
+  await type("Summary", "It hangs");
+  await pressAsServiceReturns("Send with diagnostics");
+  await screen.findByText(/^Thank you/);
+  await screen.findByText(/^The prepared diagnostics are no longer available/);
+
+  state.issues.set("slow-map", {
+    issueUid: "slow-map",
+    title: "Slow map",
+    summary: null,
+    status: "planned",
+    state: "published",
+    displayOrder: 0,
+    affectedAccounts: new Set(),
+  });
+  await tavro.go("/community?tab=issues");
+  const refuseLate = server.fault({ kind: "stall", on: "POST" });
+  await press("This affects me");
+  await tavro.go("/community?tab=feedback");
+  standIns.accounts.byEmail(PEOPLE.ada.email)!.standing = "suspended";
+  refuseLate();
+  await tavro.go("/community?tab=issues");
+  await screen.findByText("This account can’t do that right now.");
+});
+
 test("a profile is edited and shows the badges that the service stored", async () => {
   await using standIns = await startStandIns();
   const { server } = await standIns.use(accountStandIn);
-  const { state } = await standIns.use(communityStandIn);
+  const { server: community, state } = await standIns.use(communityStandIn);
   for (const action of ["entry_created", "character_created", "place_recorded", "relationship_created"]) {
     state.count(standIns.accounts.byEmail(PEOPLE.ada.email)!, action);
   }
@@ -175,6 +232,15 @@ test("a profile is edited and shows the badges that the service stored", async (
   await press("Save profile");
   await card.findByText("@ferry_ada");
   expect(await tavro.bridge.communityScore()).toEqual({ kind: "ok", totalPoints: 40 });
+
+  // One press brings back all that an outage took from the screen.
+  const comeBack = community.fault({ kind: "drop" });
+  await tavro.go("/community");
+  await screen.findByText(/could not reach the Community service/);
+  await expect.poll(() => useBadgesStore.getState().availability).toBe("unavailable");
+  comeBack();
+  await press("Try again");
+  await screen.findByText("Newly earned");
 });
 
 test("without the service the screen says so, and does not look empty", async () => {

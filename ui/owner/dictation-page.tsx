@@ -11,6 +11,7 @@ import { RouteHero } from "../widgets/route-hero.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
 import { TextField } from "../widgets/text-field.tsx";
+import { useTypedWords } from "../widgets/typed-words.ts";
 import { sizeText } from "../capture/dictation/install-words.ts";
 import { checkResultMessage, useOwnerDictationStore } from "./model/dictation-store.ts";
 import { OwnerFailureNotice } from "./owner-failure-notice.tsx";
@@ -115,13 +116,14 @@ function DictationVersionCard({
 function Publish({ revision }: { revision: string }) {
   const { publication, publish } = useOwnerDictationStore();
   const [reason, setReason] = useState("");
+  const words = useTypedWords(true);
   async function askAndPublish(): Promise<void> {
     const question = { title: "Publish this version?", okLabel: "Publish", cancelLabel: "Not now" };
     if (await confirmDialog("Everybody who uses dictation will be offered it.", question))
       await publish(revision, reason);
   }
   return (
-    <>
+    <div className="community-stack community-stack--close" {...words.handlers}>
       <TextField label="Reason" hint="Kept in the audit record." value={reason} onChange={setReason} />
       <div className="hvk-actions">
         <Button
@@ -134,7 +136,7 @@ function Publish({ revision }: { revision: string }) {
           Publish this version…
         </Button>
       </div>
-    </>
+    </div>
   );
 }
 

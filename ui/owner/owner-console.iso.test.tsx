@@ -146,6 +146,13 @@ test("a reply that failed says so in its own conversation", async () => {
   expect(screen.queryByText(/^Tavro could not connect/)).toBeNull();
   await press(/^Billing/);
   await screen.findByText(/^Tavro could not connect/);
+
+  // One that arrives although its answer is lost is not there to be sent again.
+  server.fault({ kind: "lose-answer", times: 1 });
+  await press("Send the reply");
+  await screen.findByText("Paid twice?", { selector: "li *" });
+  expect(screen.getByLabelText("Your reply")).toHaveProperty("value", "");
+  expect(screen.queryByText(/^Tavro could not connect/)).toBeNull();
 });
 
 test("a new announcement does not replace an old one of the same short name", async () => {
@@ -222,7 +229,12 @@ test("a speech model whose publication failed is published by trying again", asy
   const model = await standIns.use(speechModelStandIn);
   await using _tavro = await openConsole(standIns, "/owner/dictation");
   await press("Check now");
-  type(await screen.findByLabelText("Reason"), "New version");
+  const reason = await screen.findByLabelText("Reason");
+  act(() => reason.focus());
+  type(reason, "New version");
+  act(() => useOwnerTwoStepStore.getState().markRequired());
+  await screen.findByRole("heading", { name: "Two-step sign-in" });
+  act(() => useOwnerTwoStepStore.getState().clear());
   await press("Publish this version…");
   server.fault({ kind: "drop", times: 1 });
   await press("Publish");

@@ -5,7 +5,7 @@ import type { DiagnosticsPreview, FeedbackDraft } from "../../../common/communit
 import { bridge } from "../../bridge/devadidov.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { useMyFeedbackStore } from "./readings.ts";
-import { askForAccount, keepTypedTextWithAccount, resetWithAccount, UNREACHABLE } from "./session-reset.ts";
+import { askForAccount, keepTypedTextWithAccount, UNREACHABLE } from "./session-reset.ts";
 
 export type DiagnosticsState =
   | { kind: "none" | "preparing" | "unavailable" | "attached" }
@@ -41,7 +41,11 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
 
   async prepareDiagnostics() {
     set({ diagnostics: { kind: "preparing" } });
-    const answer = await askForAccount(() => bridge().communityPrepareDiagnostics(), { kind: "unavailable" });
+    const answer = await askForAccount(
+      () => bridge().communityPrepareDiagnostics(),
+      { kind: "unavailable" },
+      { outlastsArrival: true },
+    );
     if (answer)
       set({ diagnostics: answer.kind === "ok" ? { kind: "previewed", preview: answer.preview } : answer });
   },
@@ -58,6 +62,7 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
     const answer = await askForAccount(
       () => bridge().communityAttachDiagnostics(submissionUid, preview.draftId),
       UNREACHABLE,
+      { outlastsArrival: true },
     );
     if (!answer) return;
     if (answer.kind === "ok") return set({ diagnostics: { kind: "attached" } });
@@ -79,6 +84,7 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
     const answer = await askForAccount(
       () => bridge().communitySubmitFeedback(draft.category, draft.summary, draft.detail, draft.area),
       UNREACHABLE,
+      { outlastsArrival: true },
     );
     if (!answer) return;
     if (answer.kind !== "ok") return set({ flash: { kind: "refused", refusal: answer.kind } });
@@ -99,12 +105,14 @@ const hasWords = ({ summary, detail }: FeedbackDraft) => summary + detail !== ""
 const noteUnsent = watchUnsavedWork();
 useFeedbackStore.subscribe(({ draft }) => noteUnsent(hasWords(draft)));
 
-resetWithAccount(() => useFeedbackStore.getState().startAnother());
 keepTypedTextWithAccount({
   blank: BLANK,
   read() {
     const { draft } = useFeedbackStore.getState();
     return hasWords(draft) ? draft : BLANK;
   },
-  show: (draft) => useFeedbackStore.setState({ draft }),
+  show(draft) {
+    useFeedbackStore.getState().startAnother();
+    useFeedbackStore.setState({ draft });
+  },
 });

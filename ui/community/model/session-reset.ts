@@ -55,13 +55,18 @@ export function useIsSignedIn(): boolean {
   return useAccountStore(({ session }) => ["authenticated", "backend-unavailable"].includes(session.status));
 }
 
-/** Null when the account has changed since the question was put. A call that throws answers `whenBroken`. */
+/**
+ * Null when the account has changed since the question was put. A call that throws answers `whenBroken`. What somebody
+ * sends while the service is away `outlastsArrival`: once it says who they are, the answer is still theirs.
+ */
 export async function askForAccount<Answer, const Broken>(
   ask: () => Promise<Answer>,
   whenBroken: Broken,
+  { outlastsArrival = false } = {},
 ): Promise<Answer | Broken | null> {
   let hasChanged = false;
   const stop = useAccountStore.subscribe(({ identity }, before) => {
+    if (outlastsArrival && !before.identity) return;
     hasChanged ||= identity?.userId !== before.identity?.userId;
   });
   try {

@@ -81,7 +81,7 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
     const to = get().open.ref;
     set({ flash: { kind: "sending", to } });
     noteRefusal(to);
-    const answer = await askForAccount(send, REFUSED_UNREACHABLE);
+    const answer = await askForAccount(send, REFUSED_UNREACHABLE, { outlastsArrival: true });
     if (!answer) return null;
     set({ flash: { kind: "idle" } });
     if (answer.kind !== "ok") {
@@ -96,7 +96,9 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   async function read(ref: string, { isAsked = true } = {}): Promise<void> {
     const isWanted = askThread();
     const answer = await askForAccount(() => bridge().communitySupportThread(ref), UNREACHABLE);
-    if (!answer || !isWanted() || get().open.ref !== ref) return;
+    if (!isWanted() || get().open.ref !== ref) return;
+    // The service has only now said who is here.
+    if (!answer) return read(ref, { isAsked });
     if (answer.kind !== "ok") {
       if (isAsked) set({ open: { kind: "failed", ref, word: answer.kind } });
       return;

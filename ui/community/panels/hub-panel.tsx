@@ -23,15 +23,24 @@ import { WeekBanner } from "./weekly-panel.tsx";
 export function HubPanel() {
   const progress = useReading(useProgressStore);
   const announcements = useReading(useCommunityAnnouncementsStore);
-  const challenges = useReading(useChallengesStore).value ?? [];
-  const badge = newestBadge(useReading(useBadgesStore).value ?? []);
+  const challenges = useReading(useChallengesStore);
+  const badges = useReading(useBadgesStore);
+  const badge = newestBadge(badges.value ?? []);
   const [news] = announcements.value ?? [];
   // Signing in would not help with a service that is away.
   const absent = announcements.availability === "unavailable" ? announcements : progress;
+  // What was away with the service comes back with it.
+  const reload = async () => {
+    await Promise.all([progress, announcements, challenges, badges].map((reading) => reading.reload()));
+  };
   return (
     <>
       {absent.availability !== "loading" && (
-        <Absence of={absent} what="your progress" signIn="Sign in to vote, earn badges and write to us." />
+        <Absence
+          of={{ ...absent, reload }}
+          what="your progress"
+          signIn="Sign in to vote, earn badges and write to us."
+        />
       )}
       <div className="community-cards">
         <HubWeekCard progress={progress} />
@@ -47,10 +56,10 @@ export function HubPanel() {
             <AnnouncementItem {...news} />
           </section>
         )}
-        {challenges.length > 0 && (
+        {challenges.value && challenges.value.length > 0 && (
           <section>
             <PanelHead title="Your challenges" />
-            {challenges.map((challenge) => (
+            {challenges.value.map((challenge) => (
               <ChallengeCard key={challenge.challengeUid} challenge={challenge} />
             ))}
           </section>

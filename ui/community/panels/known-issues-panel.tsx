@@ -51,7 +51,7 @@ function IssueRow({
   readAgain: () => Promise<void>;
 }) {
   const { issueUid, title, summary, status, affected, affectedByMe } = issue;
-  const { isSending, refusal, send } = useWrite(readAgain);
+  const { isSending, refusal, send } = useWrite(`issue ${issueUid}`, readAgain);
   return (
     <article className="community-row" aria-label={title}>
       <header className="community-ends">

@@ -16,15 +16,19 @@ import { Absence, Medal, PanelHead, Refusal } from "./parts.tsx";
 
 export function ProfilePanel() {
   const badges = useReading(useBadgesStore);
+  const reloadScore = useScoreStore((state) => state.reload);
   const isSignedIn = useIsSignedIn();
   // The badges may be read before the window has heard of the sign-in.
   if (!isSignedIn && !badges.value) return <Absence of={badges} what="your profile" />;
+  const reload = async () => {
+    await Promise.all([badges.reload(), reloadScore()]);
+  };
   return (
     <div className="community-beside">
       <CommunityProfileCard badges={shownBadges(badges.value ?? [])} />
       <section className="community-stack">
         <PanelHead title="Your badges" />
-        <Absence of={badges} what="your badges" />
+        <Absence of={{ ...badges, reload }} what="your badges" />
         {badges.availability === "empty" && (
           <p className="hvk-text">No badges yet. Your first new entry earns one.</p>
         )}

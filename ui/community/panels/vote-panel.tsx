@@ -63,7 +63,7 @@ interface PollCardProps {
 function PollCard({ poll, isSignedIn, readAgain }: PollCardProps) {
   const { pollUid, title, myOptionUid, results, allowVoteChange } = poll;
   const [picked, setPicked] = useState<string | null>(null);
-  const { isSending, refusal, send } = useWrite(readAgain);
+  const { isSending, refusal, send } = useWrite(`poll ${pollUid}`, readAgain);
   const mayVote = isSignedIn && poll.status === "open" && (myOptionUid === null || allowVoteChange);
   const chosen = (mayVote ? picked : null) ?? myOptionUid;
   const total = results?.reduce((sum, { votes }) => sum + votes, 0) ?? 0;

@@ -15,6 +15,7 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
+import { useTypedWords } from "../../widgets/typed-words.ts";
 import { fitsStanding, isUnderWay, type OwnerMutation, useOwnerStore } from "../model/account-store.ts";
 import { OwnerFailureNotice } from "../owner-failure-notice.tsx";
 import { accountRoute } from "../owner-routes.ts";
@@ -64,6 +65,7 @@ function StandingChange({ userId, account, isOwn, wish }: NamedAccount & { wish:
   const reason = normaliseReason([chosen, detail.trim()].filter(Boolean).join(": "));
   const isSuspension = wish === "suspended";
   const mayChange = fitsStanding(wish, account.accountStatus) && !(isOwn && isSuspension);
+  const words = useTypedWords(mayChange);
 
   async function change(): Promise<void> {
     const question = {
@@ -83,7 +85,7 @@ function StandingChange({ userId, account, isOwn, wish }: NamedAccount & { wish:
         title={`${verb} ${nameOf(account)}`}
         subtitle={effect}
       />
-      <div className="community-stack owner-form">
+      <div className="community-stack owner-form" {...words.handlers}>
         <AccountStandingPreview standing={account.accountStatus} />
         {isOwn && isSuspension && <SeverityNotice severity="info">{NOT_YOUR_OWN}</SeverityNotice>}
         {mayChange && (

@@ -42,11 +42,15 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
     const isWanted = askThread();
     const answer = await run({ op: "support-thread", ref });
     if (!answer || !isWanted()) return;
-    set({
-      open: answer.ok
-        ? { kind: "ready", ref, messages: answer.value.messages }
-        : { kind: "failed", ref, failure: answer },
-    });
+    if (!answer.ok) return set({ open: { kind: "failed", ref, failure: answer } });
+    const { messages } = answer.value;
+    set({ open: { kind: "ready", ref, messages } });
+    // When only the answer was lost, the reply is there. Sent again, it would reach the customer twice.
+    const last = messages.at(-1);
+    const { drafts, failures } = get();
+    if (last?.author !== "owner" || last.body !== drafts[ref]?.trim()) return;
+    const { [ref]: _untrue, ...others } = failures;
+    set({ failures: others, drafts: { ...drafts, [ref]: "" } });
   }
 
   async function write(
@@ -64,8 +68,9 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
       failures: answer.ok ? failures : { ...failures, [request.ref]: answer },
     });
     if (answer.ok && isReply) get().editDraft(request.ref, "");
-    // Also after a failure: when only the answer was lost, the reply is there.
-    await Promise.all([get().load(), isReply && get().open.ref === request.ref && read(request.ref)]);
+    // After a failure nothing can be sent from there until it is known whether the reply arrived.
+    const readAgain = answer.ok ? read : get().select;
+    await Promise.all([get().load(), isReply && get().open.ref === request.ref && readAgain(request.ref)]);
   }
 
   return {
