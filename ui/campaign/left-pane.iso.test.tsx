@@ -2,18 +2,16 @@
 import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { makeCampaign } from "../../test/campaign-page.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 // Compiled now, and not while the test waits for its first button.
 import "./campaign-screen.tsx";
 
 test("the left pane does not stay on top of what was chosen or made", async () => {
   await using _tavro = await pageOnCore({ route: "/campaign" });
-  const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
   const open = async (tab: string) => fireEvent.click(await screen.findByRole("tab", { name: tab }));
   const isPaneOpen = () => screen.getByRole("button", { name: "Show the list" }).getAttribute("aria-pressed");
-  await press("New campaign");
-  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
-  await press("Create campaign");
+  await makeCampaign();
 
   await open("Players");
   await press("Add a player");

@@ -2,7 +2,8 @@
 import { fireEvent, screen, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 
-import { pageOnCore } from "../../../test/page-on-core.ts";
+import { makeCampaign } from "../../../test/campaign-page.ts";
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import * as pictures from "../../services/decode-picture.ts";
 import { heldCampaign } from "../held-campaign.ts";
 // Compiled now, and not while the test waits for its first button.
@@ -19,16 +20,13 @@ test("one's own room takes every sound, and a Scene is offered only what its pla
       "sounds/bell.mp3": "",
     },
   });
-  const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
   const offered = async () => {
     const list = await within(await screen.findByTestId("media-chooser-dialog")).findByLabelText(
       "From this world",
     );
     return { list, names: [...list.querySelectorAll("option")].map(({ textContent }) => textContent) };
   };
-  await press("New campaign");
-  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
-  await press("Create campaign");
+  await makeCampaign();
 
   await press("Make a Scene");
   await press("Choose the sound");
@@ -56,7 +54,6 @@ test("a map keeps the picture that was chosen last, however long another takes t
       "images/mill.png": "GIF89a mill",
     },
   });
-  const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
   const choose = async (name: string) => {
     await press("Choose the picture");
     await press(name);

@@ -5,6 +5,7 @@ import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { gate } from "../../../test/ai-page.ts";
+import { makeCampaign } from "../../../test/campaign-page.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -65,10 +66,7 @@ test("a campaign that was still being opened or made does not open in the next w
   await using tavro = await pageOnCore({ route: "/campaign" });
   await using other = await worldOnDisk({});
   const { bridge } = tavro;
-  await press("New campaign");
-  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
-  await press("Create campaign");
-  await screen.findByRole("tab", { name: "Players" });
+  await makeCampaign();
   expect(await campaignSaved()).toBe(true);
   act(releaseCampaign);
 
@@ -110,10 +108,7 @@ test("a campaign that was still being opened or made does not open in the next w
 
 test("campaigns of a world that lost its identity file are told of, and come back with a new identity", async () => {
   await using tavro = await pageOnCore({ route: "/campaign" });
-  await press("New campaign");
-  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
-  await press("Create campaign");
-  await screen.findByRole("tab", { name: "Players" });
+  await makeCampaign();
   expect(await campaignSaved()).toBe(true);
   act(releaseCampaign);
   await rm(`${tavro.world}/_world/world.yaml`);

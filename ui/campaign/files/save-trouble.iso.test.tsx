@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { gate } from "../../../test/ai-page.ts";
+import { makeCampaign } from "../../../test/campaign-page.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -15,10 +16,7 @@ test("a campaign kept as a copy has what was typed while it was written, and doe
   await using tavro = await pageOnCore({ route: "/campaign" });
   await using other = await worldOnDisk({});
   const { bridge } = tavro;
-  await press("New campaign");
-  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
-  await press("Create campaign");
-  await screen.findByRole("tab", { name: "Players" });
+  await makeCampaign();
 
   const keepMine = async (player: string, meanwhile: () => Promise<void> | void) => {
     expect(await campaignSaved()).toBe(true);
