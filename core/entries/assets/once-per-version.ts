@@ -10,6 +10,8 @@ export function oncePerVersion<Result>(work: (file: string) => Promise<Result>) 
     const version = `${file}\0${size}\0${mtimeMs}`;
     const result = results.get(version) ?? work(file);
     results.set(version, result);
+    // What was locked just now, by a virus scanner or a sync program, can be read a moment later.
+    result.catch(() => results.delete(version));
     return result;
   };
 }
