@@ -31,6 +31,7 @@ export function GiveAllIdentities() {
 export function EntryChooser({ label, value, onChoose, type, placeholder, hint }: EntryChooserProps) {
   const { facts, rowsByUid } = useCampaignWorld();
   const [problem, setProblem] = useState<ReactNode>();
+  const chosen = rowsByUid.get(value ?? "");
 
   function choose(entry: EntryReference | null): void {
     const row = entry && findEntryById(facts.rows, entry.id, entry.type);
@@ -51,7 +52,8 @@ export function EntryChooser({ label, value, onChoose, type, placeholder, hint }
     <LinkTargetsProvider value={entryLinkTargets(facts.rows, "all")}>
       <LinkPicker
         label={label}
-        value={rowsByUid.get(value ?? "")?.entry.id ?? null}
+        value={chosen?.entry.id}
+        valueType={chosen?.type}
         onChange={choose}
         types={type === undefined ? undefined : [type]}
         placeholder={placeholder}

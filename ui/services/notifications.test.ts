@@ -56,6 +56,19 @@ test("drops what the person does not want to hear, but never what concerns their
   expect(now().events.map((event) => event.message)).toEqual(["exported", "someone signed in"]);
 });
 
+test.each([
+  ["/account?tab=security", "/account"],
+  ["/marketplace/salt-road", "/marketplace/salt"],
+  ["/account", "/account?tab=data"],
+])("tells somebody at %s how work has ended at %s", (address, to) => {
+  location.hash = address;
+  sayIfElsewhere({ kind: "problem", message: "not cancelled", to });
+  expect(now().current?.message).toBe("not cancelled");
+  location.hash = `${to}${to.includes("?") ? "&" : "?"}sort=name`;
+  sayIfElsewhere({ kind: "problem", message: "seen there", to });
+  expect(now().events).toHaveLength(1);
+});
+
 test("reads of a damaged record what is sound", () => {
   const sound = { id: 1, kind: "problem", message: "m", at: 5 };
   const stored = {

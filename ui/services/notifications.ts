@@ -1,6 +1,7 @@
 import { create } from "zustand";
 
 import { isMapping } from "../../common/unknown-values.ts";
+import { showSameForm } from "../widgets/routes.ts";
 
 /**
  * Short notices from any part of the window. Each is shown once as a toast and kept for a while under the bell.
@@ -140,7 +141,7 @@ useNotificationStore.subscribe((state, before) => {
 
 /** How work has ended that goes on when its screen is left. Whoever is still there sees it there. */
 export function sayIfElsewhere(notice: NotificationInput & { to: string }): void {
-  if (location.hash.startsWith(`#${notice.to}`)) return;
+  if (showSameForm(notice.to, location.hash.slice(1))) return;
   useNotificationStore.getState().push({ ...notice, isResult: true });
 }
 

@@ -8,6 +8,8 @@ import { useLinkTargets, type EntryReference } from "./link-targets.ts";
 export interface LinkPickerProps extends FieldWords {
   /** The id of the linked entry. */
   value: string | null | undefined;
+  /** Its type, where that is known: entries of two types can share an id. */
+  valueType?: string | undefined;
   onChange: (entry: EntryReference | null) => void;
   /** Only entries of these types are offered. */
   types?: readonly string[] | undefined;
@@ -24,10 +26,12 @@ export interface LinkPickerProps extends FieldWords {
 
 /** Chooses one entry of the open world by typing a part of its name. */
 export function LinkPicker(props: LinkPickerProps) {
-  const { label, optional, hint, error, help, fieldKey, wide, inline, ...control } = props;
+  const { label, optional, hint, error, help, fieldKey, wide, inline, valueType, ...control } = props;
   const targets = useLinkTargets();
   const id = useId();
-  const linked = props.value ? targets.get(props.value, props.types) : undefined;
+  const linked = props.value
+    ? targets.get(props.value, valueType === undefined ? props.types : [valueType])
+    : undefined;
   const broken = Boolean(props.value) && !linked;
   const warning = props.warning ?? (broken ? `No entry is called “${props.value}” any more.` : undefined);
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };
@@ -45,7 +49,7 @@ export function LinkPicker(props: LinkPickerProps) {
   );
 }
 
-type EntryComboboxProps = Omit<LinkPickerProps, "value" | "inline" | "hint" | "error"> & {
+type EntryComboboxProps = Omit<LinkPickerProps, "value" | "valueType" | "inline" | "hint" | "error"> & {
   id: string;
   current: EntryReference | null;
   "aria-describedby"?: string | undefined;
@@ -74,7 +78,7 @@ function EntryCombobox(props: EntryComboboxProps) {
       disabled={disabled ?? false}
       autoHighlight
       itemToStringLabel={(entry) => entry.name || entry.id}
-      isItemEqualToValue={(one, other) => one.id === other.id}
+      isItemEqualToValue={(one, other) => one.id === other.id && one.type === other.type}
       onOpenChange={(opens) => opens && setOpen(true)}
       onOpenChangeComplete={setOpen}
       onValueChange={(entry) => onChange(entry)}

@@ -2,6 +2,16 @@
 
 export const LIBRARY_ROUTE = "/browser";
 
+/** The parts of an address that say which of a screen's forms is shown. */
+const FORM_KEYS = ["tab", "topic", "for"];
+
+/** Whether two addresses differ at most in what a screen notes of its filters. */
+export function showSameForm(one: string, other: string): boolean {
+  const [[path, query], [otherPath, otherQuery]] = [one.split("?"), other.split("?")];
+  const [before, after] = [new URLSearchParams(query), new URLSearchParams(otherQuery)];
+  return path === otherPath && FORM_KEYS.every((key) => before.get(key) === after.get(key));
+}
+
 export function highscribeHubMode(requested: string | null, entryId: string | null): "reading" | "laws" {
   if (requested === "reading" || requested === "laws") return requested;
   return entryId?.trim() ? "reading" : "laws";

@@ -22,11 +22,12 @@ export function usePasswordChange(mode: "authenticated" | "recovery") {
     change({ attempted: true });
     setDone(null);
     if (!isAcceptablePassword(form.password) || form.password !== form.again) return;
+    const to = location.hash.slice(1);
     const answer = await send(() => bridge().accountUpdatePassword(form.password, mode));
     if (!answer) return;
     if (!answer.ok) {
       const message = `Your password was not changed. ${answer.message}`;
-      return sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.home });
+      return sayIfElsewhere({ kind: "problem", message, to });
     }
     setForm(UNTOUCHED);
     setDone(answer.value);

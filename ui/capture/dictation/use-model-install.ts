@@ -15,6 +15,8 @@ import { INSTALL_FAILURES } from "./install-words.ts";
 type Said = { tone: Severity; text: string } | null;
 type Work = "install" | "check" | "remove";
 
+const PLACE = "/settings?topic=writing";
+
 /** The installation takes minutes, and belongs to this computer and not to a screen. */
 const useWork = create<{ work: Work | null; said: Said }>()(() => ({ work: null, said: null }));
 
@@ -40,16 +42,17 @@ export function useModelInstall() {
     }));
     useWork.setState({ work: null, said: answer });
     const isBad = answer?.tone === "danger" || answer?.tone === "warn";
-    if (isBad) sayIfElsewhere({ kind: "problem", message: answer.text, to: "/settings?topic=writing" });
+    if (isBad) sayIfElsewhere({ kind: "problem", message: answer.text, to: PLACE });
   }
 
   const install = () =>
     run("install", "The speech model was not installed.", async () => {
       const result = await bridge().dictationInstall();
       hearModelStatus(result.status);
-      return result.ok
-        ? null
-        : { tone: result.error === "cancelled" ? "info" : "warn", text: INSTALL_FAILURES[result.error] };
+      if (!result.ok)
+        return { tone: result.error === "cancelled" ? "info" : "warn", text: INSTALL_FAILURES[result.error] };
+      sayIfElsewhere({ kind: "product", message: "The speech model is installed.", to: PLACE });
+      return null;
     });
 
   const check = () =>

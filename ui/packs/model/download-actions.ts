@@ -2,7 +2,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { DOWNLOAD_PROBLEMS } from "../pack-words.ts";
 import { versionKey } from "./marketplace-model.ts";
 import { type DownloadActions, type MarketplaceAccess, UNREACHABLE } from "./marketplace-state.ts";
-import { sayOutsideMarketplace } from "./told-elsewhere.ts";
+import { sayOutsidePackNews } from "./told-elsewhere.ts";
 
 /** A download belongs to this computer, and goes on when another world is opened. */
 export function downloadActions({ get, set }: MarketplaceAccess): DownloadActions {
@@ -32,7 +32,7 @@ export function downloadActions({ get, set }: MarketplaceAccess): DownloadAction
         const words = isAsWanted
           ? "The pack is downloaded, and can be installed."
           : DOWNLOAD_PROBLEMS[outcome.kind];
-        sayOutsideMarketplace(packUid, isAsWanted, words);
+        sayOutsidePackNews(packUid, isAsWanted, words);
       }
     },
 

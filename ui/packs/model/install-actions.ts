@@ -13,7 +13,7 @@ import {
   UNREACHABLE,
   withoutNews,
 } from "./marketplace-state.ts";
-import { sayOutsideMarketplace } from "./told-elsewhere.ts";
+import { sayOutsidePackNews } from "./told-elsewhere.ts";
 import { PACK_CHANGE, reloadWorldAfterPack } from "./world-after-pack.ts";
 
 export type InstallPreview = Extract<PackInstallPreview, { kind: "preview" }>;
@@ -44,7 +44,7 @@ export function installActions({ get, set }: MarketplaceAccess): InstallActions 
       const stop = preview && stopFor(preview, packUid, version, options);
       if (stop) {
         set({ ...stop, installing: null });
-        sayOutsideMarketplace(packUid, false, "The pack is not installed yet. Its page says why.");
+        sayOutsidePackNews(packUid, false, "The pack is not installed yet. Its page says why.");
         return;
       }
 
@@ -62,7 +62,7 @@ export function installActions({ get, set }: MarketplaceAccess): InstallActions 
       if (isSameWorld()) await get().refreshInstalled();
       if (!isSameWorld()) return;
       set({ installing: null, installResult: { packUid, answer, landedBeside } });
-      sayOutsideMarketplace(packUid, answer.kind === "installed", installSentence(answer, landedBeside));
+      sayOutsidePackNews(packUid, answer.kind === "installed", installSentence(answer, landedBeside));
     },
     dismissInstallSystemWarning: () => set({ installSystemWarning: null }),
     dismissInstallSupportAsk: () => set({ installSupportAsk: null }),

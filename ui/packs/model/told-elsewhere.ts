@@ -1,8 +1,9 @@
 import { sayIfElsewhere } from "../../services/notifications.ts";
-import { MARKETPLACE_ROUTE, packRoute } from "../pack-routes.ts";
+import { showSameForm } from "../../widgets/routes.ts";
+import { MY_LIBRARY_ROUTE, packRoute } from "../pack-routes.ts";
 
-/** How the work for a pack has ended, for whoever has left the Marketplace meanwhile. */
-export function sayOutsideMarketplace(packUid: string, isDone: boolean, message: string): void {
-  if (location.hash.startsWith(`#${MARKETPLACE_ROUTE}`)) return;
+/** How the work for a pack has ended. Its own page and the library say so themselves. */
+export function sayOutsidePackNews(packUid: string, isDone: boolean, message: string): void {
+  if (showSameForm(MY_LIBRARY_ROUTE, location.hash.slice(1))) return;
   sayIfElsewhere({ kind: isDone ? "product" : "problem", message, to: packRoute(packUid) });
 }

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, type ReactNode } from "react";
 import {
+  createPath,
   NavigationType,
   Outlet,
   useBlocker,
@@ -22,6 +23,7 @@ import { AppFrame } from "../../widgets/app-frame.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
+import { showSameForm } from "../../widgets/routes.ts";
 import { keepSecondPressesOnTheirScreen } from "../../widgets/second-press.ts";
 import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
@@ -133,9 +135,6 @@ function UnsavedWorkQuestion() {
   return null;
 }
 
-/** The parts of an address that say which of a screen's forms is shown. */
-const FORM_KEYS = ["tab", "topic", "for"];
-
 /** A screen notes its filters by replacing its address, and keeps its form. Any other change may take the form away. */
 function isSamePlace(one: Location, other: Location, how: NavigationType): boolean {
   if (one.pathname !== other.pathname) return false;
@@ -147,8 +146,7 @@ function isSamePlace(one: Location, other: Location, how: NavigationType): boole
     );
   }
   if (one.search === other.search) return true;
-  const [before, after] = [new URLSearchParams(one.search), new URLSearchParams(other.search)];
-  return how === NavigationType.Replace && FORM_KEYS.every((key) => before.get(key) === after.get(key));
+  return how === NavigationType.Replace && showSameForm(createPath(one), createPath(other));
 }
 
 async function mayLeave(passesForm: boolean): Promise<boolean> {

@@ -1,6 +1,6 @@
 /** One action at a time, and the line that says how it ended. */
 import { useRef, useState } from "react";
-import { useLocation } from "react-router";
+import { matchPath, useLocation } from "react-router";
 
 import { mayYetBeSaved } from "../../../common/display-words.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
@@ -27,13 +27,12 @@ export const failure = (text: string): WorkNote => ({ text, severity: "danger" }
 export const failureOf = (error: unknown, notDone: string): WorkNote =>
   failure(mayYetBeSaved(error) ? messageOf(error) : notDone);
 
-/** AI runs take minutes, and only the pack's own page shows them. */
+/** AI runs take minutes, and only the pack's own page shows them, at each of its tabs. */
 export function tellOfRun(pack: PackSummary, message: string, kind: NoticeKind = "product"): void {
-  sayIfElsewhere({
-    kind,
-    message: `${packTitleOf(pack)}: ${message}`,
-    to: studioPackRoute(pack.pack_id),
-  });
+  const to = studioPackRoute(pack.pack_id);
+  const [path = ""] = location.hash.slice(1).split("?");
+  if (matchPath(`${to}/:tab?`, path)) return;
+  sayIfElsewhere({ kind, message: `${packTitleOf(pack)}: ${message}`, to });
 }
 
 export function useWork(opening?: string) {

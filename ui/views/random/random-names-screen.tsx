@@ -6,7 +6,7 @@ import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -27,7 +27,9 @@ export function RandomNames() {
   const [address, setAddress] = useSearchParams();
   const entries = useVisibleEntries();
   const id = address.get("for");
-  const subject = id === null ? undefined : findLinkedEntry(entries, id, NAMED_TYPES);
+  const type = address.get("type");
+  const subject =
+    id === null ? undefined : findLinkedEntry(entries, id, type === null ? NAMED_TYPES : [type]);
   return (
     <Page narrow className="random-page">
       <RouteHero
@@ -39,11 +41,12 @@ export function RandomNames() {
         label="Who needs a name?"
         types={NAMED_TYPES}
         value={id}
+        valueType={subject?.type}
         placeholder="Find a character or a culture"
-        onChange={(entry) => setAddress(entry ? { for: entry.id } : {}, { replace: true })}
+        onChange={(entry) => setAddress(entry ? { for: entry.id, type: entry.type } : {}, { replace: true })}
         data-testid="random-name-for"
       />
-      {subject && <NamesOf key={subject.entry.id} subject={subject} />}
+      {subject && <NamesOf key={rowKey(subject)} subject={subject} />}
     </Page>
   );
 }
