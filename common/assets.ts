@@ -15,6 +15,8 @@ export interface AssetRecord {
   imported_at: string;
   /** Where a content pack's picture came from. */
   source?: string;
+  /** The file no longer holds what `source` brought, although `sha256` is that of the file. */
+  retouched?: true;
 }
 
 export type AssetManifestState =

@@ -29,15 +29,26 @@ export interface InstalledPackRecord {
   /** Absent until the first update. `file` is the path in the archive, after `images/`. */
   images?: { file: string; baseline: string }[];
   pack_title?: string;
+  /** Entries that an update forgot, because the person deleted them or made them their own. */
+  forgotten?: NamedPackEntry[];
 }
 
+type NamedPackEntry = Pick<InstalledPackEntry, "key" | "entry_type" | "entry_id">;
+
 /** The record lies in a file that a hand may have edited: only the rows that name an entry. */
-export function trackedEntriesOf(record: InstalledPackRecord): InstalledPackEntry[] {
-  const rows: unknown[] = Array.isArray(record.entries) ? record.entries : [];
-  return rows.filter(
-    (row): row is InstalledPackEntry =>
+function naming<Row extends NamedPackEntry>(rows: readonly Row[] | undefined): Row[] {
+  const given: unknown[] = Array.isArray(rows) ? rows : [];
+  return given.filter(
+    (row): row is Row =>
       isMapping(row) && ["key", "entry_type", "entry_id"].every((field) => isText(row[field])),
   );
+}
+
+export const trackedEntriesOf = ({ entries }: InstalledPackRecord): InstalledPackEntry[] => naming(entries);
+
+/** By their keys, also those that were forgotten: the pack's texts go on calling them what they were called here. */
+export function knownEntriesOf(record: InstalledPackRecord): Map<string, NamedPackEntry> {
+  return new Map([...naming(record.forgotten), ...trackedEntriesOf(record)].map((row) => [row.key, row]));
 }
 
 /** What any request about a pack of the open world may be answered before anything is read. */

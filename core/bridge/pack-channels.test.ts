@@ -120,21 +120,32 @@ test("a world with a history gains a pack's entry types with the pack, or not at
   expect(await core.bridge.marketplaceUninstallPack(TEST_PACK)).toMatchObject({ kind: "uninstalled" });
 });
 
-test("an entry with a new file name is still its pack's", async () => {
+test("an entry with a new file name is still its pack's, and so are those whose links follow", async () => {
   await using home = await worldOnDisk({});
-  await putInCache(
-    home.dataFolder,
-    TEST_PACK,
-    "1.0.0",
-    await buildPack({ "characters/bo.md": packEntry("bo") }),
-  );
+  const archive = await buildPack({
+    "characters/bo.md": packEntry("bo"),
+    "characters/cy.md": packEntry("cy", "[[bo]]"),
+    "characters/di.md": packEntry("di", "[[bo]]"),
+  });
+  await putInCache(home.dataFolder, TEST_PACK, "1.0.0", archive);
   await using core = await startWindowlessCore(home);
   const { bridge } = core;
   await bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
 
+  await home.write("characters/di.md", `${await home.read("characters/di.md")} and mine`);
+  const updated = "2026-10-08T09:15:30.123Z";
+  const caused = { derivation: "generated", causedByIndex: 0 } as const;
   const text = await home.read("characters/bo.md");
   const renamed = { type: "character", fromId: "bo", toId: "bob", body: "", expected: entryByteHash(text) };
-  const frontmatter = { ...parseMarkdownUncached(text).data, id: "bob" };
+  const frontmatter = { ...parseMarkdownUncached(text).data, id: "bob", updated };
+  const rewritten = async (id: string) => {
+    const before = await home.read(`characters/${id}.md`);
+    const { data, content } = parseMarkdownUncached(before);
+    const body = content.replace("[[bo]]", "[[bob]]");
+    const expected = entryByteHash(before);
+    const after = { frontmatter: { ...data, updated }, body, expected };
+    return { family: "entry", type: "character", id, ...after, ...caused } as const;
+  };
   const action = {
     family: "installed-packs",
     renameEntry: { type: "character", from: "bo", to: "bob" },
@@ -145,11 +156,13 @@ test("an entry with a new file name is still its pack's", async () => {
     subsystem: "entry:rename",
     members: [
       { family: "entry-rename", ...renamed, frontmatter, derivation: "authored" },
-      { family: "singleton", action, expected: token, derivation: "generated", causedByIndex: 0 },
+      await rewritten("cy"),
+      await rewritten("di"),
+      { family: "singleton", action, expected: token, ...caused },
     ],
   });
   expect(await bridge.marketplaceUninstallPack(TEST_PACK, true)).toMatchObject({
-    plan: { remove: [{ entry_id: "bob" }] },
+    plan: { remove: [{ entry_id: "bob" }, { entry_id: "cy" }], kept: [{ entry_id: "di", reason: "edited" }] },
   });
 });
 

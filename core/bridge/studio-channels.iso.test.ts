@@ -180,29 +180,36 @@ test("only a pack that passed every check is prepared, its archive holds it alon
     reason: "destination-refused",
   });
 
+  const outside = join(studio.folder, "all.halvekpack");
+  expect(await bridge.packExportRun(outside, PACK)).toMatchObject({
+    message: "No destination was chosen. Nothing was written.",
+  });
+
+  studio.choose(outside);
+  await bridge.packExportPickDestination(PACK);
   await studio.write("_packs/registry.yaml", "packs: [");
-  await expect(bridge.packExportRun(join(studio.folder, "all.halvekpack"), PACK)).rejects.toThrow(
-    "the pack list could not be read",
-  );
+  await expect(bridge.packExportRun(outside, PACK)).rejects.toThrow("the pack list could not be read");
   await expect(bridge.packRegistryCreate(...studioPack(PACK, { pack_title: "Usurper" }))).rejects.toThrow(
     "never rewritten over",
   );
   expect((await bridge.packManifestRead(PACK))?.pack_title).toBe("River Folk");
 });
 
-test("galleries, maps and World Builder questions reach the customer, but no question that could not be asked", async () => {
+test("galleries, pictures in texts, maps and World Builder questions reach the customer, but no question that could not be asked", async () => {
   const pictures = [
     "characters/old.png",
     "characters/new.png",
+    "characters/my sketch.png",
     "maps/fen.map.svg",
     "maps/fen.map.png",
     "maps/fen.layers/ink.png",
   ];
+  const sketch = "![A sketch](images/characters/my%20sketch.png)";
   const questionsPath = "_world/world-builder/pack-questions.yaml";
   const questions = (id: string, depth: string) =>
     `{library: "pack:river", version: 1, questions: [{id: ${id}, text: Who?, category: nature, depth: ${depth}, answer: {type: short-text}}]}`;
   await using studio = await openCore({
-    "characters/ada.md": packEntry("ada", "", {
+    "characters/ada.md": packEntry("ada", `${sketch} ![A plan](images/maps/other.map.png)`, {
       images: ["old.png", { path: "images/characters/new.png", caption: "Ada" }],
     }),
     "maps/fen.md": packEntry("fen", "", { drawing: "images/maps/fen.map.svg" }),
@@ -211,8 +218,11 @@ test("galleries, maps and World Builder questions reach the customer, but no que
   const { bridge } = studio;
   await bridge.packRegistryCreate(...studioPack(PACK, { entry_type_allowlist: ["character", "map"] }));
   await bridge.packRegistrySetMembership(PACK, [character("ada"), { type: "map", id: "fen" }]);
+  const plan = { entry_type: "character", entry_id: "ada", image_path: "images/maps/other.map.png" };
+  await bridge.artworkSetLeftOut(plan, true, PACK);
   const report = await bridge.artworkReport(PACK);
   for (const pair of report.kind === "ok" ? report.pairs : []) {
+    if (pair.status === "left-out") continue;
     const how = {
       match_method: "manual",
       match_score: null,
@@ -244,6 +254,7 @@ test("galleries, maps and World Builder questions reach the customer, but no que
     const folder = path === "characters/new.png" ? `images/_packs/${PACK}` : "images";
     expect(await customer.read(`${folder}/${path}`)).toBe(path);
   }
+  expect(await customer.read("characters/ada.md")).toContain(`${sketch} A plan`);
 
   await using mapMaker = await openCore({ "images/maps/fen.map.svg": "My own fen" }, {});
   await mapMaker.bridge.loadAllEntries();

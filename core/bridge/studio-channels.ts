@@ -290,13 +290,18 @@ function registerPublishing(registry: BridgeRegistry, { dataFolder, dialogs }: S
 
   registry.registerOwnerOnly(calls.packExportPickDestination, async (sender, packId) => {
     const fixed = testSwitch("DEVADIDOV_PACK_EXPORT_DEFAULT_PATH");
-    if (fixed) return fixed;
+    if (fixed) return supplyPath(fixed);
     const proposedPath = defaultExportFilename(await readManifestIn(await baseOf(packId)));
     const filters = [{ name: "Tavro pack", extensions: [PACK_EXTENSION] }];
     return (await dialogs.showSave({ title: "Export pack", proposedPath, filters }, sender.window)) || null;
   });
   registry.registerOwnerOnly(calls.packExportRun, (_, destination, packId) =>
-    runPackExport({ root: world(), dataFolder, destination: textOrEmpty(destination), packId }),
+    runPackExport({
+      root: world(),
+      dataFolder,
+      destination: wasSupplied(destination) ? destination : "",
+      packId,
+    }),
   );
 
   const pack = (packId: string) => ({ root: world(), dataFolder, packId });

@@ -88,6 +88,7 @@ export async function planEntryRenameLocked(
       proposedBytes: bytes,
       proposedByteHash: entryByteHash(bytes),
       fromPath,
+      fromBytes: text,
       fromByteHash,
       identity: persistedIdentityOf(frontmatter),
     },

@@ -21,7 +21,7 @@ export const assetManifestRelativePath = `${WORLD_DIRNAME}/${ASSET_MANIFEST_FILE
 export type AssetManifestChange =
   | { op: "add"; record: AssetRecord }
   | { op: "relocate"; assetUid: string; fromPath: string; toPath: string }
-  | { op: "update"; assetUid: string; sha256: string; path: string; kind: AssetRecord["kind"] }
+  | ({ op: "update"; assetUid: string } & Pick<AssetRecord, "sha256" | "path" | "kind" | "retouched">)
   | { op: "remove"; assetUid: string; path: string };
 
 export type PreparedAssetManifest =
@@ -91,7 +91,15 @@ function problemInRows(rows: readonly unknown[]): string | null {
 }
 
 function toRecord(row: Mapping): AssetRecord {
-  const { asset_uid, sha256, path: place, kind, imported_at, source } = row as unknown as AssetRecord;
+  const {
+    asset_uid,
+    sha256,
+    path: place,
+    kind,
+    imported_at,
+    source,
+    retouched,
+  } = row as unknown as AssetRecord;
   return {
     asset_uid,
     sha256,
@@ -99,6 +107,7 @@ function toRecord(row: Mapping): AssetRecord {
     kind,
     imported_at: typeof imported_at === "string" ? imported_at : "",
     ...(isFilledText(source) && { source }),
+    ...(retouched === true && { retouched }),
   };
 }
 
@@ -138,10 +147,13 @@ function applyChange(rows: Rows, change: AssetManifestChange): string | null {
   const index = rows.findIndex((row) => row["asset_uid"] === change.assetUid);
   const row = rows[index];
   switch (change.op) {
-    case "update":
+    case "update": {
       if (!row) return `asset ${change.assetUid} is not recorded any more`;
-      rows[index] = { ...row, sha256: change.sha256, path: change.path, kind: change.kind };
+      const { retouched: _before, ...kept } = row;
+      const { sha256, path: place, kind, retouched } = change;
+      rows[index] = { ...kept, sha256, path: place, kind, ...(retouched && { retouched }) };
       return null;
+    }
     case "relocate":
       if (row?.["path"] !== change.fromPath) return notRecordedAt(change.assetUid, change.fromPath);
       rows[index] = { ...row, path: change.toPath };

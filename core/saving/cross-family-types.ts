@@ -148,6 +148,7 @@ export interface PlannedEntry extends PlannedMemberBase {
 export interface PlannedEntryRename extends PlannedMemberBase {
   family: "entry-rename";
   fromPath: string;
+  fromBytes: string;
   fromByteHash: ByteToken;
   /** What the new file carries. */
   identity: PersistedIdentity;

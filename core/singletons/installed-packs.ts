@@ -7,7 +7,11 @@ import path from "node:path";
 
 import { readPlainText } from "../base/plain-files.ts";
 import type { SingletonAction } from "../../common/cross-family.ts";
-import type { InstalledPackRecord } from "../../common/packs/installed.ts";
+import {
+  type InstalledPackEntry,
+  type InstalledPackRecord,
+  trackedEntriesOf,
+} from "../../common/packs/installed.ts";
 import { isMapping, isText, shown } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
@@ -72,11 +76,11 @@ export function recordsAmong(rows: readonly unknown[]): InstalledPackRecord[] {
 
 /** The new text of the file; null when nothing changes. Refuses by throwing. */
 export function planInstalledPacksAction(prior: string | null, action: SingletonAction): string | null {
-  const { renameEntry, replace, remove, add } = action;
+  const { renameEntry, baselineAfter, replace, remove, add } = action;
   if (isMapping(renameEntry)) {
     const { type, from, to } = renameEntry;
     if (isText(type) && isText(from) && isText(to)) {
-      return planInstalledPacksRenameEntry(prior, { type, from, to });
+      return planInstalledPacksRenameEntry(prior, { type, from, to }, baselineAfter as BaselineAfter);
     }
   }
   if (isRecord(replace)) return planInstalledPacksReplace(prior, replace);
@@ -107,18 +111,22 @@ export function planInstalledPacksRemove(prior: string | null, packUid: string):
   throw refusal(`${packUid} is not installed in this world, so there is no row to remove`);
 }
 
+/** The baseline of an entry that the same save writes; undefined where it stays as it is. */
+export type BaselineAfter = ((entry: InstalledPackEntry) => string | undefined) | undefined;
+
 export function planInstalledPacksRenameEntry(
   prior: string | null,
   { type, from, to }: { type: string; from: string; to: string },
+  baselineAfter: BaselineAfter,
 ): string | null {
   if (prior === null) return null;
   const rows = rowsOf(prior);
-  const renamed = recordsAmong(rows)
-    .flatMap(({ entries }): unknown[] => (Array.isArray(entries) ? entries : []))
-    .filter(isMapping)
-    .filter((entry) => entry["entry_type"] === type && entry["entry_id"] === from);
-  for (const entry of renamed) entry["entry_id"] = to;
-  return renamed.length > 0 ? textWith(rows, prior) : null;
+  const entries = recordsAmong(rows).flatMap(trackedEntriesOf);
+  const renamed = entries.filter((entry) => entry.entry_type === type && entry.entry_id === from);
+  if (renamed.length === 0) return null;
+  for (const entry of renamed) entry.entry_id = to;
+  for (const entry of entries) entry.baseline = baselineAfter?.(entry) ?? entry.baseline;
+  return textWith(rows, prior);
 }
 
 function rowsOf(prior: string | null): unknown[] {

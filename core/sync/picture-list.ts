@@ -49,7 +49,12 @@ export function withPictureRows(
     const { relativePath: path, contentHash: sha256 } = picture;
     const row = rows.get(path);
     // Also when the row is right and only its file was gone: history takes no picture without a change of its row.
-    if (row) return [{ op: "update", assetUid: row.asset_uid, sha256, path, kind: row.kind }];
+    if (row) {
+      const { asset_uid: assetUid, kind, source, retouched } = row;
+      // Who changed it on the other computer is not known: perhaps the person, whose work no pack may replace.
+      const isRetouched = source !== undefined && (retouched || sha256 !== row.sha256);
+      return [{ op: "update", assetUid, sha256, path, kind, ...(isRetouched && { retouched: true }) }];
+    }
     const imported_at = now.toISOString();
     return [
       { op: "add", record: { asset_uid: generateObjectUid(), sha256, path, kind: "image", imported_at } },

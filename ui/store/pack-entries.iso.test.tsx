@@ -6,6 +6,7 @@ import { pageOnCore } from "../../test/page-on-core.ts";
 import { AS_OWNER, studioPack } from "../../test/studio-world.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
 import { readPackContext } from "./pack-entries.ts";
+import { writePackRunEntry } from "./pack-run.ts";
 import { usePackRegistryStore } from "./pack-registry-store.ts";
 import { useWorldStore } from "./world-store.ts";
 
@@ -49,3 +50,17 @@ test.each(["without", "with"])(
     expect(members()).toEqual(["old-mill", "ford", "weir"]);
   },
 );
+
+test("a draft fills the entry that waits for it, also where the file is called otherwise", async () => {
+  const file = "places/fen-ford.md";
+  await using tavro = await pageOnCore({
+    env: AS_OWNER,
+    files: { [file]: "---\nid: ford\nname: Ford\n---\n" },
+  });
+  await usePackRegistryStore.getState().createPack(...studioPack("river-folk"));
+  const ref = { type: "place", id: "fen-ford" };
+  await usePackRegistryStore.getState().setMembership("river-folk", [ref]);
+  const planned = { entry_type: "place", entry_id: "fen-ford" };
+  await writePackRunEntry({ name: "Ford", body: "Wet." }, planned, "river-folk", "1.0.0");
+  expect(await tavro.read(file)).toMatch(/^id: ford$[^]*Wet\./m);
+});

@@ -131,8 +131,22 @@ export function entryHasText(
   );
 }
 
+/** The drafts of deleted packs are noted with the world itself, whose author files need no id. */
+export const DELETED_PACKS = undefined;
+
+/** Its entries stay in the world, and in another pack an AI draft must not pass for written. */
+export async function keepingDraftMarks(leavingPack: string, remove: () => Promise<void>): Promise<void> {
+  const { entries } = await bridge().entryFactsRead(leavingPack);
+  const drafts = Object.keys(entries).filter((key) => entries[key]!.writing === "draft");
+  const mark = () => markPackEntriesWriting(DELETED_PACKS, drafts, "draft");
+  await mark();
+  await remove();
+  // The pack of an older world takes along what is noted at the root.
+  await mark().catch((error: unknown) => console.warn("[devadidov] drafts lost their marks:", error));
+}
+
 export async function markPackEntriesWriting(
-  packId: string,
+  packId: string | undefined,
   keys: readonly string[],
   writing: WritingStatus,
   onlyIf?: readonly WritingStatus[],

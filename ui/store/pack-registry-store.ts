@@ -7,6 +7,7 @@ import type {
   PackSummary,
 } from "../../common/studio/registry.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { keepingDraftMarks } from "./pack-entries.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface MarkerActions {
@@ -61,7 +62,7 @@ export const usePackRegistryStore = createWorldData<{ packs: PackSummary[] }, Re
       setStatus: (packId, status) => thenRead(bridge().packRegistrySetStatus(packId, status)),
       setMembership: (packId, entries) => thenRead(bridge().packRegistrySetMembership(packId, entries)),
       async deletePack(packId) {
-        await thenRead(bridge().packRegistryDelete(packId));
+        await keepingDraftMarks(packId, () => thenRead(bridge().packRegistryDelete(packId)));
         // The root's marker goes with the pack that it names.
         await usePackAuthorStore.getState().refresh();
       },

@@ -56,7 +56,7 @@ export function writePackRunEntry(
   const { entry_type: type, entry_id: id } = planned;
   const { body, entry_type: _fromFolder, ...written } = record;
   const name = isFilledText(record["name"]) ? record["name"] : (planned.name ?? id);
-  const fields = { ...written, id, name, pack_origin: { pack_id: packId, pack_version: packVersion } };
+  const fields = { ...written, name, pack_origin: { pack_id: packId, pack_version: packVersion } };
   const { path } = useWorldStore.getState();
 
   return changePacksInTurn(async () => {
@@ -64,7 +64,10 @@ export function writePackRunEntry(
     const world = useWorldStore.getState();
     if (world.path !== path) throw new Error(`Another world was opened, so "${name}" was not written.`);
     const alreadyMember = members.some((member) => member.type === type && member.id === id);
-    await world.createEntryInPack(type, fields, isText(body) ? body : "", {
+    // The one that waits for its text may be called otherwise than its file.
+    const waiting = world.entries.find((row) => row.type === type && fileIdOf(row) === id);
+    const asCalled = { ...fields, id: waiting?.entry.id ?? id };
+    await world.createEntryInPack(type, asCalled, isText(body) ? body : "", {
       packId,
       registryToken,
       alreadyMember,

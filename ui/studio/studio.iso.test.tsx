@@ -19,9 +19,10 @@ import { useAccountStore } from "../account/account-store.ts";
 import { keepDraft, loadKeptDraft, recoveryDraftKey } from "../store/kept-drafts.ts";
 import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
+import { movePackToBin } from "./dashboard/pack-actions.ts";
 import { STUDIO_SCREENS } from "./screens.ts";
 import { newManifest } from "./shared/archetypes.ts";
-import { entryNow, saveMember } from "./shared/pack-saves.ts";
+import { entryNow, listInPack, saveMember } from "./shared/pack-saves.ts";
 import { contentOf } from "./shared/studio-entries.ts";
 
 const press = async (name: string | RegExp) =>
@@ -260,6 +261,15 @@ test("an AI draft that joins a second pack waits for its review there, and a wri
   });
   await tavro.go("/owner/content/moor");
   await screen.findByRole("img", { name: "0 reviewed · 1 written · 1 AI draft · 0 empty" });
+
+  // Nor does it count as written once nothing is left of the packs that knew it.
+  await makeEmptyPack(tavro.bridge, "bog", "Bog");
+  for (const pack of await tavro.bridge.packRegistryList())
+    if (pack.pack_id !== "bog") await act(() => movePackToBin(pack, { withEntries: false }));
+  await act(() => listInPack("bog", [{ type: "place", id: "mill" }]));
+  expect(await tavro.bridge.packPublishChecks("bog")).toMatchObject({
+    blockers: [expect.stringContaining("unreviewed AI draft")],
+  });
 });
 
 test("an entry that is added to a pack of pick lists ships with it", async () => {

@@ -1,9 +1,15 @@
+import { readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+
 import { expect, test, vi } from "vitest";
 
 import { drawingBlock } from "../../../common/maps/drawing-block.ts";
 import { buildPack, packEdge, packEntry, packKey } from "../../../test/packs/build-pack.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { prepareAssetManifestBytes } from "../../formats/asset-manifest.ts";
+import type { AssetManifestMember } from "../../saving/cross-family-types.ts";
 import { listRelationshipTypesFromDisk } from "../../schemas/relationship-types.ts";
+import { withPictureRows } from "../../sync/picture-list.ts";
 import { entryTypeFile, packTestWorld, SUPPORT_FILES } from "../pack-testing.ts";
 import { previewPackImport } from "./import-preview.ts";
 
@@ -216,6 +222,25 @@ test("no picture of a pack takes the place of the person's, nor do the pack's en
   await world.put("images/_packs/river-folk/ada.png", "Painted over");
   await world.importPack(pictured);
   expect(await world.text("images/_packs/river-folk/ada-kept.png")).toBe("Painted over");
+});
+
+test("a picture that was painted over on another computer is kept too", async () => {
+  await using world = await packTestWorld();
+  await world.importPack(pictured);
+  const [ada] = await world.assets();
+  const bytes = Buffer.from("Painted over");
+  await world.put(ada!.path, bytes);
+  const arrival = { family: "opaque", relativePath: ada!.path, contentHash: sha256OfBytes(bytes) } as const;
+  const rows = { ok: true, token: "", rows: await world.assets() } as const;
+  const synced = { ...arrival, size: 12, media: "image", expected: "", derivation: "authored" } as const;
+  const change = withPictureRows([synced], rows, new Date()).at(-1) as AssetManifestMember;
+  const manifest = "_world/asset-manifest.yaml";
+  const after = prepareAssetManifestBytes(await world.text(manifest), change.changes);
+  await world.put(manifest, after.ok ? after.bytes : "");
+
+  for (const version of ["2", "3"]) await world.importPack({ ...pictured, "images/ada.png": version });
+  expect(await world.text(ada!.path)).toBe("3");
+  expect(await readdir(join(world.root, dirname(ada!.path)))).toEqual(["ada-kept.png", "ada.png"]);
 });
 
 test("a picture that only a text names is the pack's own there too", async () => {

@@ -5,6 +5,12 @@ import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
+import type {
+  CrossFamilyIntent,
+  CrossFamilyMember,
+  PlannedCrossFamilyMember,
+} from "../../saving/cross-family-types.ts";
+import type { BaselineAfter } from "../../singletons/installed-packs.ts";
 import { canonicalPackContentHash } from "../format/content-hash.ts";
 
 export type LocalEntry = { relativePath: string } & (
@@ -42,4 +48,42 @@ export async function readLocalEntry(
   if (message !== undefined) return { relativePath, state: "unreadable", message };
   const hashes = { contentHash: canonicalPackContentHash(data, content), token: entryByteHash(text) };
   return { relativePath, state: "present", ...hashes, identity: data["object_uid"], name: data["name"] };
+}
+
+/**
+ * A new file name is written into all that links to the entry. Nobody edited those entries, so what was as the pack left
+ * it still counts as that.
+ */
+export function withBaselinesFollowing(
+  intent: CrossFamilyIntent,
+  typeToFolder: FolderMap,
+): CrossFamilyIntent {
+  const members = intent.members.map((member): CrossFamilyMember => {
+    if (member.family !== "singleton" || member.action.family !== "installed-packs") return member;
+    const { action } = member;
+    return {
+      ...member,
+      derive: (planned) => ({ ...action, baselineAfter: baselinesAfter(planned, typeToFolder) }),
+    };
+  });
+  return { ...intent, members };
+}
+
+function baselinesAfter(
+  planned: readonly (PlannedCrossFamilyMember | undefined)[],
+  typeToFolder: FolderMap,
+): BaselineAfter {
+  const written = new Map(planned.map((member) => [member?.relativePath, member]));
+  const hashOf = (text: string) => {
+    const { data, content } = parseMarkdownUncached(text);
+    return canonicalPackContentHash(data, content);
+  };
+  return ({ entry_type, entry_id, baseline }) => {
+    const member = written.get(slotPath(typeToFolder, entry_type, entry_id));
+    const before =
+      member?.family === "entry-rename"
+        ? member.fromBytes
+        : member?.family === "entry" && member.prepared.currentBytes;
+    return member && before && hashOf(before) === baseline ? hashOf(member.proposedBytes) : undefined;
+  };
 }

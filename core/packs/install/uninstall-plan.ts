@@ -157,7 +157,7 @@ async function planPackImages(
   }
 }
 
-/** Maps and games show pictures too. And a map that stays keeps its painted layers, which no text mentions. */
+/** Maps, games and covers show pictures too. And a map that stays keeps its painted layers, which no text mentions. */
 async function findShown(
   root: string,
   free: readonly PackPicture[],
@@ -166,7 +166,7 @@ async function findShown(
   const users = await listMediaUsers(root);
   const drawings = users.drawings.filter((path) => !leaving.has(path));
   // By the whole path: the layers of all maps have the same few names.
-  const { inUse, isComplete } = await findMentions(root, free, [...drawings, ...users.games], ({ record }) =>
+  const { inUse, isComplete } = await findMentions(root, free, [...drawings, ...users.others], ({ record }) =>
     spellingsOf(record.path),
   );
   const ofMaps = new Set(drawings.flatMap(mapFilesOf));

@@ -154,7 +154,7 @@ export async function planIncomingPictures(
 
     let there = recordsByPath.get(path);
     const isFromAPack = there?.source?.startsWith("pack:") ?? false;
-    const isAsAPackLeftIt = isFromAPack && there?.sha256 === current;
+    const isAsAPackLeftIt = isFromAPack && there?.sha256 === current && !there.retouched;
     if (current !== ABSENT && current !== hash && !isAsAPackLeftIt && !mayReplace) {
       await keepAside(path, isFromAPack ? undefined : there);
       if (!isFromAPack) there = undefined;

@@ -14,7 +14,11 @@ import {
   isMapPaintPath,
   mapFilesOf,
 } from "../../../common/maps/map-paths.ts";
-import type { InstalledPackEntry, InstalledPackRecord } from "../../../common/packs/installed.ts";
+import {
+  type InstalledPackEntry,
+  type InstalledPackRecord,
+  knownEntriesOf,
+} from "../../../common/packs/installed.ts";
 import type {
   EntryDisposition,
   EntryUpdateClass,
@@ -105,6 +109,9 @@ export async function decidePackUpdateLocked(
       throw new Error(`'${entry_id}' has no well-formed object_uid, so its pack lineage cannot be recorded`);
     });
     const { compare } = new Intl.Collator();
+    const forgotten = [...knownEntriesOf(facts.record).values()]
+      .filter(({ key }) => !worldIds.has(key))
+      .map(({ key, entry_type, entry_id }) => ({ key, entry_type, entry_id }));
     return {
       pack_uid: packUid,
       installed_version: version,
@@ -116,6 +123,7 @@ export async function decidePackUpdateLocked(
         .map(([file, baseline]) => ({ file, baseline }))
         .toSorted((a, b) => compare(a.file, b.file)),
       ...installedPackTitle(archive.manifest),
+      ...(forgotten.length > 0 && { forgotten }),
     };
   });
   const origin = { pack_id: packUid, pack_version: version };
@@ -249,11 +257,11 @@ async function decideEntries(
 function withNamesOfWorld(
   placed: readonly PlacedEntry[],
   { archive, entries }: UpdateTarget,
-  { entries: tracked }: LocalFacts,
+  { record }: LocalFacts,
   { moved }: IncomingPictures,
 ): { kept: InstalledPackEntry[]; writes: EntryWrite[] } {
   const worldIds = new Map(
-    [...tracked.map(({ row }) => row), ...placed].map(({ key, entry_id }) => [key, entry_id]),
+    [...knownEntriesOf(record).values(), ...placed].map(({ key, entry_id }) => [key, entry_id]),
   );
   const names = [...entries].map(([key, entry]) => ({ ...entry, id: worldIds.get(key) ?? entry.entry_id }));
   const asCalledHere = readerOfNames(archive, names, moved);
@@ -276,10 +284,10 @@ async function withRegionsOfWorld(
   facts: LocalFacts,
   placed: readonly PlacedEntry[],
 ): Promise<UpdateTarget> {
-  const before = new Map(facts.entries.map(({ row }) => [row.key, row.entry_id]));
+  const before = knownEntriesOf(facts.record);
   const after = new Map(placed.map(({ key, entry_id }) => [key, entry_id]));
   const names = [...target.entries].map(([key, { entry_type, entry_id: inArchive }]) => {
-    const entry_id = before.get(key) ?? inArchive;
+    const entry_id = before.get(key)?.entry_id ?? inArchive;
     return { entry_type, entry_id, id: after.get(key) ?? entry_id };
   });
   const zip = zipUnderNames(target.archive.zip, names);

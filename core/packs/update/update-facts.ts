@@ -2,6 +2,7 @@
 import {
   type InstalledPackEntry,
   type InstalledPackRecord,
+  knownEntriesOf,
   trackedEntriesOf,
 } from "../../../common/packs/installed.ts";
 import type { PackUpdatePlanRefusal } from "../../../common/packs/update.ts";
@@ -93,12 +94,12 @@ export async function gather(
   const { archive: carried } = loaded;
   const packId = packOriginOf(carried.manifest)?.pack_id;
   if (packId === undefined) return invalid(NO_PACK_IDENTITY);
-  const worldIds = new Map(trackedEntriesOf(record).map(({ key, entry_id }) => [key, entry_id]));
+  const known = knownEntriesOf(record);
   const manifest = await loadAssetManifest(root);
   const brought = recordsOfPack(manifest.state === "valid" ? manifest.assets : [], packId);
   const names = carried.entries.map((entry) => {
     const { entry_type, entry_id } = entry;
-    return { entry_type, entry_id, id: worldIds.get(packKeyOf(entry) ?? "") ?? entry_id };
+    return { entry_type, entry_id, id: known.get(packKeyOf(entry) ?? "")?.entry_id ?? entry_id };
   });
   const archive = { ...carried, zip: zipUnderNames(carried.zip, names) };
   const moved = movedPictures(archive, (path) => brought.get(path)?.path);

@@ -1,5 +1,6 @@
 /** The plan of an update or a rollback, for the person to look at. It takes no lock and writes nothing. */
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
+import { knownEntriesOf } from "../../../common/packs/installed.ts";
 import type { PackUpdatePlan, PackUpdatePreview } from "../../../common/packs/update.ts";
 import { isValidPackUid, semverCompare } from "../../../common/packs/vocabulary.ts";
 import { isMapping, shown } from "../../../common/unknown-values.ts";
@@ -27,13 +28,16 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
 
   const removals = await removalsByHand(root);
   const trackedPaths = new Set(local.entries.map((entry) => entry.local.relativePath));
+  const known = knownEntriesOf(local.record);
   const entries = await inPortions(compareEntries(target, local), async ({ item, tracked, incoming }) => {
     if (tracked || !incoming) return item;
-    const slot = await readLocalEntry(root, typeToFolder, incoming);
-    const isTaken = slot.state !== "absent";
+    const isTaken = (await readLocalEntry(root, typeToFolder, incoming)).state !== "absent";
+    const slot = await readLocalEntry(root, typeToFolder, known.get(item.key) ?? incoming);
     const isStillHere =
-      isTaken && !trackedPaths.has(slot.relativePath) && (await isOfPack(root, slot.relativePath, target));
-    if (isStillHere) return { ...item, addition_slot_taken: true, known_as: "still-here" as const };
+      slot.state !== "absent" &&
+      !trackedPaths.has(slot.relativePath) &&
+      (await isOfPack(root, slot.relativePath, target));
+    if (isStillHere) return { ...item, addition_slot_taken: isTaken, known_as: "still-here" as const };
     const { entry_type: type, entry_id: id } = incoming;
     // It may have had another name here, beside the person's own.
     const names = [...(isTaken ? [] : [id]), ...renameCandidates(id, target.packId, MAX_DESTINATION_SUFFIX)];

@@ -210,6 +210,25 @@ test("an entry that the person threw away is known again, though the pack's reco
   ]);
 });
 
+test("what the pack's record no longer follows keeps the name that it had here", async () => {
+  await using world = await packTestWorld({ [path("ada")]: "Mine", [path("di")]: "Mine" });
+  const files = entries({ ada: "1", bo: "[[ada]]", di: "1" });
+  await world.install(files, "rename-all");
+  await throwAway(world, "ada-from-river-folk");
+  await world.download("2.0.0", entries({ ada: "1", bo: "[[ada]]" }));
+  await apply(world, planOf(await preview(world)), { di: "keep-mine" });
+  for (const version of ["3.0.0", "4.0.0"]) {
+    await world.download(version, files);
+    const plan = planOf(await preview(world, version));
+    expect(plan.entries.map((item) => [item.incoming_entry_id, item.classification, item.known_as])).toEqual([
+      ["bo", "unchanged", undefined],
+      ["ada", "new-upstream", "deleted"],
+      ["di", "new-upstream", "still-here"],
+    ]);
+    await apply(world, plan, { ada: "keep-mine", di: "keep-mine" });
+  }
+});
+
 test("every usual answer can be turned round, and the safety copy has what was replaced", async () => {
   await using world = await worldWithEveryClass();
   const taken = ["local", "conflict", "edited-removed", "deleted", "both-gone"].map((id) => [

@@ -1,10 +1,11 @@
 /**
- * The pictures that a pack's entries reach, by a hero field, a link in their text or their gallery, and what each entry
- * looks like in the archive once the pictures that do not ship are taken out of it.
+ * The pictures that a pack's entries reach, by a hero field, a link or a path in their text or their gallery, and what each
+ * entry looks like in the archive once the pictures that do not ship are taken out of it.
  */
 import { readdir, stat } from "node:fs/promises";
 import { posix } from "node:path";
 
+import { decodeUriSafely } from "../../../common/decoded-uri.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import { mapRenderPathFor, paintFolderFor } from "../../../common/maps/map-paths.ts";
 import type { Schema } from "../../../common/schemas.ts";
@@ -18,6 +19,7 @@ import { splitRelativePath } from "../../formats/entry-file-format.ts";
 
 /** In a table the bar is written `\|`. */
 const INLINE_LINK_RE = /\[\[([^\]|\n]+?)(?:\\?\|([^\]\n]*))?\]\]/g;
+const PICTURE_BY_PATH_RE = /!?\[([^\]\n]*)\]\(<?(images\/[^\s()<>]+)>?(?:\s[^()\n]*)?\)/g;
 const INLINE_PICTURE_RE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg)$/i;
 
 export function isSafePackImagePath(path: unknown): path is string {
@@ -30,11 +32,14 @@ function wikiLinkId(value: unknown): string | null {
   return (isText(value) && /^\[\[([^\]|]+)(?:\|[^\]]*)?\]\]$/.exec(value.trim())?.[1]?.trim()) || null;
 }
 
-/** Each link to one of the ids becomes its caption. */
-function stripInlineLinks(text: string, ids: ReadonlySet<string>): string {
+/** Each link to one of the ids or paths becomes its caption. */
+function stripInlineLinks(text: string, targets: ReadonlySet<string>): string {
   return text
     .replaceAll(INLINE_LINK_RE, (link, id: string, caption?: string) =>
-      ids.has(id.trim()) ? (caption?.trim() ?? "") : link,
+      targets.has(id.trim()) ? (caption?.trim() ?? "") : link,
+    )
+    .replaceAll(PICTURE_BY_PATH_RE, (picture, caption: string, path: string) =>
+      targets.has(decodeUriSafely(path)) ? caption.trim() : picture,
     )
     .replaceAll(/\n{3,}/g, "\n\n");
 }
@@ -97,17 +102,17 @@ export async function collectPackPictures(
     return !isLeftOut;
   }
 
-  async function follow(entry: ParsedEntry, id: string, role: "hero" | "inline") {
-    const asset = assets.get(id);
-    const path = asset?.frontmatter["file_path"];
-    if (!asset || !isSafePackImagePath(path) || !(await isFileOfWorld(root, path))) {
+  async function follow(entry: ParsedEntry, target: string, role: "hero" | "inline") {
+    const asset = assets.get(target);
+    const path = asset || role === "hero" ? asset?.frontmatter["file_path"] : target;
+    if (!isSafePackImagePath(path) || !(await isFileOfWorld(root, path))) {
       const what = role === "hero" ? "hero artwork for" : "picture in the text of";
-      console.warn(`[halvek] pack-export: ${what} "${entry.type}/${entry.id}" not shipped: "${id}"`);
+      console.warn(`[halvek] pack-export: ${what} "${entry.type}/${entry.id}" not shipped: "${target}"`);
       issues.push({ entry: refOf(entry), kind: `dropped-${role}-image` });
       return "dropped";
     }
     if (!ships({ entry, path, role })) return "left-out";
-    carried[role].add(asset);
+    if (asset) carried[role].add(asset);
     return "carried";
   }
 
@@ -135,15 +140,20 @@ export async function collectPackPictures(
     const texts = Object.entries(frontmatter).flatMap(([key, value]) =>
       isText(value) && !heroFields.has(key) ? [[key, value] as const] : [],
     );
-    const linked = [entry.body, ...texts.map(([, text]) => text)].flatMap((text) =>
-      Array.from(text.matchAll(INLINE_LINK_RE), ([, id = ""]) => id.trim()),
-    );
+    const shown = [entry.body, ...texts.map(([, text]) => text)].flatMap((text) => [
+      ...Array.from(text.matchAll(INLINE_LINK_RE), ([, id = ""]) => {
+        const target = id.trim();
+        return { target, path: assets.get(target)?.frontmatter["file_path"] };
+      }),
+      ...Array.from(text.matchAll(PICTURE_BY_PATH_RE), ([, , written = ""]) => {
+        const target = decodeUriSafely(written);
+        return { target, path: target };
+      }),
+    ]);
+    const pictures = shown.filter(({ path }) => isText(path) && INLINE_PICTURE_RE.test(path));
     const unlinked = new Set<string>();
-    for (const id of new Set(linked)) {
-      const path = assets.get(id)?.frontmatter["file_path"];
-      if (isText(path) && INLINE_PICTURE_RE.test(path) && (await follow(entry, id, "inline")) === "left-out")
-        unlinked.add(id);
-    }
+    for (const target of new Set(pictures.map((picture) => picture.target)))
+      if ((await follow(entry, target, "inline")) === "left-out") unlinked.add(target);
     if (unlinked.size === 0) continue;
     entry.body = stripInlineLinks(entry.body, unlinked);
     for (const [key, text] of texts) frontmatter[key] = stripInlineLinks(text, unlinked);

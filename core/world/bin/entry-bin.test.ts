@@ -149,6 +149,11 @@ test.each([
     text: "board:\n  imageRef: images/portrait of ash.png\n",
     stays: true,
   },
+  {
+    file: "_packs/fen/_config/pack-manifest.yaml",
+    text: "cover_image: images/portrait of ash.png\n",
+    stays: true,
+  },
 ])("an asset's picture goes with it unless something else shows it: $file $text", async (other) => {
   const picture = "images/portrait of ash.png";
   await using world = await createBinTestWorld({

@@ -1,4 +1,4 @@
-/** Who still shows a picture or sound of the world. Besides entries, maps, campaigns and play-tests do, by its path. */
+/** Who still shows a picture or sound of the world. Besides entries, maps, games and covers of packs do, by its path. */
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -9,11 +9,12 @@ import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { readEntryFile, readEntryFiles } from "../../disk/world-file-access.ts";
 import { WORLD_DIRNAME } from "../../formats/world-identity-file.ts";
+import { AUTHOR_MARKER_FILES, PACKS_FOLDER } from "./authoring-removal.ts";
 
 export interface MediaUsers {
   drawings: string[];
-  /** Campaigns and play-tests. */
-  games: string[];
+  /** Campaigns, play-tests and the manifests of packs that are authored here. */
+  others: string[];
   /** False when a folder could not be listed: then nothing is proved unused. */
   isComplete: boolean;
 }
@@ -30,8 +31,9 @@ export async function listMediaUsers(root: string): Promise<MediaUsers> {
   const drawings = (await filesIn(MAPS_FOLDER.slice(0, -1))).filter(isMapDrawingPath);
   const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
   const playTests = await filesIn(`${WORLD_DIRNAME}/${SESSIONS_DIRNAME}`);
-  const games = [...campaigns.flat(), ...playTests].filter((path) => /\.(?:json|yaml)$/.test(path));
-  return { drawings, games, isComplete };
+  const packs = await inPortions(await filesIn(PACKS_FOLDER), (pack) => filesIn(`${pack}/_config`));
+  const others = [...campaigns.flat(), ...playTests, ...packs.flat(), ...AUTHOR_MARKER_FILES];
+  return { drawings, others: others.filter((path) => /\.(?:json|yaml)$/.test(path)), isComplete };
 }
 
 /** With its paths in one piece: YAML breaks a long one at its blanks, and doubles an apostrophe in quotes. */
@@ -40,8 +42,8 @@ const withWholePaths = (file: string, text: string | null): string =>
 
 /** What all of them say; null unless each could be read. */
 export async function readMediaUsers(root: string): Promise<string[] | null> {
-  const { drawings, games, isComplete } = await listMediaUsers(root);
-  const texts = await inPortions([...drawings, ...games], async (file) =>
+  const { drawings, others, isComplete } = await listMediaUsers(root);
+  const texts = await inPortions([...drawings, ...others], async (file) =>
     withWholePaths(file, await readEntryFile(root, file)),
   ).catch(() => null);
   return isComplete ? texts : null;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildPacksDraft, withoutLongDashes, withRemoved } from "./pack-draft.ts";
 import { canCreate, listsToSave, problemsOf } from "./pack-plan.ts";
 
@@ -13,7 +14,7 @@ const draftOf = (files: Record<string, string> = {}) =>
       text,
     })),
   );
-const EMPTY = { lists: [], packs: [] };
+const EMPTY = { lists: [], packs: [], entries: [] };
 
 test("says what it leaves out, and tidies long dashes", () => {
   const draft = draftOf({ "_enums/sub/x.yaml": "", "_enums/torn.yaml": "[" });
@@ -47,10 +48,15 @@ test("a second try keeps the lists that the first saved, but never takes somebod
   const [saved] = listsToSave(draftOf(), EMPTY, "now");
   expect(new Set(saved!.values.map(({ id }) => id)).size).toBe(3);
   expect(saved!.values[1]).toEqual({ id: "v_1a2b3c", value: "Oak" });
-  const afterFailure = { lists: [saved!], packs: [] };
+  const afterFailure = { ...EMPTY, lists: [saved!] };
   expect([canCreate(draftOf(), afterFailure), listsToSave(draftOf(), afterFailure, "later")]).toEqual([
     true,
     [],
   ]);
-  expect(canCreate(draftOf(), { lists: [{ ...saved!, source: "custom" }], packs: [] })).toBe(false);
+  expect(canCreate(draftOf(), { ...EMPTY, lists: [{ ...saved!, source: "custom" }] })).toBe(false);
+});
+
+test("a pack's file cannot claim what a deleted pack left behind", () => {
+  const entry = { id: "marsh", entry_type: "place", pack_origin: { pack_id: "my-pack" } };
+  expect(canCreate(draftOf(), { ...EMPTY, entries: [{ entry } as unknown as LoadedEntry] })).toBe(false);
 });

@@ -7,13 +7,16 @@ import {
   packWorldId,
 } from "../../../common/packs/vocabulary.ts";
 import type { PackAuthorMarkerInput } from "../../../common/studio/registry.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { ENUM_LIST_ID_PATTERN, isEnumValueId, mintEnumValueId } from "../../store/rules/pick-lists.ts";
+import { haveStampOf } from "../shared/studio-entries.ts";
 import { IDS_TAKEN_BY_ROUTES } from "../studio-routes.ts";
 import { type DraftList, type DraftPack, kept, LONG_DASH, type PacksDraft } from "./pack-draft.ts";
 
 export interface StudioWorld {
   lists: readonly EnumList[];
   packs: readonly { pack_id: string }[];
+  entries: readonly LoadedEntry[];
 }
 
 export interface DraftProblem {
@@ -50,6 +53,8 @@ export function problemsOf(draft: PacksDraft, world: StudioWorld): DraftProblem[
       block(`${title} has the id “${pack.packId}”, which a pack of the studio has already.`);
     else if (IDS_TAKEN_BY_ROUTES.includes(pack.packId))
       block(`${title} needs another id: Tavro uses “${pack.packId}” itself.`);
+    else if (haveStampOf(pack.packId, world.entries))
+      block(`${title} has the id “${pack.packId}”, which entries of this world have from an earlier pack.`);
     else if (packIds.has(pack.packId))
       block(`${title} has the same id as another pack here, “${pack.packId}”.`);
     packIds.add(pack.packId);

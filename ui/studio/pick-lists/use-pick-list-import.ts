@@ -8,6 +8,7 @@ import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { worldEntries } from "../shared/pack-saves.ts";
 import { failureOf } from "../shared/use-work.tsx";
 import { PICK_LIST_PACKS_ROUTE, STUDIO_ROUTE } from "../studio-routes.ts";
 import { buildPacksDraft, kept, type PacksDraft, withRemoved } from "./pack-draft.ts";
@@ -21,7 +22,7 @@ interface Picked {
 
 async function readStudioWorld(): Promise<StudioWorld> {
   const [lists, packs] = await Promise.all([bridge().enumListsList(), bridge().packRegistryList()]);
-  return { lists, packs };
+  return { lists, packs, entries: worldEntries() };
 }
 
 export function usePickListImport() {

@@ -13,6 +13,7 @@ import { entryIndexOf } from "../../store/entry-index.ts";
 import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   changePacksInTurn,
+  DELETED_PACKS,
   entryHasText,
   markPackEntriesWriting,
   readPackContext,
@@ -77,8 +78,9 @@ export async function markAsDraft(packId: string, key: string): Promise<void> {
 /** An AI draft that nobody has reviewed, whichever pack it was written for, waits for its review in this one too. */
 async function takeOverDrafts(packId: string, refs: readonly PackEntryRef[]): Promise<void> {
   const keys = refs.map(entryFactsKey);
-  for (const { pack_id } of await bridge().packRegistryList()) {
-    const facts = await bridge().entryFactsRead(pack_id);
+  const packs = await bridge().packRegistryList();
+  for (const holder of [...packs.map(({ pack_id }) => pack_id), DELETED_PACKS]) {
+    const facts = await bridge().entryFactsRead(holder);
     const drafts = keys.filter((key) => factFor(facts, key).writing === "draft");
     await markPackEntriesWriting(packId, drafts, "draft", ["empty"]);
   }

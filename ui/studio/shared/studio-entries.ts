@@ -84,19 +84,24 @@ export function plannedIdMaker(taken: Iterable<string>): IdMaker {
 export const keysInUse = (entries: readonly LoadedEntry[]): string[] =>
   entries.flatMap((row) => [memberKeyOf(row), `${row.type}/${row.entry.id}`]);
 
+/** What a deleted pack left in the world still carries its stamp, and would ship unseen with a new pack of its id. */
+export const haveStampOf = (packId: string, entries: readonly LoadedEntry[]): boolean =>
+  entries.some(
+    ({ entry }) =>
+      memberOf(entry["pack_origin"], "pack_id") === packId || entry["world"] === packWorldId(packId),
+  );
+
 export function freePackId(
   name: string,
   packs: readonly { pack_id: string }[],
   entries: readonly LoadedEntry[],
 ): string {
-  // What a deleted pack left in the world still carries its stamp, and would ship unseen with a new pack of its id.
-  const isStamped = (id: string) =>
-    entries.some(
-      ({ entry }) => memberOf(entry["pack_origin"], "pack_id") === id || entry["world"] === packWorldId(id),
-    );
   return freeStubId(
     idFromName(name) || "pack",
-    (id) => IDS_TAKEN_BY_ROUTES.includes(id) || packs.some((pack) => pack.pack_id === id) || isStamped(id),
+    (id) =>
+      IDS_TAKEN_BY_ROUTES.includes(id) ||
+      packs.some((pack) => pack.pack_id === id) ||
+      haveStampOf(id, entries),
   );
 }
 
