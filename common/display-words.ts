@@ -12,6 +12,20 @@ export function inWords(parts: readonly string[]): string {
   return parts.length < 2 ? parts.join("") : `${parts.slice(0, -1).join(", ")} and ${parts.at(-1)}`;
 }
 
+/** Far more than a line shows. */
+const LONGEST_LINE = 300;
+
+/** A text of any length where a screen draws it in one line. The browser can take minutes to lay out a stranger's longest ones. */
+export function forOneLine(text: string): string {
+  return text.length <= LONGEST_LINE ? text : `${text.slice(0, LONGEST_LINE)}…`;
+}
+
+/** Line breaks and the spaces around them read as one space. */
+export function withoutLineBreaks(text: string): string {
+  // From the first space of a row only, or a long row would be read anew from each of its spaces.
+  return text.replace(/(?<!\s)\s*\n\s*/g, " ");
+}
+
 /** A code word such as `in-progress` as it reads inside a sentence. */
 export function displayWords(code: string): string {
   // The type that files call `artifact` has another name on every screen.

@@ -1,7 +1,7 @@
 /** A markdown text with front matter, read alike by the core, which saves it, and by the page, which shows earlier versions. */
 import type { FrontMatter } from "./entries.ts";
 import { quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
-import { isMapping, messageOf } from "./unknown-values.ts";
+import { isMapping, isText, messageOf } from "./unknown-values.ts";
 import { loadFrontMatter } from "./yaml.ts";
 
 export interface MarkdownParse {
@@ -14,6 +14,11 @@ export interface MarkdownParse {
 export const LONGEST_MARKDOWN = 50 * 1024 * 1024;
 /** Of one file, or of an entry's head. It takes seconds to read such a one, and nobody writes one by hand. */
 export const LONGEST_YAML = 4 * 1024 * 1024;
+/**
+ * Of a name or an id, in characters. The browser needs minutes to lay out some ten thousand that carry accents or mix two
+ * directions of writing, and every list shows names.
+ */
+export const LONGEST_NAME = 1000;
 export const TOO_LONG = "the text is too long for Tavro";
 /** Begins what is said of a file that the disk does not give out. */
 export const CLOSED_FILE = "the file could not be opened";
@@ -39,5 +44,10 @@ function parseBlock(block: string): FrontMatter {
   const parsed = loadFrontMatter(block) ?? {};
   // Read as an empty mapping, a list would be gone after the next save.
   if (!isMapping(parsed)) throw new Error("the front matter is not a mapping of keys to values");
+  for (const key of ["id", "name"]) {
+    const value = parsed[key] ?? "";
+    if ((isText(value) ? value : JSON.stringify(value)).length > LONGEST_NAME)
+      throw new Error(`the ${key} has more than ${LONGEST_NAME} characters`);
+  }
   return parsed;
 }

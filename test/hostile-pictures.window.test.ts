@@ -51,10 +51,12 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
     "documents/endless.md": entryWith("endless.svg"),
     "documents/seal.md": entryWith("seal.svg"),
     "documents/huge.md": entryWith("huge.svg"),
+    "documents/mural.md": entryWith("mural.svg"),
     "documents/photo.md": entryWith("photo.svg"),
     "documents/planet.md": entryWith("planet.png"),
     "images/endless.svg": endlessPicture(),
     "images/huge.svg": svgAround(22_000),
+    "images/mural.svg": svgAround(3000),
     "images/photo.svg": svgAround(900),
     "images/seal.svg": svg(`<circle cx="45" cy="45" r="40"/>`),
   });
@@ -66,5 +68,5 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
   await cards.locator("[data-initial=H]").waitFor({ timeout: 30_000 });
   const widths = () =>
     cards.locator("img").evaluateAll((found) => found.map((img) => (img as HTMLImageElement).naturalWidth));
-  await expect.poll(widths).toEqual([90, 1024, 90]);
+  await expect.poll(widths).toEqual([1024, 90, 1024, 90]);
 });

@@ -53,15 +53,18 @@ export function audienceTagProblems(text: string): TagProblem[] {
   });
 }
 
-/** Keeps of each line what `judge` answers. Where it answers null, the lines that go on with its words go too. */
+/**
+ * Keeps of each line what `judge` answers. Where it answers null, the lines that go on with its words go too. Comments are
+ * left out: without those lines, the others can read as code, which shows the comments in it.
+ */
 export function withoutPassages(text: string, judge: (line: string) => readonly string[] | null) {
   const { lines, continuesQuote } = readLines(text);
   const kept: string[] = [];
   let isWithholding = false;
   let hidBytes = false;
-  for (const [index, { text: line }] of lines.entries()) {
+  for (const [index, { words }] of lines.entries()) {
     if (isWithholding && continuesQuote(index)) continue;
-    const judged = judge(line);
+    const judged = judge(words);
     isWithholding = judged === null;
     hidBytes ||= isWithholding;
     kept.push(...(judged ?? []));

@@ -230,7 +230,7 @@ function* checkContentEntryRules(
 /** The targets of a text's links, in order and with repeats. In a table a link's bar is written `\|`. */
 export function extractWikiLinkIds(text: unknown): string[] {
   if (!isText(text)) return [];
-  return [...text.matchAll(/\[\[([^\]|]+?)(?:\\?\|[^\]]+)?\]\]/g)]
+  return [...text.matchAll(/\[\[([^[\]|]+?)(?:\\?\|[^[\]]+)?\]\]/g)]
     .map(([, target = ""]) => target.trim())
     .filter(isFilledText);
 }

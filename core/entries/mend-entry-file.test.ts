@@ -27,6 +27,11 @@ test.each<[what: string, before: string | Buffer, after: string]>([
     "---\nname: A\n---\n```yaml\n<<<<<<< HEAD\n=======\nname: B\n>>>>>>> there\n```\n\nText",
   ],
   [
+    "a name that would hold up every list",
+    `---\nid: mill\nname: ${"א\u0301".repeat(600)}\n---\nText`,
+    `---\nid: mill\n---\n\`\`\`yaml\nname: ${"א\u0301".repeat(600)}\n\`\`\`\n\nText`,
+  ],
+  [
     "Latin letters in one byte each",
     Buffer.from("---\nid: mill\n---\nCaf\xe9", "latin1"),
     "---\nid: mill\n---\nCafé",

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { LONGEST_NAME } from "../../common/markdown-text.ts";
 import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
 import { entryPathFor, slugify } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
@@ -83,6 +84,7 @@ export function NewEntryDialog({
         label="Name"
         value={name}
         onChange={setName}
+        maxLength={LONGEST_NAME}
         data-autofocus={givenType !== undefined || undefined}
         autoComplete="off"
         data-testid="new-entry-name"

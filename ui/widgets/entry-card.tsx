@@ -28,13 +28,9 @@ export interface EntryCardProps extends Pick<
   "data-testid"?: string | undefined;
 }
 
-/** Far more than a card shows. Some thousand turned letters in a stranger's name would keep the browser busy for minutes. */
-const LONGEST_NAME = 300;
-
 /** An index card: always the same height, whatever is written on it. */
 export function EntryCard(props: EntryCardProps) {
-  const { type, typeLabel, excerpt, picture, note, href, selection, arrive, ...others } = props;
-  const name = props.name.slice(0, LONGEST_NAME);
+  const { type, typeLabel, name, excerpt, picture, note, href, selection, arrive, ...others } = props;
   const { className, tabIndex, ...rest } = others;
   const dress = {
     ...rest,

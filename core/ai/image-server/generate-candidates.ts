@@ -128,7 +128,7 @@ function planBatch(
 
 function stripWikiLinks(text: string): string {
   return text.replace(
-    /\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g,
+    /\[\[([^[\]|]+)(?:\|([^[\]]+))?\]\]/g,
     (_link, target: string, label?: string) => label ?? target,
   );
 }

@@ -1,4 +1,5 @@
 /** A model may repeat whatever it is given, so it is given only what the reader sees. */
+import { withoutLineBreaks } from "../../../common/display-words.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import {
   filesOfAssets,
@@ -148,9 +149,7 @@ export function shownEntries(
  * be folded within it.
  */
 const targetOf = (id: string): string =>
-  id
-    .slice(id.lastIndexOf("[") + 1)
-    .replaceAll(/\s*\n\s*/g, " ")
+  withoutLineBreaks(id.slice(id.lastIndexOf("[") + 1))
     .trim()
     .normalize();
 

@@ -91,6 +91,6 @@ export async function previewProposalBinary(
   if (pixels <= MOST_PIXELS_ON_A_CARD) return inline(decision.mime, bytes);
   // A few kilobytes can unpack to gigabytes in the window.
   const copy = pixels <= MOST_PIXELS && reviewCachePath(cacheDir, world, changesetUid, binaryId);
-  const small = copy && (await smallPicture(copy, { size: byteSize, mtimeMs: 0 }));
+  const small = copy && (await smallPicture(copy, { size: byteSize, mtimeMs: 0 }).catch(() => null));
   return small ? inline("image/webp", small) : detailsOnly("enormous");
 }

@@ -41,6 +41,7 @@ beforeAll(async () => {
   await writeFile(path.join(root, "empty.txt"), "");
   await writeFile(path.join(root, "endless.svg"), "<svg/>");
   await writeFile(path.join(root, "seal.svg"), "<svg/>");
+  await writeFile(path.join(root, "mural.svg"), "<svg/>");
   await writeFile(path.join(root, "huge.png"), pngHeader(22_000, 22_000));
   await writeFile(path.join(root, "huge.txt"), pngHeader(22_000, 22_000));
   await writeFile(path.join(root, "planet.png"), pngHeader(22_000, 11_000));
@@ -59,7 +60,8 @@ async function get(url: string, request: Partial<AssetRequest> = {}, world: stri
     {
       activeWorldRoot: () => world,
       serveCatalogueArt: () => ({ status: 299 }),
-      tryVector: async (file) => path.basename(file) !== "endless.svg",
+      tryVector: async (file) =>
+        path.basename(file) === "mural.svg" ? Buffer.from("drawn") : path.basename(file) !== "endless.svg",
       smallPicture: async () => Buffer.from("small"),
     },
   );
@@ -116,6 +118,9 @@ test("in the place of a very large picture a card gets a small one, and whoever 
   const answerTo = async (name: string) =>
     String((await get(cardPictureAddress(worldAssetUrlFor(name)))).body).slice(0, 5);
   expect(await answerTo("planet.png")).toBe("small");
+  expect(await answerTo("mural.svg")).toBe("drawn");
+  expect(await answerTo("seal.svg")).toBe("<svg/");
+  expect(String((await get(worldAssetUrlFor("mural.svg"))).body)).toBe("<svg/>");
   expect(await answerTo("x.png")).toBe(String(bytes.subarray(0, 5)));
   expect((await get(worldAssetUrlFor("planet.png"))).body).toEqual(pngHeader(22_000, 11_000));
   expect(cardPictureAddress("/halvek-asset/world/a.png?save=1")).toBe(

@@ -71,10 +71,13 @@ export async function answerAssetRequest(
     if (request.range === undefined) {
       // By the name alone does the browser know a vector picture.
       const isVector = path.extname(realFile).toLowerCase() === ".svg";
+      const drawn = isVector && (await tryVector(realFile, facts));
       const pixels = isVector ? 0 : ((await readPixelCount(realFile)) ?? 0);
-      if (isVector ? !(await tryVector(realFile, facts)) : pixels > MOST_PIXELS) return { status: 404 };
-      if (pixels > MOST_PIXELS_ON_A_CARD && isForCard(request.url))
-        return answerSmall(await smallPicture(realFile, facts));
+      if (isVector ? !drawn : pixels > MOST_PIXELS) return { status: 404 };
+      if (isForCard(request.url)) {
+        if (drawn instanceof Uint8Array) return answerSmall(drawn);
+        if (pixels > MOST_PIXELS_ON_A_CARD) return answerSmall(await smallPicture(realFile, facts));
+      }
     }
     return await answerFile(request, realFile, facts.size);
   } catch {
@@ -83,8 +86,7 @@ export async function answerAssetRequest(
   }
 }
 
-function answerSmall(picture: Uint8Array | null): AssetAnswer {
-  if (!picture) return { status: 404 };
+function answerSmall(picture: Uint8Array): AssetAnswer {
   const headers = { "Content-Type": "image/webp", "Cache-Control": "no-cache" };
   return { status: 200, headers, body: picture };
 }

@@ -15,17 +15,25 @@ import { type FileVersion, oncePerVersion } from "./once-per-version.ts";
 export const MOST_PIXELS_ON_A_CARD = 8192 * 8192;
 
 const PATIENCE_MS = 20_000;
+/** For a minute after a failure. The window asks for its screens in the same queue as for its pictures. */
+const LITTLE_PATIENCE_MS = 3_000;
+const A_MINUTE_MS = 60_000;
 
-/** The bytes of a WebP picture; null when none can be made in time. */
-export type SmallPictures = (file: string, version: FileVersion) => Promise<Uint8Array | null>;
+/** The bytes of a WebP picture. Rejects when none can be made in time; a busy machine may do it when it is asked again. */
+export type SmallPictures = (file: string, version: FileVersion) => Promise<Uint8Array>;
 
 export function createSmallPictures(windows: Pick<Windows, "createHiddenPage">): SmallPictures {
-  const convert = createPictureConverter(windows, () => PATIENCE_MS);
+  let failedAt = -Infinity;
+  const convert = createPictureConverter(windows, () =>
+    performance.now() - failedAt > A_MINUTE_MS ? PATIENCE_MS : LITTLE_PATIENCE_MS,
+  );
   return oncePerVersion(async (file) => {
     const picture = await readPlainFile(file);
-    return convert(picture, ARTWORK_MAX_EDGE, ARTWORK_WEBP_QUALITY).then(
-      ({ bytes }) => bytes,
-      () => null,
-    );
+    try {
+      return (await convert(picture, ARTWORK_MAX_EDGE, ARTWORK_WEBP_QUALITY)).bytes;
+    } catch (error) {
+      failedAt = performance.now();
+      throw error;
+    }
   });
 }

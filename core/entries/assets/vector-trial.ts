@@ -2,9 +2,11 @@
  * A vector picture of a kilobyte can take minutes to draw, and would take the window with it. So each is drawn once in a
  * process of its own first. The pictures that lie in it are measured there before they are decoded.
  */
+import { isText } from "../../../common/unknown-values.ts";
 import type { Windows } from "../../../runtime/index.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
 import { createHiddenWorker } from "../../shell/hidden-worker.ts";
+import { ARTWORK_MAX_EDGE, ARTWORK_WEBP_QUALITY } from "../../shell/picture-conversion.ts";
 import { type FileVersion, oncePerVersion } from "./once-per-version.ts";
 import { MOST_PIXELS } from "./picture-size.ts";
 
@@ -16,8 +18,11 @@ const PATIENCE_MS = 5_000;
 const MANY = 2;
 const LITTLE_PATIENCE_MS = 500;
 
-/** Whether the window may draw this file. */
-export type VectorTrial = (file: string, version: FileVersion) => Promise<boolean>;
+/** With more pixels in the pictures that lie in it, a vector picture is large too, and many of them on cards add up. */
+const MANY_PIXELS_INSIDE = 2048 * 2048;
+
+/** Whether the window may draw this file. Of a large one, the answer is a small WebP picture for its card. */
+export type VectorTrial = (file: string, version: FileVersion) => Promise<boolean | Uint8Array>;
 
 export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): VectorTrial {
   let failures = 0;
@@ -26,8 +31,14 @@ export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): V
 
   return oncePerVersion(async (file) => {
     const picture = (await readPlainFile(file)).toString("base64");
-    return draw("isDrawn", [picture, MOST_PIXELS]).then(
-      (isDrawn) => isDrawn === true,
+    return draw("drawn", [
+      picture,
+      MOST_PIXELS,
+      MANY_PIXELS_INSIDE,
+      ARTWORK_MAX_EDGE,
+      ARTWORK_WEBP_QUALITY,
+    ]).then(
+      (drawn) => (isText(drawn) ? Buffer.from(drawn, "base64") : drawn === true),
       () => {
         failures += 1;
         return false;
@@ -76,15 +87,24 @@ const TRIAL_PAGE = `<!doctype html>
     return pixels;
   }
 
-  async function isDrawn(base64, mostPixels) {
+  async function drawn(base64, mostPixels, manyPixels, longestEdge, quality) {
     const address = VECTOR + ";base64," + base64;
-    if ((await pixelsIn(address)) > mostPixels) return false;
+    const pixels = await pixelsIn(address);
+    if (pixels > mostPixels) return false;
     const picture = await load(address);
     if (!picture) return true;
+    const { naturalWidth, naturalHeight } = picture;
+    const scale = longestEdge / Math.max(naturalWidth, naturalHeight, 1);
+    const [width, height] = [naturalWidth, naturalHeight].map((side) => Math.max(1, Math.round(side * scale)));
+    const canvas = new OffscreenCanvas(width, height);
     // Read back, it is drawn at once and by this process.
-    const pen = new OffscreenCanvas(1024, 1024).getContext("2d", { willReadFrequently: true });
-    pen.drawImage(picture, 0, 0, 1024, 1024);
+    const pen = canvas.getContext("2d", { willReadFrequently: true });
+    pen.drawImage(picture, 0, 0, width, height);
     pen.getImageData(0, 0, 1, 1);
-    return true;
+    if (pixels <= manyPixels) return true;
+    const reader = new FileReader();
+    reader.readAsDataURL(await canvas.convertToBlob({ type: "image/webp", quality }));
+    await new Promise((done) => (reader.onloadend = done));
+    return reader.result.split(",")[1];
   }
 </script>`;

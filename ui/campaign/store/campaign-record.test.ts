@@ -124,6 +124,11 @@ test("joiners get ids of their own, and the turn stays with whoever has it", () 
   ]);
 });
 
+test("a horde of a stranger's campaign does not stop the tracker", () => {
+  const horde = { ...newCombatant({ id: "rat", realName: "Rat" }), count: 1_000_000_000 };
+  expect(addToFight(fightOf("a"), horde).order).toHaveLength(100);
+});
+
 test("no run of steps makes a fight that could not be saved and read again", () => {
   let state = 1;
   const below = (count: number) => (state = (state * 48_271) % 2_147_483_647) % count;

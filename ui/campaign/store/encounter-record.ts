@@ -38,6 +38,9 @@ export interface Combatant {
   healthBar: "shown" | "hidden";
 }
 
+/** More would be a slip of the finger, or a stranger's trap, and the tracker would stand still. */
+export const MOST_OF_ONE_COMBATANT = 99;
+
 export interface PreparedCombatant extends Combatant {
   count?: number;
   startingConditions?: readonly StoredCondition[];

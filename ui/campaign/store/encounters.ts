@@ -15,9 +15,6 @@ import { addJournalLine, openSession } from "./sessions.ts";
 import { type Mint, mintUid, type Moment } from "./uids.ts";
 import { UNNAMED_PLAYER } from "../words.ts";
 
-/** More would be a slip of the finger, and the tracker would stand still. */
-export const MOST_OF_ONE_COMBATANT = 99;
-
 export function encounterName(encounter: Pick<Encounter, "name"> | null): string {
   return encounter?.name.trim() || "Untitled encounter";
 }

@@ -2,11 +2,12 @@
 import type { HitPoints } from "../../../common/campaign/shared-payload.ts";
 import type { Campaign } from "./campaign-record.ts";
 import { withCondition } from "./conditions.ts";
-import type {
-  PreparedCombatant,
-  RunningCombatant,
-  RunningEncounter,
-  StoredCondition,
+import {
+  MOST_OF_ONE_COMBATANT,
+  type PreparedCombatant,
+  type RunningCombatant,
+  type RunningEncounter,
+  type StoredCondition,
 } from "./encounter-record.ts";
 import { applyHitPointChange, parseHitPointChange, withHitPointFields } from "./hit-points.ts";
 import { patched, removeFrom, replaceIn, withOptional } from "./lists.ts";
@@ -33,7 +34,7 @@ export function expandCombatant(prepared: PreparedCombatant, idsInUse: Iterable<
   const { count = 1, startingConditions = [], ...shared } = prepared;
   const taken = new Set(idsInUse);
   const isSeveral = count > 1;
-  return Array.from({ length: isSeveral ? count : 1 }, (_, index) => {
+  return Array.from({ length: isSeveral ? Math.min(count, MOST_OF_ONE_COMBATANT) : 1 }, (_, index) => {
     let id = isSeveral ? `${shared.id}-${index + 1}` : shared.id;
     while (taken.has(id)) id += "'";
     taken.add(id);

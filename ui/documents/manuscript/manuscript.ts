@@ -76,7 +76,7 @@ export function runningHead({ title, byline }: Manuscript): string {
   return byline === "" ? `${title} / ` : `${byline} / ${title} / `;
 }
 
-const FOOTNOTE_LABEL_OR_CODE = /(`{3,}|~{3,})[^]*?\1|`[^`\n]*`|\[\^([^\s[\]]+)\]/g;
+const FOOTNOTE_LABEL_OR_CODE = /(?<![`~])(`{3,}(?!`)|~{3,}(?!~))[^]*?\1|`[^`\n]*`|\[\^([^\s[\]]+)\]/g;
 
 /** In one file, a mark leads to the first note of its label, which may be another chapter's. So each has labels of its own. */
 function withOwnFootnotes(texts: readonly string[]): string[] {

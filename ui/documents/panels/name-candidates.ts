@@ -35,7 +35,9 @@ export function searchedText(body: string, isScript: boolean): string {
 
 function phrasesOf(paragraph: string) {
   const prose = maskNonProse(
-    paragraph.replace(/^[ \t]*#{1,6}[ \t].*/gm, covered).replace(/\[[^[\]\n]*\]\([^)\n]*\)/g, covered),
+    paragraph
+      .replace(/^[ \t]*#{1,6}[ \t].*/gm, covered)
+      .replace(/\[[^[\]\n]*\]\((?:[^()\n]|\([^()\n]*\))*\)/g, covered),
   );
   return scanProperNounPhrases(prose).filter(
     ({ phrase, end }) =>

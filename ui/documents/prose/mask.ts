@@ -5,18 +5,19 @@ export const MASK = "\uFFFC";
 const NOT_PROSE: readonly RegExp[] = [
   /```[^]*?(?:```|$)/g,
   /`[^`\n]*`/g,
-  /\[\[[^\]\n]*\]\]/g,
-  /\{\{[^}\n]*\}\}/g,
-  /!\[[^\]\n]*\]\([^)\n]*\)/g,
+  // None goes on where another one begins: in a stranger's text, ten thousand beginnings can stand in a row.
+  /\[\[[^[\]\n]*\]\]/g,
+  /\{\{[^{}\n]*\}\}/g,
+  /!\[[^[\]\n]*\]\((?:[^()\n]|\([^()\n]*\))*\)/g,
   /\bhttps?:\/\/[^\s)\]>"']*/g,
-  /<[^>\n]+>/g,
+  /<[^<>\n]+>/g,
   // What begins a heading, an item of a list or a quotation.
   /^[ \t]*(?:#{1,6}[ \t]|[-*+][ \t]|\d+[.)][ \t]|>[ \t]?)/gm,
   // The rows of a table, and rules.
   /^[ \t]*\|.*/gm,
   /^[ \t]*[-*_]{3,}[ \t]*$/gm,
 ];
-const MARKDOWN_LINK = /\[([^\]\n]*)\]\([^)\n]*\)/g;
+const MARKDOWN_LINK = /\[([^[\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))*\)/g;
 
 export function maskNonProse(body: string): string {
   const stretches = NOT_PROSE.flatMap((pattern) =>

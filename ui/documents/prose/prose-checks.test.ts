@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { MarkdownSession } from "../../editing/rich-text/markdown-session.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
 import { documentFindings, fixing } from "./document-findings.ts";
+import { maskNonProse } from "./mask.ts";
 import { checkProse } from "./prose-checks.ts";
 
 const sentence = (words: number) => `One${" two three".repeat(words).split(" ").slice(0, words).join(" ")}.`;
@@ -66,6 +67,10 @@ test("one long unbroken text does not stall the checks", () => {
       ({ rule }) => rule,
     ),
   ).toEqual(["repeated-punctuation"]);
+});
+
+test.each(["[", "{", "<", "![a]("])("a stranger's long row of %j does not stall them either", (sign) => {
+  expect(maskNonProse(sign.repeat(100_000))).toHaveLength(100_000 * sign.length);
 });
 
 test("in the editor a finding stands at its words, and its fix leaves links and emphasis alone", () => {

@@ -60,7 +60,7 @@ function drawElement({ element: { type, text }, index }: PlacedElement) {
       )}
     >
       {/* Each of several centred lines has marks of its own. */}
-      <Lines text={centred?.replace(/[ \t]*<\n\s*>[ \t]*/g, "\n") ?? text} />
+      <Lines text={centred?.replace(/(?<![ \t])[ \t]*<\n\s*>[ \t]*/g, "\n") ?? text} />
     </p>
   );
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
-import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
@@ -224,7 +224,12 @@ function AssetTile({ choice: { path, name, kind, entryId }, place, onPress }: As
       onClick={onPress}
     >
       {hasPicture ? (
-        <img src={worldAssetUrlFor(path)} alt="" loading="lazy" onError={() => setMissing(true)} />
+        <img
+          src={cardPictureAddress(worldAssetUrlFor(path))}
+          alt=""
+          loading="lazy"
+          onError={() => setMissing(true)}
+        />
       ) : (
         <span className="hvk-picker__glyph" aria-hidden="true">
           {isImageKind(kind) ? "🖼" : assetKindGlyph(kind)}

@@ -1,3 +1,4 @@
+import { forOneLine } from "../../../common/display-words.ts";
 import { isLinkField } from "../../../common/schemas.ts";
 import { holdsList, itemWords } from "../../entries/field-values.ts";
 import { asText } from "../../store/rules/stored-values.ts";
@@ -45,13 +46,16 @@ export function cellContent(
     return { kind: "text", text: plainExcerpt(asText(value), undefined, { linkText }) };
   }
   // A column of numbers is narrow; their unit stands on the page of the entry.
-  return { kind: "text", text: field.type === "number" ? asText(value) : itemWords(field, value) };
+  return {
+    kind: "text",
+    text: forOneLine(field.type === "number" ? asText(value) : itemWords(field, value)),
+  };
 }
 
 /** A value of another form is shown as it is written, for the file keeps it too. */
 const shownTexts = (value: unknown): string[] => textsOf(value) ?? [asText(value)];
 
 const firstOf = (texts: readonly string[]) => ({
-  first: texts.slice(0, MOST_SHOWN),
+  first: texts.slice(0, MOST_SHOWN).map(forOneLine),
   more: Math.max(0, texts.length - MOST_SHOWN),
 });

@@ -1,3 +1,6 @@
+import { withoutLineBreaks } from "../../../common/display-words.ts";
+import { LONGEST_NAME } from "../../../common/markdown-text.ts";
+
 export interface TitleInputProps {
   value: string;
   onChange: (text: string) => void;
@@ -11,10 +14,11 @@ export function TitleInput({ value, onChange, placeholder }: TitleInputProps) {
       className="hvk-input hvk-input--title editing-title"
       aria-label="Name"
       rows={1}
+      maxLength={LONGEST_NAME}
       placeholder={placeholder}
       value={value}
       spellCheck={false}
-      onChange={(event) => onChange(event.target.value.replace(/\s*\n\s*/g, " "))}
+      onChange={(event) => onChange(withoutLineBreaks(event.target.value))}
       onKeyDown={(event) => {
         if (event.key === "Enter") event.preventDefault();
       }}

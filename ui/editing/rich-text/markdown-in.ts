@@ -6,6 +6,7 @@
  */
 import { Lexer, type MarkedToken, type Token, type Tokens } from "marked";
 
+import { withoutLineBreaks } from "../../../common/display-words.ts";
 import { SOURCE_MARK } from "../../../common/wiki-links.ts";
 import { markdownReader } from "../../entries/markdown-reader.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
@@ -73,7 +74,9 @@ export function* splitInSteps(text: string): Generator<void, SplitMarkdown> {
       between += raw;
       continue;
     }
-    const source = raw.replace(/(?:\r?\n[ \t]*)+$/, "");
+    const end = raw.trimEnd().length;
+    const lineBreak = raw.slice(end).search(/\r?\n/);
+    const source = lineBreak < 0 ? raw : raw.slice(0, end + lineBreak);
     blocks.push({ before: between, source, html: blockHtml(token) });
     between = raw.slice(source.length);
   }
@@ -260,11 +263,11 @@ function linesHtml(text: string): string {
 }
 
 function literalText(source: string): string {
-  return `<span data-markdown="inline">${escapeHtml(source.replace(/\s*\n\s*/g, " "))}</span>`;
+  return `<span data-markdown="inline">${escapeHtml(withoutLineBreaks(source))}</span>`;
 }
 
 export function literalBlock(source: string): string {
-  return `<pre data-markdown="block"><code>${escapeHtml(source.replace(/\s+$/, ""))}</code></pre>`;
+  return `<pre data-markdown="block"><code>${escapeHtml(source.trimEnd())}</code></pre>`;
 }
 
 const HTML_ESCAPES: Readonly<Record<string, string>> = {

@@ -3,6 +3,7 @@
  * that would otherwise read back as something else.
  */
 import { Fragment, type Mark, type Node } from "@tiptap/pm/model";
+import { withoutLineBreaks } from "../../../common/display-words.ts";
 import { blockToEditorHtml } from "./markdown-in.ts";
 import { wikiLinkMarkdown, type WikiLinkAttributes } from "./wiki-link-node.ts";
 
@@ -188,7 +189,7 @@ function plainText(block: Node, isHeading: boolean): string {
 
 /** Spaces at the ends of lines have no meaning in markdown. */
 function tidyLines(text: string): string {
-  return text.replace(/[ \t]*\n[ \t]*/g, "\n").replace(/^[ \t\n]+|[ \t\n]+$/g, "");
+  return text.replace(/(?<![ \t])[ \t]*\n[ \t]*/g, "\n").replace(/^[ \t\n]+|[ \t\n]+$/g, "");
 }
 
 function readsAs(html: string, tag: string, wanted: string): boolean {
@@ -336,13 +337,14 @@ function writePiece({ node, text, marks }: Piece, manner: Manner, oneLine: boole
   const names = marks.map((mark) => mark.type.name);
   if (names.includes("markdownText")) return text;
   if (names.includes("code")) return codeSpan(text);
-  return escapeText(text.replace(/\s*\n\s*/g, " "), manner);
+  return escapeText(withoutLineBreaks(text), manner);
 }
 
 function codeSpan(code: string): string {
   const longest = Math.max(0, ...(code.match(/`+/g) ?? []).map((run) => run.length));
   const ticks = "`".repeat(longest + 1);
-  const pad = /^`|`$|^ .*\S.* $/.test(code) ? " " : "";
+  const pad =
+    /^`|`$/.test(code) || (code.startsWith(" ") && code.endsWith(" ") && code.trim() !== "") ? " " : "";
   return `${ticks}${pad}${code}${pad}${ticks}`;
 }
 

@@ -165,8 +165,8 @@ function fit(field: SchemaFieldDef, given: unknown, world: FittingWorld): Fit {
     // Words between two links belong to no value.
     const hasWordsBetween =
       typeof given === "string" &&
-      /\]\].*\[\[/.test(given) &&
-      /[^\s,]/.test(given.replaceAll(/\[\[[^\]]*\]\]/g, ""));
+      /\]\][^[\]\n]*\[\[/.test(given) &&
+      /[^\s,]/.test(given.replaceAll(/\[\[[^[\]]*\]\]/g, ""));
     const value = field.type === "link" ? [...values][0] : [...values];
     return { value, ...(hasWordsBetween ? unfit : rest.length > 0 && { rest }) };
   }

@@ -79,7 +79,7 @@ export function withLinksFitForTables(text: string): string {
   const lines = text.split("\n");
   for (const { startLine, endLine } of findMarkdownTables(text.replaceAll(/^[> ]+/gm, ""))) {
     for (let at = startLine; at <= endLine; at += 1) {
-      lines[at] = lines[at]!.replaceAll(/(\[\[[^\]|\\]+)\|(?=[^\]|]*\]\])/g, "$1\\|");
+      lines[at] = lines[at]!.replaceAll(/(\[\[[^[\]|\\]+)\|(?=[^\]|]*\]\])/g, "$1\\|");
     }
   }
   return lines.join("\n");

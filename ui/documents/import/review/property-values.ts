@@ -7,8 +7,8 @@ const filled = (texts: string[]) => texts.map((text) => text.trim()).filter((tex
 export function propertyValues(value: unknown): string[] {
   if (Array.isArray(value)) return filled(value.filter(isPlain).map(asText));
   if (typeof value !== "string") return isPlain(value) ? [asText(value)] : [];
-  const links = value.match(/\[\[[^\]]*\]\]|\[[^\]]*\]\([^)]*\)/g) ?? [];
-  if (links.length < 2) return filled(value.split(/,(?![^[]*\]\])/));
+  const links = value.match(/\[\[[^[\]]*\]\]|\[[^[\]]*\]\((?:[^()]|\([^()]*\))*\)/g) ?? [];
+  if (links.length < 2) return filled(value.match(/(?:\[\[[^[\]]*\]\]|[^,])+/g) ?? []);
   const placeholders = links.filter((link) => link.startsWith("[[mig"));
   return placeholders.length > 0 ? placeholders : [value];
 }

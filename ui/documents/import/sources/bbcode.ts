@@ -1,4 +1,5 @@
 /** World Anvil's markup as Markdown. Brackets that it does not know are the writer's own text. */
+import { withoutLineBreaks } from "../../../../common/display-words.ts";
 import { hiddenBlock, quoted } from "./imported-note.ts";
 
 export interface BbcodeReferences {
@@ -16,7 +17,7 @@ const heading = (level: number) => (inner: string) =>
   paragraph(`${"#".repeat(level)} ${inner.trim().replaceAll("\n", " ")}`);
 const list = (mark: string) => (inner: string) =>
   paragraph(inner.trim().replaceAll(/\n+/g, "\n").replaceAll(/^- /gm, `${mark} `));
-const cell = (inner: string) => ` ${inner.trim().replaceAll(/\s*\n\s*/g, " ")} \uFDD3`;
+const cell = (inner: string) => ` ${withoutLineBreaks(inner.trim())} \uFDD3`;
 
 /** The text and the label that may follow its last bar. A bar inside a link is none. */
 function labelled(inner: string): [text: string, label: string] {

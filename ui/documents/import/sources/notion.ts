@@ -197,7 +197,7 @@ const withCalloutsQuoted = (body: string): string =>
     (found, _fence, callout: string | undefined) =>
       callout === undefined
         ? found
-        : quoted(callout.replaceAll(/<img [^>]*>/g, "").replaceAll(/^ {4}/gm, "")),
+        : quoted(callout.replaceAll(/<img [^<>]*>/g, "").replaceAll(/^ {4}/gm, "")),
   );
 
 function valuesUnder(properties: ReadonlyMap<string, string>, keys: RegExp): string[] {

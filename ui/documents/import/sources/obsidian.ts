@@ -80,11 +80,11 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
       [...fields].flatMap(([key, value]) => (keys.test(key) ? propertyValues(value) : []));
     const tags = [
       ...valuesOf(/^tags?$/i)
-        .flatMap((tag) => tag.split(/\s+#/))
-        .map((tag) => tag.replace(/^#/, "")),
+        .flatMap((tag) => tag.split(/\s#/))
+        .map((tag) => tag.trim().replace(/^#/, "")),
       // Where a link leads within the note, as in `[Location](#location)`, is no tag.
       ...(body.includes("#")
-        ? collectTags(stripSpoilerBlocks(body, "public").replaceAll(/\]\([^)]*\)/g, "]"))
+        ? collectTags(stripSpoilerBlocks(body, "public").replaceAll(/\]\((?:[^()]|\([^()]*\))*\)/g, "]"))
         : []),
     ];
     const aliases = [...valuesOf(/^alias(?:es)?$/i), ...(fileName === name ? [] : [fileName])];
