@@ -1,4 +1,4 @@
-import { Marked, type Token } from "marked";
+import { Marked, type Token, type Tokens } from "marked";
 
 import { emphasisSearch } from "./emphasis-search.ts";
 
@@ -15,6 +15,36 @@ export function topLevelBlocks(markdown: string): { start: number; token: Token 
   }
   return blocks;
 }
+
+/** The lines, from 0, at which a block begins that is in no quote. Items have such blocks too. */
+export function linesWithBlocks(markdown: string): ReadonlySet<number> {
+  const begins = new Set<number>();
+  let line = 0;
+  let place = 0;
+  for (const { start, token } of topLevelBlocks(markdown)) {
+    line += lineBreaksIn(markdown.slice(place, start));
+    place = start;
+    addBlocks([token], line, begins);
+  }
+  return begins;
+}
+
+function addBlocks(tokens: readonly Token[], first: number, begins: Set<number>): void {
+  let line = first;
+  for (const token of tokens) {
+    if (token.type !== "space") begins.add(line);
+    if (token.type === "list") {
+      let below = line;
+      for (const item of (token as Tokens.List).items) {
+        addBlocks(item.tokens, below, begins);
+        below += lineBreaksIn(item.raw);
+      }
+    }
+    line += lineBreaksIn(token.raw);
+  }
+}
+
+const lineBreaksIn = (text: string): number => text.split("\n").length - 1;
 
 function tokensOf(markdown: string): Token[] {
   try {

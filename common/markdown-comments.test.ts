@@ -14,6 +14,7 @@ test.each([
   ["a \\<!-- b", null],
   // An arrow in a hidden passage ends the comment, and shows none of the passage.
   ["a \\<!-- b\n\n> [spoiler:hidden] c --> d\n>\n> e\n\nf", "a \n\nf"],
+  ["a <!-- b\n> [spoiler:hidden] c -->\nd\n\ne", "a \n\ne"],
   ["<!--\n> [spoiler:hidden] a\n-->\nb", "\nb"],
   // What only looks like code hides nothing less.
   ["\\`a <!-- b -->c\\`", "\\`a c\\`"],

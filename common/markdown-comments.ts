@@ -41,6 +41,7 @@ export function withoutComments(markdown: string): string {
 /** A comment that began above a hidden passage and ends within it has taken the passage's mark, but not its secret. */
 const HIDES_MARK = /\n[ \t\d.)*+>-]*>[ \t]*\\?\[(?:spoiler|audience):/i;
 const REST_OF_PASSAGE = /[ \t]*\S[^\n]*(?:\n[ \t]*\S[^\n]*)*|(?:[ \t]*\r?\n[ \t]*>[^\n]*)*/y;
+const REST_BELOW_WORDS = /[^\n]*(?:\n[ \t]*\S[^\n]*)*/y;
 
 interface Comment {
   start: number;
@@ -64,8 +65,11 @@ export function commentsIn(markdown: string): Comment[] {
       const beat = markdown.slice(index, end).search(BREAK_BEFORE_BEAT);
       if (beat >= 0) end = index + beat;
       if (HIDES_MARK.test(markdown.slice(index, end))) {
-        REST_OF_PASSAGE.lastIndex = end;
-        end += REST_OF_PASSAGE.exec(markdown)?.[0].length ?? 0;
+        // Unless the comment stands apart, the passage may go on without a ">".
+        const standsApart = /^\n?<!--[^]*\n[ \t]*-->$/.test(markdown.slice(Math.max(0, index - 1), end));
+        const rest = standsApart ? REST_OF_PASSAGE : REST_BELOW_WORDS;
+        rest.lastIndex = end;
+        end += rest.exec(markdown)?.[0].length ?? 0;
       }
     }
     comments.push({ start: index, end });

@@ -2,7 +2,7 @@
  * Where a quote goes on that keeps a passage from readers, be it by a spoiler level or by an audience. Whatever shows,
  * exports or shares a text asks here, and the editor too, so that all hide the same; in doubt they hide more.
  */
-import { topLevelBlocks } from "./markdown-blocks.ts";
+import { linesWithBlocks } from "./markdown-blocks.ts";
 import { commentsIn } from "./markdown-comments.ts";
 
 /** In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. */
@@ -76,14 +76,23 @@ function linesOf(text: string): WrittenLine[] {
   return lines;
 }
 
-/** Only the reader of markdown knows what stands below a table, code or a tag. */
+/**
+ * Only the reader of markdown knows what stands below a table, code or a tag. A comment can part what joins without it, and
+ * the other way round: a line begins a block only if it does so with them and without.
+ */
 function linesThatBeginBlocks(lines: readonly WrittenLine[]): ReadonlySet<number> {
-  const places = new Map<number, number>();
-  let place = 0;
-  for (const [index, { words }] of lines.entries()) {
-    places.set(place, index);
-    place += words.length + 1;
-  }
-  const blocks = topLevelBlocks(lines.map(({ words }) => words).join("\n"));
-  return new Set(blocks.map(({ start }) => places.get(start) ?? -1));
+  const begins = linesWithBlocks(lines.map(({ words }) => words).join("\n"));
+  if (lines.every(({ text, words }) => text === words)) return begins;
+  const written = lines.map(({ text }) => text.replaceAll(/\r\n?/g, "\n"));
+  const beginsAsWritten = linesWithBlocks(written.join("\n"));
+  let first = 0;
+  return new Set(
+    written.flatMap((text, index) => {
+      const last = first + text.split("\n").length - 1;
+      // A comment above the words of a line may have a line of its own.
+      const place = lines[index]!.words.startsWith(text.slice(0, 1)) ? first : last;
+      first = last + 1;
+      return begins.has(index) && beginsAsWritten.has(place) ? [index] : [];
+    }),
+  );
 }

@@ -4,6 +4,7 @@
  */
 
 import type { FrontMatter } from "./entries.ts";
+import { BEAT_LINE } from "./markdown-comments.ts";
 import { readLines, type WrittenLine } from "./marked-quotes.ts";
 import type { SpoilerThreshold } from "./settings.ts";
 import { rankOf, SPOILER_LEVELS, type SpoilerLevel, spoilerVisible } from "./spoiler-levels.ts";
@@ -92,12 +93,15 @@ const withoutPrefix = (line: string, opens: boolean): string =>
 /** The text without the blocks that do not show. Carriage returns are not kept. */
 export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): string {
   if (!text.includes("[spoiler:")) return text.replaceAll("\r\n", "\n");
-  // Not all who show the text take its comments out, and one may hold a whole passage.
-  const hidesInComments = threshold !== "all";
-  return linesOf(text)
-    .filter(({ level }) => level === null || spoilerVisible(level, threshold))
+  const lines = linesOf(text);
+  const shown = lines.filter(({ level }) => level === null || spoilerVisible(level, threshold));
+  // Without the hidden lines, the others can read as code, which shows the comments in it.
+  const isCut = shown.length < lines.length;
+  // Nor do all who show the text take its comments out, and one may hold a whole passage.
+  const holdsPassage = (line: Line) => line.text.includes("[spoiler:") && !line.words.includes("[spoiler:");
+  return shown
     .map((line) =>
-      hidesInComments && line.text.includes("[spoiler:") && !line.words.includes("[spoiler:")
+      threshold !== "all" && (isCut || holdsPassage(line)) && line.text.search(BEAT_LINE) < 0
         ? line.words
         : line.text,
     )

@@ -15,10 +15,10 @@
  *   8. The record is removed, and its removal flushed.                  The new files.
  *
  * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
- * have written it. The save is then refused whole. For a write that comes later still, the old file has a second name
- * during step 4: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be caught so, nor what
- * it writes after that look into a file that it had opened before. What is written after step 4 shows in step 7, and then the
- * saved text is kept beside it.
+ * have written it. The save is then refused whole. For a write that comes later still, the old file keeps a second name
+ * from step 4 to the end of step 7: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be
+ * caught so, nor what it writes after that look into a file that it had opened before. What is written after step 4 shows in
+ * step 7, and then the saved text is kept beside it.
  *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
  * touched and the save can still be refused whole. Removals come last, and only after what was published before them
@@ -309,8 +309,10 @@ export async function publishStagedWrites(
     return withdrawn({ outcome: "target-changed", relativePath: changed, message });
   }
 
-  const published = await finaliseStagedWrites(staged);
+  const formerFiles: FormerFile[] = [];
+  const published = await publishAndTell(staged, formerFiles);
   if (!published.ok) {
+    await settleFormerFiles(formerFiles);
     const { replaced, failed, error } = published;
     if (replaced.length > 0 || !isRefusal(failed, error)) {
       return { outcome: "interrupted", touchedPaths: replaced, message: diskProblemOf(error) };
@@ -327,6 +329,7 @@ export async function publishStagedWrites(
   for (const write of prepared) {
     if (!(await patiently(() => hasLanded(root, write)))) overwritten.push(write);
   }
+  await settleFormerFiles(formerFiles);
   if (overwritten[0]) {
     const { relativePath } = overwritten[0];
     const said = [`${relativePath}: the bytes on disk after writing are not the bytes that were written.`];
@@ -423,7 +426,15 @@ async function tokenOnDisk(
 
 /** The publishing alone, without a record and without the proof. */
 export async function finaliseStagedWrites(staged: StagedWrite[]): Promise<PublishResult> {
-  const result = await publishInOrder(staged);
+  const formerFiles: FormerFile[] = [];
+  const result = await publishAndTell(staged, formerFiles);
+  await settleFormerFiles(formerFiles);
+  return result;
+}
+
+/** Adds the files that were replaced to `formerFiles`, which the caller settles as late as it can. */
+async function publishAndTell(staged: StagedWrite[], formerFiles: FormerFile[]): Promise<PublishResult> {
+  const result = await publishInOrder(staged, formerFiles);
   const first = staged[0];
   if (first) {
     const end = result.ok ? "landed" : result.replaced.length === 0 ? "refused" : "interrupted";
@@ -433,7 +444,7 @@ export async function finaliseStagedWrites(staged: StagedWrite[]): Promise<Publi
   return result;
 }
 
-async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
+async function publishInOrder(staged: StagedWrite[], formerFiles: FormerFile[]): Promise<PublishResult> {
   const order = [
     ...staged.filter((write) => write.exclusiveCreate),
     ...staged.filter((write) => !write.exclusiveCreate && !write.removal),
@@ -454,7 +465,8 @@ async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
         await publishExclusively(write.temp, write.full);
         ownCreates.push({ write, identity });
       } else {
-        await replaceWatchfully(write);
+        const former = await replaceWatchfully(write);
+        if (former) formerFiles.push(former);
       }
     } catch (thrown) {
       const error = thrown as NodeJS.ErrnoException;
@@ -472,22 +484,47 @@ async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
   return { ok: true, replaced: pathsOf(published) };
 }
 
-/** What another program wrote into the old file at the last moment is kept. */
-async function replaceWatchfully(write: StagedWrite): Promise<void> {
+/** A replaced file under its second name. */
+interface FormerFile {
+  path: string;
+  write: StagedWrite;
+}
+
+/** Null when the old file is gone, for it could have no second name. */
+async function replaceWatchfully(write: StagedWrite): Promise<FormerFile | null> {
   const { full, temp, replaceExpected } = write;
-  const former = formerFilePathFor(temp);
-  const isWatched = replaceExpected !== undefined && giveSecondName(full, former);
+  const path = formerFilePathFor(temp);
+  const isWatched = replaceExpected !== undefined && giveSecondName(full, path);
   try {
     await renamePatiently(temp, full);
   } catch (error) {
-    if (isWatched) await removePatiently(former).catch(() => {});
+    if (isWatched) await removePatiently(path).catch(() => {});
     throw error;
   }
-  if (!isWatched) return;
-  const isAsPlanned = (await hashMovedAside(former, { raw: write.opaque })) === replaceExpected;
-  if (!isAsPlanned) return keepRivalVersion(former, full, write.relativePath);
-  // The new file is in place, and what may be left of the old one is inert.
-  await removePatiently(former).catch(() => {});
+  return isWatched ? { path, write } : null;
+}
+
+/**
+ * Keeps what another program wrote into the old files, which it may have had open. Flushing is what takes time in a save, so
+ * the look comes after it.
+ */
+async function settleFormerFiles(formerFiles: readonly FormerFile[]): Promise<void> {
+  for (const { path, write } of formerFiles) {
+    const seen = lastWriteOf(path);
+    const isAsPlanned = (await hashMovedAside(path, { raw: write.opaque })) === write.replaceExpected;
+    // Nothing may come between this look and the removal. What may be left of the file is inert.
+    if (isAsPlanned && lastWriteOf(path) === seen) await removePatiently(path).catch(() => {});
+    else await keepRivalVersion(path, write.full, write.relativePath);
+  }
+}
+
+function lastWriteOf(path: string): string | null {
+  try {
+    const { mtimeNs, size } = lstatSync(path, { bigint: true });
+    return `${mtimeNs}:${size}`;
+  } catch {
+    return null;
+  }
 }
 
 /** Without one the file is replaced all the same. */

@@ -66,6 +66,24 @@ test("what is written just before the rename is kept beside the entry, and the p
   expect(told).toEqual([expect.stringContaining(kept.slice("characters/".length))]);
 });
 
+test("what goes into the old file during the flushes is kept too, for the other program had it open", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  const flush = records.syncDirectory;
+  atTheRename((go, file) => {
+    const open = fs.openSync(file, "r+");
+    go();
+    vi.spyOn(records, "syncDirectory").mockImplementationOnce(async (folder) => {
+      fs.writeSync(open, "theirs", 0);
+      fs.closeSync(open);
+      return flush(folder);
+    });
+  });
+  expect(await saveHero(world)).toMatchObject({ status: "saved" });
+
+  const [, kept = "", ...others] = await world.live();
+  expect([await world.text(kept), others]).toEqual(["theirs", []]);
+});
+
 test("a person hears that no save will follow, whoever asked for the one that left its record", async () => {
   await using world = await createBinTestWorld({ [HERO]: "old" });
   vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));

@@ -23,7 +23,7 @@ export function wordLoaderFor(threshold: SpoilerThreshold): typeof listVocabular
   return async (root, languageId) => {
     const hiddenIds = await hiddenEntryIds(root, threshold);
     const shown = (text: string) =>
-      withoutLinks(stripSpoilerBlocks(withoutComments(text), threshold), hiddenIds);
+      withoutLinks(withoutComments(stripSpoilerBlocks(text, threshold)), hiddenIds);
     return mapStringsDeep(await listVocabulary(root, languageId), shown) as VocabularyIndexEntry[];
   };
 }

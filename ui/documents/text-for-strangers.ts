@@ -7,5 +7,6 @@ const NOBODY = { players: [] };
 
 /** For eyes outside the campaign: without the writer's comments, and without what is for the game master or some players. */
 export function textForStrangers(markdown: string, threshold: SpoilerThreshold) {
-  return textForAudience(withoutComments(markdown), EVERYONE, NOBODY, threshold);
+  const { text, hidBytes } = textForAudience(markdown, EVERYONE, NOBODY, threshold);
+  return { text: withoutComments(text), hidBytes };
 }

@@ -6,7 +6,6 @@ import { textForAudience, withoutPassages } from "../../../common/campaign/audie
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
 import { isHandle } from "../../../common/campaign/hosted/wire-values.ts";
-import { withoutComments } from "../../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
@@ -85,7 +84,7 @@ export function proseForAudience(
   viewer: Viewer,
   reader = viewer,
 ): string {
-  const left = withoutDefinitions(withoutComments(unwrapSpoilerBlocks(passagesFor(markdown, reader))));
+  const left = withoutDefinitions(unwrapSpoilerBlocks(passagesFor(markdown, reader)));
   const told = left.length < markdown.length ? withoutBareHeadings(left) : left;
   const text = pageLinksAsWikiLinks(told.replaceAll(PICTURES, ""));
   let spoken = "";

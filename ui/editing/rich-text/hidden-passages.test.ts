@@ -294,8 +294,8 @@ test("whatever stands around and in it, what the editor shades as hidden is what
     expect(wordsIn(stripSpoilerBlocks(withoutComments(text), "public")), text).toEqual(shown);
     const { document } = openText(text, (html) => parseEditorHtml(schema, html));
     const written = wordsIn(withoutComments(text));
-    // Below code or a table in an item, more is hidden than need be.
-    const mayHideMore = /^[ >]*- /m.test(text);
+    // A marker below an empty item can be read as its words, and hides all the same.
+    const mayHideMore = /^[ >]*-\s*$/m.test(text);
     for (const block of document.children) {
       const kept = linesOf(block).filter(({ marker }) => marker !== null);
       const shaded = wordsIn(kept.map(({ from, to }) => block.textBetween(from - 1, to - 1)).join(" "));

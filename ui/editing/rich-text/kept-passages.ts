@@ -102,12 +102,18 @@ function* writtenLines(block: Node, at: number, sign: string): Generator<Written
   if (block.isTextblock) {
     let from = at + 1;
     let lineSign = block.type.name === "heading" ? `${sign}# ` : sign;
+    const isFenced = block.type.name === "codeBlock";
+    if (isFenced) {
+      yield { sign, words: FENCE, from: null };
+      lineSign = belowFirst(sign);
+    }
     for (const words of wordsOf(block).split("\n")) {
       yield { sign: lineSign, words, from };
       from += words.length + 1;
       // Nor are empty lines above the first words.
       if (words.trim() !== "") lineSign = belowFirst(sign);
     }
+    if (isFenced) yield { sign: lineSign, words: FENCE, from: null };
     return;
   }
   const inner = sign + (SIGNS[block.type.name] ?? "");
@@ -126,6 +132,8 @@ function* writtenLines(block: Node, at: number, sign: string): Generator<Written
 const belowFirst = (sign: string): string => sign.replaceAll("-", " ");
 
 const SIGNS: Readonly<Record<string, string>> = { blockquote: "> ", listItem: "- " };
+/** Longer than any in the code. */
+const FENCE = "`".repeat(40);
 const NO_SIGN = "\ufffc";
 
 /** As long as in the document, and without signs that are none there. */

@@ -65,6 +65,9 @@ test.each([
   "> [spoiler:hidden]\n>\n> | x |\n> |---|\n> | x |\na",
   "- > [spoiler:hidden] x\n-\n  a",
   "- > [spoiler:hidden] x\n\n> a",
+  "- > [spoiler:hidden] x\n  > ```\n  > x\n  > ```\n  a",
+  // Without the hidden line, the comment would stand in the code that begins above it.
+  "> ```\n- > [spoiler:hidden] x\n> a <!-- x",
   "a <!-- b\n> [spoiler:hidden] x -->",
 ])("what stands below a hidden passage is not hidden with it: %j", (text) => {
   expect(stripSpoilerBlocks(text, "public")).toMatch(/^[^x]*a[^x]*$/);
