@@ -5,8 +5,12 @@ import "./stage.css";
 import "./companion/companion.css";
 import { connectCampaignMoves } from "../editing/rename/campaign-moves.ts";
 import type { Screen } from "../services/screen.ts";
+import { connectDates } from "../views/calendar/dates-elsewhere.ts";
 
 connectCampaignMoves(async (move) => (await import("./files/entry-rename.ts")).campaignsNaming(move));
+connectDates("in campaigns", async (change) =>
+  (await import("./files/calendar-change.ts")).datesInCampaigns(change),
+);
 
 const loadCompanion = () =>
   import("./companion/desktop-companion.tsx").then((screen) => screen.DesktopCompanion);

@@ -1,5 +1,8 @@
 import "./maps.css";
 import type { Screen } from "../services/screen.ts";
+import { connectDates } from "../views/calendar/dates-elsewhere.ts";
+
+connectDates("on maps", async (change) => (await import("./files/map-dates.ts")).datesOnMaps(change));
 
 export const MAPS_SCREENS: readonly Screen[] = [
   {

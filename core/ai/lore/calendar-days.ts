@@ -15,6 +15,8 @@ interface CalendarDateAtoms {
   day?: number;
 }
 
+type MonthAndDay = Pick<CalendarDateAtoms, "monthIndex" | "day">;
+
 /** Both days belong to it. */
 export interface DayRange {
   startDay: number;
@@ -43,7 +45,22 @@ function parseCalendarDateAtoms(value: unknown, calendar: CalendarDefinition): C
   if (typeof value === "number") {
     return Number.isFinite(value) && value >= 0 ? { year: Math.trunc(value), negative: false } : null;
   }
+  // A day that was written without quotes.
+  if (value instanceof Date) {
+    return Number.isNaN(value.getTime())
+      ? null
+      : parseCalendarDateAtoms(value.toISOString().slice(0, 10), calendar);
+  }
   if (typeof value !== "string") return null;
+  // Tavro itself writes a day so whose month has several words.
+  const [, minus, digits, month, day] = /^(-?)(\d+)-(\d+)-(\d+)$/.exec(value.trim()) ?? [];
+  if (digits !== undefined) {
+    return {
+      year: Number(digits),
+      negative: minus === "-",
+      ...monthAndDay(Number(month) - 1, day, calendar),
+    };
+  }
   const [yearPart = "", monthPart = ""] = value.split(",", 2).map((part) => part.trim());
   const year = parseYear(yearPart, calendar);
   return year && { ...year, ...parseMonthAndDay(monthPart, calendar) };
@@ -62,16 +79,21 @@ function parseYear(text: string, { era_markers }: CalendarDefinition): CalendarD
   return null;
 }
 
-function parseMonthAndDay(
-  text: string,
-  { months }: CalendarDefinition,
-): Pick<CalendarDateAtoms, "monthIndex" | "day"> {
-  const [, monthName, dayDigits] = /^(\S+)(?:\s+(\d+))?$/.exec(text) ?? [];
+function parseMonthAndDay(text: string, calendar: CalendarDefinition): MonthAndDay {
+  const [, monthName, day] = /^(\S+)(?:\s+(\d+))?$/.exec(text) ?? [];
   if (monthName === undefined) return {};
   const wanted = asciiFold(monthName);
-  const place = months.findIndex(({ name }) => asciiFold(name) === wanted);
+  return monthAndDay(
+    calendar.months.findIndex(({ name }) => asciiFold(name) === wanted),
+    day,
+    calendar,
+  );
+}
+
+/** What the calendar does not have is left out. */
+function monthAndDay(place: number, digits: string | undefined, { months }: CalendarDefinition): MonthAndDay {
   const month = months[place];
   if (!month) return {};
-  const day = Number(dayDigits);
+  const day = Number(digits);
   return { monthIndex: place + 1, ...(day >= 1 && day <= month.days && { day }) };
 }

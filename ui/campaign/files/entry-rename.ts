@@ -6,7 +6,7 @@ import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeIfHeld, heldCampaign } from "../held-campaign.ts";
 import type { Campaign } from "../store/campaign-record.ts";
-import { listCampaigns, loadCampaign, saveCampaign } from "../store/campaign-store.ts";
+import { listCampaigns, loadCampaign, saveCampaign, type Unavailable } from "../store/campaign-store.ts";
 import { renameChosenEntry } from "../store/class-table.ts";
 import { announceEntryMove, withdrawEntryMove } from "../store/entry-bindings.ts";
 import { campaignLabel } from "./campaign-files.ts";
@@ -22,6 +22,10 @@ export async function changeAnywhere(campaignUid: string, change: (campaign: Cam
   return (await saveCampaign(bridge(), loaded.handle, changed)).outcome === "saved" ? "saved" : "not-saved";
 }
 
+/** A world without an identity has no campaigns. Any other failure leaves open which there are. */
+export const hasNoCampaigns = ({ because }: Unavailable): boolean =>
+  ["no-world", "world-unidentified", "identity-lost"].includes(because);
+
 const idOf = (path: string) => path.slice(path.lastIndexOf("/") + 1, -".md".length);
 
 /** Links in texts and players' choices go by the file name. Where two entries have that name, they stay as they are. */
@@ -36,9 +40,9 @@ export async function campaignsNaming(move: EntryMove): Promise<CampaignMoves> {
   const { objectUid, fromPath, toPath } = move;
   const listing = await listCampaigns(bridge());
   if (listing.outcome !== "listed") {
-    const hasNone =
-      objectUid === "" || ["no-world", "world-unidentified", "identity-lost"].includes(listing.because);
-    return hasNone ? NO_CAMPAIGNS : { campaigns: [], unreadableCampaigns: ["the campaigns list"] };
+    return objectUid === "" || hasNoCampaigns(listing)
+      ? NO_CAMPAIGNS
+      : { campaigns: [], unreadableCampaigns: ["the campaigns list"] };
   }
   const announce = (campaign: Campaign) =>
     announceEntryMove(followFileName(campaign, fromPath, toPath), move, new Date().toISOString());

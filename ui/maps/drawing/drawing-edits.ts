@@ -8,7 +8,9 @@ import {
   type MapItem,
   type MapLayer,
   type Point,
+  type Size,
 } from "./drawing.ts";
+import { toFrame, toSheet, turned } from "./geometry.ts";
 
 interface Found {
   item: MapItem;
@@ -146,4 +148,38 @@ export function moveItemInStack(drawing: MapDrawing, tag: string, move: StackMov
   return target === place
     ? drawing
     : changeLayer(drawing, layer.id, { items: layer.items.toSpliced(place, 1).toSpliced(target, 0, item) });
+}
+
+/**
+ * Pins, paint and the picture behind a map stretch with its sheet. So does what is drawn, or it would no longer lie under
+ * them. Names and stamps keep their proportions.
+ */
+export function resizeSheet(drawing: MapDrawing, { width, height }: Size): MapDrawing {
+  const [across, down] = [width / drawing.width, height / drawing.height];
+  const growth = Math.sqrt(across * down);
+  const stretched = ([x, y]: Point): Point => [x * across, y * down];
+  function resized(item: MapItem): MapItem {
+    if (item.kind === "unknown") return item;
+    const [x, y] = stretched([item.x, item.y]);
+    const frame = { x, y, scaleX: item.scaleX * growth, scaleY: item.scaleY * growth };
+    if (isLine(item)) {
+      const follow = (points: readonly Point[]) =>
+        points.map((point) => toFrame({ ...item, ...frame }, stretched(toSheet(item, point))));
+      const points = follow(item.points);
+      if (item.kind === "path") return { ...item, ...frame, points };
+      const shapes = item.shapes?.map((shape) => ({ ...shape, points: follow(shape.points) }));
+      return { ...item, ...frame, points, shapes };
+    }
+    if (item.kind !== "shape") return { ...item, ...frame };
+    const edge = (length: number, side: Point) =>
+      (length * Math.hypot(...stretched(turned(side, item.rotation)))) / growth;
+    return { ...item, ...frame, width: edge(item.width, [1, 0]), height: edge(item.height, [0, 1]) };
+  }
+  return {
+    ...drawing,
+    width,
+    height,
+    scale: drawing.scale && { ...drawing.scale, pixels: drawing.scale.pixels * growth },
+    layers: drawing.layers.map((layer) => ({ ...layer, items: layer.items.map(resized) })),
+  };
 }

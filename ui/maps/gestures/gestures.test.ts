@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
-import { changeItems, changeLayer } from "../drawing/drawing-edits.ts";
-import { newDrawing, type LabelItem, type Point } from "../drawing/drawing.ts";
+import { changeItems, changeLayer, knownItems, resizeSheet } from "../drawing/drawing-edits.ts";
+import { isLine, newDrawing, type LabelItem, type MapDrawing, type Point } from "../drawing/drawing.ts";
+import { toSheet } from "../drawing/geometry.ts";
 import { outOfTime, timeExtent } from "../drawing/map-time.ts";
 import { createMapEditor } from "../maker/map-editor.ts";
 import { actionOfKey } from "../maker/map-keys.ts";
@@ -195,4 +196,22 @@ test("a thing exists through the whole of its last year; what is no date hides n
     high - low,
     ...[low - 1, high - 1, high].map((day) => outOfTime(drawing, day, resolve).size),
   ]).toEqual([365, 0, 0, 1]);
+});
+
+test("what is drawn keeps its place on a sheet of another size, as pins do", () => {
+  const { editor, draw, items } = mapMaker();
+  draw("line", "0,0 200,100");
+  draw("region", "0,0 300,0 300,150 1,1");
+  draw("rect", "100,100>300,200");
+  draw("stamp", "200,100");
+  const tags = items().map(({ id }) => id);
+  const drawing = changeItems(editor.get().drawing, tags, { rotation: 90, scaleX: -2 });
+  const places = (on: MapDrawing) =>
+    knownItems(on, tags).map((item) => {
+      const corner: Point = item.kind === "shape" ? [item.width / 2, item.height / 2] : [0, 0];
+      const points = isLine(item) ? item.points : [corner];
+      return points.map((point) => toSheet(item, point).map(Math.round));
+    });
+  const doubled = places(drawing).map((points) => points.map(([x = 0, y]) => [x * 2, y]));
+  expect(places(resizeSheet(drawing, { width: 4000, height: 1000 }))).toEqual(doubled);
 });

@@ -1,6 +1,7 @@
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { FLAT_COLOUR, PAPER, type MapBase, type MapDrawing } from "../drawing/drawing.ts";
+import { resizeSheet } from "../drawing/drawing-edits.ts";
+import { FLAT_COLOUR, PAPER, type MapBase, type MapDrawing, type Size } from "../drawing/drawing.ts";
 import { backingPictureOf } from "../files/world-pictures.ts";
 import { useMapEditor } from "../maker/session-context.ts";
 import { ScaleFields, SpeedsPanel } from "./measure-panel.tsx";
@@ -18,7 +19,8 @@ export function SheetPanel({ drawing }: { drawing: MapDrawing }) {
     ({ draft }) => backingPictureOf(draft, "all") !== undefined,
   );
   const { base } = drawing;
-  const commit = (part: Partial<MapDrawing>) => editor.commit({ drawing: { ...drawing, ...part } });
+  const resize = (part: Partial<Size>) =>
+    editor.commit({ drawing: resizeSheet(drawing, { ...drawing, ...part }) });
   const bases = [
     { value: "paper", label: "Parchment" },
     { value: "colour", label: "Flat colour" },
@@ -37,7 +39,7 @@ export function SheetPanel({ drawing }: { drawing: MapDrawing }) {
           min={200}
           max={12_000}
           value={drawing.width}
-          onCommit={(width) => commit({ width })}
+          onCommit={(width) => resize({ width })}
         />
         <AmountField
           label="Height"
@@ -45,7 +47,7 @@ export function SheetPanel({ drawing }: { drawing: MapDrawing }) {
           min={200}
           max={12_000}
           value={drawing.height}
-          onCommit={(height) => commit({ height })}
+          onCommit={(height) => resize({ height })}
         />
       </div>
       <SelectField
@@ -53,7 +55,7 @@ export function SheetPanel({ drawing }: { drawing: MapDrawing }) {
         allowEmpty={false}
         value={base.kind}
         options={bases}
-        onChange={(kind) => commit({ base: baseOfKind(kind, base) })}
+        onChange={(kind) => editor.commit({ drawing: { ...drawing, base: baseOfKind(kind, base) } })}
       />
       {base.kind !== "image" && (
         <ColourField
@@ -64,7 +66,7 @@ export function SheetPanel({ drawing }: { drawing: MapDrawing }) {
       )}
       <p className="hvk-note">
         Pins keep their place when the sheet changes size: they are stored as a fraction of the width and
-        height.
+        height. What is drawn stretches with the sheet.
       </p>
       <ScaleFields drawing={drawing} />
       <SpeedsPanel drawing={drawing} />

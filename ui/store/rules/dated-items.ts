@@ -4,7 +4,6 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import type { LoadedEntry } from "../loaded-entry.ts";
 import { calendarDateOfDay, calendarDayNumber, ownCalendarOf, resolveDateValue } from "./calendar.ts";
 import type { CalendarDate, ResolvedDate } from "./calendar.ts";
 import { expandRecurrence } from "./recurrence.ts";
@@ -46,11 +45,11 @@ export function dateFieldsOf(entryType: string, entry: FrontMatter): { field: st
 }
 
 /** The entries without the dates that are counted otherwise: a day of this earth has no place in a world's own calendar. */
-export function withDatesOf(
+export function withDatesOf<Row extends { type: string; entry: FrontMatter }>(
   calendar: CalendarDefinition,
-  entries: readonly LoadedEntry[],
+  entries: readonly Row[],
   schemas: readonly Schema[],
-): readonly LoadedEntry[] {
+): readonly Row[] {
   const others = new Map<string, string[]>();
   for (const { id, fields } of schemas) {
     const own = fields.filter((field) => (ownCalendarOf(field)?.id ?? calendar.id) !== calendar.id);

@@ -96,6 +96,15 @@ test.each<[string, object, EntryValidationOptions, string[]]>([
     { calendar },
     ["past_owners[0].held_from date-format"],
   ],
+  ["event", { date_start: "12 AD", date_end: "11 AD" }, { calendar }, ["date_end date-order"]],
+  // Known to the year only, it may have ended later.
+  ["event", { date_start: "12 AD, Frost 9", date_end: "12 AD" }, { calendar }, []],
+  [
+    "artifact",
+    { created: "9 AD", past_owners: [{ held_from: "3 AD", held_until: "3 BC" }] },
+    { calendar },
+    ["past_owners[0].held_until date-order"],
+  ],
 ])("the dates and kind of an %s: %j", (type, entry, options, expected) => {
   expect(findings(type, entry, options)).toEqual(expected);
 });
@@ -331,4 +340,16 @@ test("offices and their holders are held against the life of their faction", () 
     "tenures[0].end date-format",
     "tenures[0] faction-organisation-outside-faction-span",
   ]);
+
+  // Days of this earth say nothing about a life that is counted otherwise.
+  const own = { ...GREGORIAN, id: "own" };
+  const onEarth = ["founded", "dissolved"].map((id): SchemaFieldDef => ({
+    id,
+    name: id,
+    type: "date",
+    calendar_aware: false,
+  }));
+  expect(
+    findings("faction", faction, { calendar: own, schema: { ...schemaOf(...onEarth), id: "faction" } }),
+  ).toEqual(["tenures[0].end date-format"]);
 });

@@ -9,11 +9,11 @@ import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
-import { checkDateField, ownCalendarOf } from "./calendar.ts";
+import { checkDateField, ownCalendarOf, resolveDateValue } from "./calendar.ts";
 import type { ClassContext } from "./classes/class-data.ts";
 import { evaluateClasses } from "./classes/class-evaluation.ts";
 import type { ClassProblemKind } from "./classes/class-evaluation.ts";
-import { dateFieldsOf } from "./dated-items.ts";
+import { dateFieldsOf, withDatesOf } from "./dated-items.ts";
 import type { EntryWarning, ReportFinding, WarningSeverity } from "./entry-warning.ts";
 import type { DeclaredVariable } from "./graphs/expression-checks.ts";
 import { checkGraphExpressions, checkGraphStructure } from "./graphs/graph-entry-rules.ts";
@@ -61,13 +61,21 @@ export function validateEntry(entry: FrontMatter, options: EntryValidationOption
   if (entryType === "event" && isBlank(entry["date_start"])) {
     report("date_start", "event-date-required", "Events need a start date.");
   }
-  for (const { field, value } of dateFieldsOf(entryType, entry)) {
-    const own = ownCalendarOf(schema?.fields.find(({ id }) => id === field));
-    checkDateField(entry, field, value, calendar && (own ?? calendar), warnings);
-  }
+  const dates = dateFieldsOf(entryType, entry).map(({ field, value }) => {
+    const described = schema?.fields.find(({ id }) => id === field);
+    return {
+      field,
+      value,
+      name: described?.name,
+      calendar: calendar && (ownCalendarOf(described) ?? calendar),
+    };
+  });
+  for (const date of dates) checkDateField(entry, date.field, date.value, date.calendar, warnings);
+  checkDateOrder(dates, report);
   if (entryType === "event" && eventTypeIds) checkEventType(entry, eventTypeIds, report);
   if (entryType === "faction" && calendar) {
-    for (const problem of organisationProblems(entry, calendar))
+    const [faction] = withDatesOf(calendar, [{ type: entryType, entry }], schema ? [schema] : []);
+    for (const problem of organisationProblems(faction!.entry, calendar))
       warnings.push({ entryId, entryType, ...problem });
   }
   if (knownIds) checkLinks(entry, body, knownIds, report);
@@ -134,6 +142,28 @@ function checkAliases(aliases: unknown, report: ReportFinding): void {
     if (seen.has(name)) complain(`The other name "${name}" is listed twice.`);
     seen.add(name);
   });
+}
+
+interface DateValue {
+  field: string;
+  value: unknown;
+  name: string | undefined;
+  calendar: CalendarDefinition | undefined;
+}
+
+/** They come in pairs: when something began, and when it ended. */
+function checkDateOrder(dates: readonly DateValue[], report: ReportFinding): void {
+  for (const [place, end] of dates.entries()) {
+    const start = dates[place - 1];
+    if (place % 2 === 0 || !start || !end.calendar || start.calendar !== end.calendar) continue;
+    const [from, to] = [start, end].map(({ value }) => resolveDateValue(value, end.calendar!));
+    if (from?.state !== "resolved" || to?.state !== "resolved" || to.maxDays >= from.minDays) continue;
+    const message =
+      start.name && end.name
+        ? `“${end.name}” is earlier than “${start.name}”.`
+        : "The end is earlier than the beginning.";
+    report(end.field, "date-order", message);
+  }
 }
 
 function checkEventType(entry: FrontMatter, eventTypeIds: ReadonlySet<string>, report: ReportFinding): void {

@@ -1,6 +1,6 @@
 /** The calendar editor's working copy: from a calendar to what its form holds, and back to the calendar to save. */
 
-import type { CalendarDefinition, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
+import type { CalendarDefinition, CalendarMonth, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
 import { canonicalLeapRule } from "../../../common/calendars.ts";
 import { firstFree } from "../../../common/new-ids.ts";
 import { slugify } from "../../store/entry-paths.ts";
@@ -19,6 +19,8 @@ export interface MonthRow {
   name: string;
   days: string;
   season: string;
+  /** As it was loaded: by that its dates find it under another name, in another place. A new month has none. */
+  was?: CalendarMonth;
 }
 
 export interface MoonRow {
@@ -55,7 +57,7 @@ export function formOfCalendar(calendar: CalendarDefinition): CalendarForm {
       negative_era: era_markers.negative,
       year_zero,
     },
-    months: months.map((month) => ({ name: month.name, days: String(month.days), season: month.season })),
+    months: months.map((was) => ({ name: was.name, days: String(was.days), season: was.season, was })),
     weekdays: [...weekdays],
     leapRule: canonicalLeapRule(leap_rule),
     moons: moons.map((moon) => ({

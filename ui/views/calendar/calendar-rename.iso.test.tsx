@@ -1,8 +1,13 @@
 // @vitest-environment happy-dom
-import { fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
+import { makeCampaign } from "../../../test/campaign-page.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
+import { changeCampaign, heldCampaign } from "../../campaign/held-campaign.ts";
+import { setCampaignDate } from "../../campaign/store/campaign-date.ts";
+import { newDrawing } from "../../maps/drawing/drawing.ts";
+import { parseMapDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 
 const event = (start: string) => `---\nname: Flood\ndate_start: ${start}\n---\n`;
 
@@ -26,4 +31,41 @@ test("dates follow a renamed month, and those that cannot are told of before any
   expect(await tavro.read("calendars/gregorian.yaml")).toContain("Thaw");
   expect(await tavro.read("events/flood.md")).toContain("date_start: 1204 AD, Thaw 15");
   expect(await tavro.read("events/ebb.md")).toBe(files["events/ebb.md"]);
+});
+
+test("dates on maps and in campaigns follow too", async () => {
+  const path = "images/maps/isle.map.svg";
+  const points = [
+    [0, 0],
+    [9, 0],
+    [0, 9],
+  ];
+  const dated = (date: string) => ({
+    kind: "region",
+    id: "march",
+    label: "1204 AD, March",
+    from: date,
+    to: "1300 AD",
+    shapes: [{ at: date, points }],
+  });
+  const drawing = newDrawing();
+  const region = { kind: "unknown", id: "march", raw: { ...dated("1204 AD, March 15"), points } } as const;
+  const layers = [{ ...drawing.layers[0]!, items: [region] }];
+  const files = {
+    "maps/isle.md": `---\nname: Isle\ndrawing: ${path}\n---\n`,
+    [path]: serialiseMapDrawing({ ...drawing, layers }),
+  };
+  await using tavro = await pageOnCore({ files, route: "/campaign" });
+  await makeCampaign();
+  const march = { year: 1204, monthIndex: 2, day: 15 };
+  act(() => changeCampaign((campaign) => setCampaignDate(campaign, "gregorian", march)));
+
+  await tavro.go("/calendars/gregorian");
+  fireEvent.change(await screen.findByDisplayValue("AD"), { target: { value: "AW" } });
+  await press("Remove month 1");
+  await press("Save");
+  await screen.findByRole("heading", { name: "Calendars" });
+  const [layer] = parseMapDrawing(await tavro.read(path)).drawing!.layers;
+  expect(layer!.items).toMatchObject([{ ...dated("1204 AW, March 15"), to: "1300 AW" }]);
+  expect(heldCampaign()!.worldClock!.now).toEqual({ ...march, monthIndex: 1 });
 });

@@ -3,7 +3,8 @@ import { expect, test } from "vitest";
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { datesAfterChange } from "./dates-that-follow.ts";
+import { editedCalendar, formOfCalendar } from "./calendar-form.ts";
+import { changedDates, datesAfterChange } from "./dates-that-follow.ts";
 
 const { months } = GREGORIAN_DEFINITION;
 const PLACE = {
@@ -30,10 +31,8 @@ test.each([
 ])("%j under a calendar with %o", (date, change, expected) => {
   const fields = { id: "odo", name: date, drawn: date };
   const row = { type: "place", entry: { ...fields, founded: date } } as unknown as LoadedEntry;
-  const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, {
-    ...GREGORIAN_DEFINITION,
-    ...change,
-  });
+  const dates = changedDates(GREGORIAN_DEFINITION, { ...GREGORIAN_DEFINITION, ...change });
+  const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, dates);
   expect(lost > 0 ? "lost" : (followed[0]?.entry ?? null)).toEqual(
     expected === null || expected === "lost" ? expected : { ...fields, founded: expected },
   );
@@ -54,7 +53,24 @@ test("dates in lists and in numbers follow too", () => {
   const after = { ...GREGORIAN_DEFINITION, months: [named("High Sun"), ...months] };
   for (const stored of ["1204-3-15", new Date("1204-03-15")]) {
     const row = { type: "place", entry: entry(stored, 2) } as unknown as LoadedEntry;
-    const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, after);
+    const dates = changedDates(GREGORIAN_DEFINITION, after);
+    const { followed, lost } = datesAfterChange([row], [PLACE], GREGORIAN_DEFINITION, dates);
     expect([followed[0]?.entry, lost]).toEqual([entry("1204 AD, March 15", 3), 0]);
   }
+});
+
+test("months that are renamed while others go and come keep their dates", () => {
+  const form = formOfCalendar(GREGORIAN_DEFINITION);
+  const [, february, ...rest] = form.months;
+  const rows = [{ name: "Deep", days: "30", season: "" }, ...rest, { ...february!, name: "Mire" }];
+  const after = editedCalendar(GREGORIAN_DEFINITION, {
+    ...form,
+    months: rows.with(1, { ...rest[0]!, name: "Thaw" }),
+  });
+  const dates = changedDates(GREGORIAN_DEFINITION, after, rows);
+  expect(["January", "February", "March"].map((month) => dates.text(`12 AD, ${month} 9`))).toEqual([
+    null,
+    "12 AD, Mire 9",
+    "12 AD, Thaw 9",
+  ]);
 });

@@ -14,6 +14,7 @@ import {
   type CalendarDate,
 } from "../../store/rules/calendar.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
+import type { MonthRow } from "./calendar-form.ts";
 
 export interface DatesAfterChange {
   /** The entries whose dates take the new names. */
@@ -30,44 +31,69 @@ const DATES_IN_ROWS: ReadonlyMap<string, readonly SchemaFieldDef[]> = new Map([
   ["tenures", datesNamed("start", "end")],
 ]);
 
-/** A month is known by its name and, when that is gone, by its place. */
-function monthsAfter(before: CalendarDefinition, after: CalendarDefinition): number[] {
+/** Where each month is now, or -1. Without the form's rows it is known by its name and, when that is gone, by its place. */
+function monthsAfter(
+  before: CalendarDefinition,
+  after: CalendarDefinition,
+  rows: readonly MonthRow[],
+): number[] {
+  const moved = before.months.map((month) => rows.findIndex(({ was }) => was === month));
+  if (moved.some((place) => place >= 0)) return moved;
   const placeIn = ({ months }: CalendarDefinition, name: string | undefined) =>
     months.findIndex((month) => month.name.toLowerCase() === name?.toLowerCase());
+  const isSameCount = before.months.length === after.months.length;
   return before.months.map(({ name }, place) => {
     const now = placeIn(after, name);
-    return now < 0 && placeIn(before, after.months[place]?.name) < 0 ? place : now;
+    return now < 0 && isSameCount && placeIn(before, after.months[place]?.name) < 0 ? place : now;
   });
+}
+
+/** What the dates of a calendar become when it changes; null for one that the changed calendar has no day or no words for. */
+export interface ChangedDates {
+  text: (text: string) => string | null;
+  day: (date: CalendarDate) => CalendarDate | null;
+}
+
+/** `rows` are the months of the form that `after` was made from. */
+export function changedDates(
+  before: CalendarDefinition,
+  after: CalendarDefinition,
+  rows: readonly MonthRow[] = [],
+): ChangedDates {
+  const months = monthsAfter(before, after, rows);
+  const isDay = ({ year, monthIndex, day }: CalendarDate) =>
+    isValidCalendarDate(year, monthIndex, day, after);
+  const moved = (date: CalendarDate) => ({ ...date, monthIndex: months[date.monthIndex] ?? -1 });
+  return {
+    text(text) {
+      const read = parseCalendarDate(text, before);
+      const precision = datePrecision(text, before);
+      if (!read || !precision) return text;
+      const date = precision === "year" ? read : moved(read);
+      if (sameDate(parseCalendarDate(text, after), date)) return text;
+      if (!isDay(date)) return null;
+      return precision === "day" ? dateText(date, after) : roundedDateText(date, precision, after);
+    },
+    day(date) {
+      const next = moved(date);
+      if (next.monthIndex === date.monthIndex) return date;
+      return isDay(next) ? next : null;
+    },
+  };
 }
 
 export function datesAfterChange(
   entries: readonly LoadedEntry[],
   schemas: readonly Schema[],
   before: CalendarDefinition,
-  after: CalendarDefinition,
+  dates: ChangedDates,
 ): DatesAfterChange {
-  const months = monthsAfter(before, after);
   let lost = 0;
   let isChanged = false;
-  const isDay = ({ year, monthIndex, day }: CalendarDate, calendar: CalendarDefinition) =>
-    isValidCalendarDate(year, monthIndex, day, calendar);
-  const moved = (date: CalendarDate) => ({ ...date, monthIndex: months[date.monthIndex]! });
   const change = (old: unknown, followed: unknown): unknown => {
-    if (followed) isChanged = true;
-    else lost += 1;
-    return followed || old;
-  };
-  const follow = (text: string): unknown => {
-    const read = parseCalendarDate(text, before);
-    const precision = datePrecision(text, before);
-    if (!read || !precision) return text;
-    const date = precision === "year" ? read : moved(read);
-    if (sameDate(parseCalendarDate(text, after), date)) return text;
-    const isWritable = isDay(date, after);
-    return change(
-      text,
-      isWritable && (precision === "day" ? dateText(date, after) : roundedDateText(date, precision, after)),
-    );
+    if (followed === null) lost += 1;
+    else if (followed !== old) isChanged = true;
+    return followed ?? old;
   };
   const followIn = (value: unknown, key: string, fields: readonly SchemaFieldDef[]): unknown => {
     const field = fields.find(({ id }) => id === key);
@@ -76,11 +102,8 @@ export function datesAfterChange(
     if (isMapping(value)) {
       // The last day on which an event comes again is kept in numbers.
       const day = value as unknown as CalendarDate;
-      if (isDay(day, before)) {
-        return moved(day).monthIndex === day.monthIndex
-          ? value
-          : change(value, isDay(moved(day), after) && moved(day));
-      }
+      if (isValidCalendarDate(day.year, day.monthIndex, day.day, before))
+        return change(value, dates.day(day));
       const columns = field?.type === "data_table" ? field.columns : (DATES_IN_ROWS.get(key) ?? []);
       return Object.fromEntries(
         Object.entries(value).map(([part, inner]) => [part, followIn(inner, part, columns)]),
@@ -89,7 +112,9 @@ export function datesAfterChange(
     const text = withDateAsText(value);
     // A month that has no place for its name in a date goes by its number. Elsewhere such numbers may mean anything.
     const isDate = field?.type === "date" || (typeof text === "string" && /^\s*-?\d+\s/.test(text));
-    return isDate && typeof text === "string" ? follow(text) : value;
+    if (!isDate || typeof text !== "string") return value;
+    const followed = dates.text(text);
+    return followed === text ? value : change(text, followed);
   };
   const followed = entries.flatMap((row) => {
     const fields = schemaOf(schemas, row.type)?.fields ?? [];

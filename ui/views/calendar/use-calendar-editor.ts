@@ -21,12 +21,20 @@ import {
   type CalendarForm,
   type MonthRow,
 } from "./calendar-form.ts";
-import { datesAfterChange } from "./dates-that-follow.ts";
+import { type DatesElsewhere, findDatesElsewhere } from "./dates-elsewhere.ts";
+import { changedDates, datesAfterChange } from "./dates-that-follow.ts";
 
 /** A calendar as it was loaded, with the draft that its save has to present. */
 export interface OpenedCalendar {
   calendar: CalendarDefinition;
   draft: EditDraft;
+}
+
+/** The dates that follow a changed calendar. */
+interface DatesThatFollow {
+  /** Saved together with the calendar. */
+  entries: readonly LoadedEntry[];
+  elsewhere: DatesElsewhere | null;
 }
 
 /** `opened` is null for a new calendar. `leave` is called when the calendar is gone. */
@@ -52,14 +60,15 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const land = async (
     record: CalendarDefinition,
     draft: EditDraft,
-    dated: readonly LoadedEntry[],
+    { entries, elsewhere }: DatesThatFollow,
   ): Promise<CalendarDefinition> => {
     const store = useCalendarsStore.getState;
-    const saving = dated.length > 0 ? saveWithDates(record, draft, dated) : store().save(record, draft);
+    const saving = entries.length > 0 ? saveWithDates(record, draft, entries) : store().save(record, draft);
     await saving.catch(async (refusal: unknown) => {
       await lookForRival(draft);
       throw refusal;
     });
+    await elsewhere?.follow();
     const landed = store().openDraft(record.id) ?? { calendar: record, draft };
     setSource(landed);
     setChangedElsewhere(false);
@@ -72,12 +81,17 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
     const record = source
       ? editedCalendar(source.calendar, form)
       : newCalendarFrom(form, taken, new Date().toISOString());
-    const dated = source ? await datesFor(source.calendar, record) : [];
-    if (!dated) return false;
-    return attempt(async () => {
+    let isSaved = false;
+    await attempt(async () => {
+      const dated = source
+        ? await datesFor(source.calendar, record, form.months)
+        : { entries: [], elsewhere: null };
+      if (!dated) return;
       await land(record, source?.draft ?? newDraft(), dated);
       setSavedForm(form);
+      isSaved = true;
     });
+    return isSaved;
   };
 
   const reset = async ({ calendar, draft }: OpenedCalendar, original: CalendarDefinition): Promise<void> => {
@@ -90,9 +104,9 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
     };
     if (!(await confirmDialog(message, words))) return;
     const record = resetCalendar(calendar, original, new Date().toISOString());
-    const dated = await datesFor(calendar, record);
-    if (!dated) return;
     await attempt(async () => {
+      const dated = await datesFor(calendar, record);
+      if (!dated) return;
       const landed = await land(record, draft, dated);
       const clean = formOfCalendar(landed);
       setForm(clean);
@@ -167,18 +181,26 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
 
 export type CalendarEditing = ReturnType<typeof useCalendarEditor>;
 
-/** The entries whose dates follow the changed calendar; null when some cannot and the person thinks better of it. */
+/** Null when some dates cannot follow and the person thinks better of it. */
 async function datesFor(
   before: CalendarDefinition,
   after: CalendarDefinition,
-): Promise<LoadedEntry[] | null> {
-  if (before.id !== useCalendarsStore.getState().activeCalendarId) return [];
-  const { entries } = useWorldStore.getState();
-  const { followed, lost } = datesAfterChange(entries, useSchemasStore.getState().schemas, before, after);
-  if (lost === 0) return followed;
-  const message = `The changed calendar cannot read ${counted(lost, "date")} in this world: the month or the day is gone, or the new name of the month has several words. What is written stays as it is. Save the calendar all the same?`;
+  rows?: readonly MonthRow[],
+): Promise<DatesThatFollow | null> {
+  const dates = changedDates(before, after, rows);
+  const isActive = before.id === useCalendarsStore.getState().activeCalendarId;
+  const elsewhere = await findDatesElsewhere({ calendarId: before.id, isActive, dates });
+  const { followed, lost } = datesAfterChange(
+    isActive ? useWorldStore.getState().entries : [],
+    useSchemasStore.getState().schemas,
+    before,
+    dates,
+  );
+  const allLost = lost + elsewhere.lost;
+  if (allLost === 0) return { entries: followed, elsewhere };
+  const message = `The changed calendar cannot read ${counted(allLost, "date")} in this world: the month or the day is gone, or the new name of the month has several words. What is written stays as it is. Save the calendar all the same?`;
   const isMeant = await confirmDialog(message, { title: "Dates that cannot follow", okLabel: "Save anyway" });
-  return isMeant ? followed : null;
+  return isMeant ? { entries: followed, elsewhere } : null;
 }
 
 async function saveWithDates(

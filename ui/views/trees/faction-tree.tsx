@@ -7,9 +7,11 @@ import { WindowedCards } from "../../entries/windowed-cards.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { withDatesOf } from "../../store/rules/dated-items.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
 import { entriesForThreshold, entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -161,7 +163,11 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
 
   const threshold = useSpoilerThreshold();
   /** What is drawn; the edits are made to the whole. */
-  const shown = entryForThreshold(faction, threshold).entry;
+  const schemas = useSchemasStore((state) => state.schemas);
+  const shown = useMemo(() => {
+    const [row] = withDatesOf(math.calendar, [entryForThreshold(faction, threshold)], schemas);
+    return row!.entry;
+  }, [math.calendar, faction, threshold, schemas]);
   const shownCharacters = entriesForThreshold(characters, threshold);
   const overview = useMemo(() => factionOverview(shown, shownCharacters), [shown, shownCharacters]);
   const timeline = useMemo(() => buildOrganisationTimeline(shown, math.calendar), [shown, math.calendar]);
