@@ -4,6 +4,7 @@ import { create } from "zustand";
 import { messageOf } from "../../common/unknown-values.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { newestInWorld } from "../services/newest-question.ts";
 import { resetWithWorld } from "../store/world-reset.ts";
 import {
   type CollaborationView,
@@ -15,22 +16,19 @@ import {
 /** Null until the core has answered for the open world. */
 export const useCollaborationStore = create<{ status: StatusRead | null }>(() => ({ status: null }));
 
-let lastAsked = 0;
+const ask = newestInWorld();
 
-resetWithWorld(() => {
-  lastAsked += 1;
-  useCollaborationStore.setState({ status: null });
-});
+resetWithWorld(() => useCollaborationStore.setState({ status: null }));
 
 export async function refreshCollaborationStatus(): Promise<void> {
-  const asked = ++lastAsked;
+  const isWanted = ask();
   const status = await bridge()
     .collaborationStatus()
     .then(
       readCollaborationStatus,
       (error: unknown) => ({ state: "failure", reason: messageOf(error) }) as const,
     );
-  if (asked !== lastAsked) return;
+  if (!isWanted()) return;
   // If the session has ended, the account store finds out, and the screen then asks again.
   if (status.state === "signed-out") void useAccountStore.getState().refreshAccount();
   useCollaborationStore.setState({ status });
