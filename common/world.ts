@@ -119,6 +119,12 @@ export interface RecentFolder {
   opened_at: string;
 }
 
+/**
+ * Where a world is that was opened before. What is away, as on a drive that is not connected, may come back; what is gone
+ * was moved, renamed or deleted. Of a folder that the person never chose nothing is told.
+ */
+export type WorldWhereabouts = "here" | "away" | "gone" | "unknown";
+
 export interface FolderMetadata {
   exists: boolean;
   entries: number;

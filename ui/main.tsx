@@ -6,6 +6,7 @@ import { bridge } from "./bridge/devadidov.ts";
 import { App } from "./shell/app.tsx";
 import { createAppRouter } from "./shell/app-router.ts";
 import { keepFormOfCopies } from "./entries/copied-passages.ts";
+import { takeArrangementsAlong } from "./shell/worlds/cloned-world.ts";
 import { takeKeptWorkAlong } from "./shell/worlds/moved-world.ts";
 import { startAppUpdateMirror } from "./shell/app-updates.ts";
 import { chooseSpellLanguage } from "./shell/settings/spell-language.ts";
@@ -16,7 +17,7 @@ import { DesktopErrorScreen } from "./shell/start-screens.tsx";
 import { keepFindingsCurrent } from "./store/findings-refresh.ts";
 import { flushKeptDrafts } from "./store/kept-drafts.ts";
 import { useSettingsStore } from "./store/settings-store.ts";
-import { followMovedWorlds } from "./store/world-identity-store.ts";
+import { followClonedWorlds, followMovedWorlds } from "./store/world-identity-store.ts";
 import { Button } from "./widgets/button.tsx";
 
 /**
@@ -28,6 +29,7 @@ async function start(): Promise<void> {
   startAppUpdateMirror();
   keepFindingsCurrent();
   followMovedWorlds(takeKeptWorkAlong);
+  followClonedWorlds(takeArrangementsAlong);
   keepTypingWhenThePageGoes();
   keepFormOfCopies();
   tellWhatWasCutShort();

@@ -13,6 +13,7 @@ import { ask, listener, request, signal } from "./kinds.ts";
 export const discordCalls = {
   discordStatus: ask<DiscordStatusSnapshot>("discord:status"),
   discordConnect: ask<DiscordStatusSnapshot>("discord:connect"),
+  discordCancelConnect: ask<DiscordStatusSnapshot>("discord:cancel-connect"),
   discordDisconnect: ask<DiscordStatusSnapshot>("discord:disconnect"),
   discordEnableVoice: ask<DiscordEnableVoiceResult>("discord:enable-voice"),
   onDiscordStatus: listener<DiscordStatusSnapshot>("discord:status-changed"),

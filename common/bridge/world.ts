@@ -42,6 +42,7 @@ import type {
   WorldIdentityResolution,
   WorldManifestLoad,
   WorldRecoveryOutcome,
+  WorldWhereabouts,
   WrittenLately,
 } from "../world.ts";
 import { ask, listener, narrowedListener, request, worldSave } from "./kinds.ts";
@@ -58,6 +59,7 @@ export const worldCalls = {
   recentFoldersAdd: request<[folderPath: string], RecentFolder[]>("recent-folders:add"),
   recentFoldersRemove: request<[folderPath: string], RecentFolder[]>("recent-folders:remove"),
   recentFoldersMetadata: request<[folderPath: string], FolderMetadata>("recent-folders:metadata"),
+  recentFoldersWhereabouts: request<[folderPath: string], WorldWhereabouts>("recent-folders:whereabouts"),
   worldsRemoveFromList: request<[folderPath: string], RemoveWorldFromListResult>("worlds:removeFromList"),
   worldsDeletionPolicy: request<[folderPath: string], WorldDeletionPolicy>("worlds:deletionPolicy"),
   worldsDelete: request<[folderPath: string, options: DeleteWorldOptions], DeleteWorldResult>(

@@ -44,6 +44,7 @@ export function registerDiscordChannels(
 
   handle(calls.discordStatus, () => service.status);
   handle(calls.discordConnect, () => service.connect());
+  handle(calls.discordCancelConnect, () => service.cancelConnect());
   handle(calls.discordDisconnect, () => service.disconnect());
   handle(calls.discordEnableVoice, () => service.enableVoice());
   handle(calls.discordFriends, () => friends.friends());

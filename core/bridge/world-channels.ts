@@ -3,7 +3,7 @@ import { isFilledText } from "../../common/unknown-values.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { removeStagingLeftovers } from "../disk/staging-leftovers.ts";
 import { forgetSchemaSelfHeal } from "../schemas/schema-self-heal.ts";
-import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
+import { computeFolderMetadata, findWorldAgain, type RecentFolders } from "../world/recent-folders.ts";
 import {
   recoverWorldForLoad,
   setInterruptedSavesAside,
@@ -33,9 +33,11 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
 
   registry.handle(worldCalls.worldManifestRead, () => loadManifest(requireActiveWorldRoot()));
   registry.handle(worldCalls.worldManifestCreate, () => createWorldManifestGuarded(requireActiveWorldRoot()));
-  registry.handle(worldCalls.worldIdentityResolve, () =>
-    resolveWorldIdentity(requireActiveWorldRoot(), locations),
-  );
+  registry.handle(worldCalls.worldIdentityResolve, async () => {
+    const resolution = await resolveWorldIdentity(requireActiveWorldRoot(), locations);
+    if (resolution.state === "relocated") supplyPath(resolution.previousPath);
+    return resolution;
+  });
   registry.handle(worldCalls.worldIdentityAdopt, () => adoptWorld(requireActiveWorldRoot(), locations));
   registry.handle(worldCalls.worldIdentityUseThisLocation, () =>
     useThisLocation(requireActiveWorldRoot(), locations),
@@ -44,11 +46,12 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
     cloneAsNewWorld(requireActiveWorldRoot(), locations),
   );
 
-  registry.handle(worldCalls.recentFoldersList, async () => {
+  const listKnownWorlds = async () => {
     const folders = await recentFolders.listRecentFolders();
     for (const { path } of folders) supplyPath(path);
     return folders;
-  });
+  };
+  registry.handle(worldCalls.recentFoldersList, listKnownWorlds);
   registry.handle(worldCalls.recentFoldersAdd, (folder) =>
     recentFolders.addRecentFolder(suppliedPath(folder)),
   );
@@ -56,6 +59,11 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
     recentFolders.removeRecentFolder(folderPath(folder)),
   );
   registry.handle(worldCalls.recentFoldersMetadata, (folder) => computeFolderMetadata(suppliedPath(folder)));
+  registry.handle(worldCalls.recentFoldersWhereabouts, async (folder) => {
+    // The page may ask before it has read the list.
+    await listKnownWorlds();
+    return wasSupplied(folder) ? findWorldAgain(folder) : "unknown";
+  });
 
   registry.handle(worldCalls.recoverInterruptedSaves, async (expectedPath) => {
     const outcome = await recoverWorldForLoad(folderPath(expectedPath), {

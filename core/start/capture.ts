@@ -74,11 +74,14 @@ export function startCapture(core: FeatureServices): FeatureLife {
   });
 
   // A recording belongs to its world. A meeting's capture sees to that itself.
-  let worldRoot = activeWorldRoot();
-  onWorldChanged(() => {
-    if (activeWorldRoot() !== worldRoot && engine.status.product === "campaign") void engine.stop();
-    worldRoot = activeWorldRoot();
-  });
+  const stopOutsideItsWorld = () => {
+    const { recordedFor } = engine;
+    if (recordedFor?.product === "campaign" && recordedFor.worldRoot !== activeWorldRoot())
+      void engine.stop();
+  };
+  onWorldChanged(stopOutsideItsWorld);
+  // While it is prepared there is nothing to stop yet, and its source is started right after it says that it is.
+  engine.onStatus(() => queueMicrotask(stopOutsideItsWorld));
 
   // Being removed from a table must not silence somebody in a meeting, nor the other way round.
   startedCampaignTable().observers.push({

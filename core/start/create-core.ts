@@ -61,7 +61,7 @@ import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
 import { attachSpellcheckContextMenu } from "../shell/spelling/spellcheck-menu.ts";
 import { createWordJudge } from "../shell/spelling/spellcheck-suggestions.ts";
 import { configureIdentityMemory } from "../world/occupancy/identity-memory.ts";
-import { logInitialScan, lookAheadAtWorld } from "./start-scan.ts";
+import { logInitialScan, lookAheadAtWorld, readSettingsAtStart } from "./start-scan.ts";
 import { createAppUpdates } from "../shell/updates/update-controller-start.ts";
 import type { FeatureLife, FeatureServices, Provided } from "./feature.ts";
 import { FEATURES } from "./features.ts";
@@ -254,14 +254,16 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
     void cleanupLegacyBrokerCredentials(dataFolder);
     void startUpdates();
 
+    const remembered = await readSettingsAtStart(settings);
+    // A question about the world starts the browser, which then takes another language only through its settings.
+    await spellcheck?.setLanguage(settings.current().accessibility.spellLanguage);
     await logInitialScan({
-      settings,
+      remembered,
       recentFolders,
       firstScreen,
       argv: application.argv,
       restoreTools: RESTORE_TOOLS,
     });
-    await spellcheck?.setLanguage(settings.current().accessibility.spellLanguage);
     for (const feature of features) feature.beforeWindow?.();
     openWindow().on("browser-launched", () => {
       // It starts programs of the system, which the window need not wait for.

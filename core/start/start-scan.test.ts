@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { activeWorldRoot, onWorldChanged, setActiveWorld } from "../world/world-lease.ts";
 import { createSettingsStore } from "../shell/settings.ts";
-import { logInitialScan, lookAheadAtWorld } from "./start-scan.ts";
+import { logInitialScan, lookAheadAtWorld, readSettingsAtStart } from "./start-scan.ts";
 import type { StartScanServices } from "./start-scan.ts";
 import { BUNDLED_SCHEMAS } from "../formats/entry-types/built-in-schemas.ts";
 import { occupancyForProof, occupancyIndexStats } from "../world/occupancy/occupancy-index.ts";
@@ -32,7 +32,7 @@ async function start(services: Partial<StartScanServices> = {}) {
   const settings = createSettingsStore({ dataFolder: folder, activeWorldRoot });
   const addRecentFolder = vi.fn<(folder: string) => Promise<[]>>(async () => []);
   await logInitialScan({
-    settings,
+    remembered: await readSettingsAtStart(settings),
     recentFolders: {
       addRecentFolder,
       listRecentFolders: async () => [{ path: world, opened_at: "2026-01-01T00:00:00.000Z" }],

@@ -44,20 +44,26 @@ const RECOVERY_SWITCHES = [
 export type RecoveryFlag = (typeof RECOVERY_SWITCHES)[number]["flag"];
 
 export interface StartScanServices {
-  readonly settings: Pick<SettingsStore, "migrateLegacyThemeSettings" | "readSettings" | "hydrateSettings">;
+  /** The folder of the world that was open last. */
+  readonly remembered: string | null;
   readonly recentFolders: Pick<RecentFolders, "addRecentFolder" | "listRecentFolders">;
   readonly firstScreen: Pick<FirstScreen, "mayOpen">;
   readonly argv: readonly string[];
   readonly restoreTools: Partial<Record<RecoveryFlag, RestoreTool>>;
 }
 
-export async function logInitialScan(services: StartScanServices): Promise<void> {
-  const { settings, recentFolders, firstScreen } = services;
+/** Answers the folder of the world that was open last. */
+export async function readSettingsAtStart(
+  settings: Pick<SettingsStore, "migrateLegacyThemeSettings" | "readSettings" | "hydrateSettings">,
+): Promise<string | null> {
   await settings.migrateLegacyThemeSettings();
   const stored = await settings.readSettings();
   settings.hydrateSettings(stored);
+  return stored.doverodizPath;
+}
 
-  const remembered = stored.doverodizPath;
+export async function logInitialScan(services: StartScanServices): Promise<void> {
+  const { remembered, recentFolders, firstScreen } = services;
   const bootWorld = remembered === null ? null : await worldIsThere(remembered, recentFolders);
   if (remembered !== null && bootWorld === null) {
     // The file keeps the path: an unplugged drive may be back at the next start.

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -7,6 +7,7 @@ import {
   accentForPath,
   computeFolderMetadata,
   createRecentFolders,
+  findWorldAgain,
   RECENT_FOLDERS_FILENAME,
   type RecentFolders,
 } from "./recent-folders.ts";
@@ -71,6 +72,19 @@ test.each(['[{"path":', '{"version":2}'])(
     expect(await readFile(path.join(path.dirname(file), aside!), "utf8")).toBe(text);
   },
 );
+
+test("a world is gone when its folder was renamed, and away when its whole drive is", async () => {
+  const place = path.join(base, "drive/sea");
+  await mkdir(path.join(place, "characters"), { recursive: true });
+  expect(await findWorldAgain(place)).toBe("here");
+  await rename(place, path.join(base, "drive/ocean"));
+  expect(await findWorldAgain(place)).toBe("gone");
+  // The folder that a drive was connected at stays behind, empty.
+  await rename(path.join(base, "drive"), path.join(base, "unplugged"));
+  await mkdir(path.join(base, "drive"));
+  expect(await findWorldAgain(place)).toBe("away");
+  expect(await findWorldAgain(path.join(base, "drive"))).toBe("away");
+});
 
 test("a card counts entries as the library of the world does", async () => {
   const world = path.join(base, "world");

@@ -1,10 +1,11 @@
 // The world folders this computer knows, newest first, and what their cards show without opening them.
 // Deleting a world looks for copies in this list, so a damaged one is kept aside before a new one takes its place.
 
-import { mkdir, stat } from "node:fs/promises";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
-import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
+import type { FolderMetadata, RecentFolder, WorldWhereabouts } from "../../common/world.ts";
+import { mayBeSomethingAt } from "../base/file-presence.ts";
 import { readTextIfPresent } from "../base/files-if-present.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { FOLDER_TO_TYPE, splitRelativePath } from "../formats/entry-file-format.ts";
@@ -44,9 +45,12 @@ export function createRecentFolders({
   const file = path.join(dataFolder, RECENT_FOLDERS_FILENAME);
 
   /** Answers the new list; a change that answers the very list it was given writes nothing. */
-  async function changeList(change: (folders: RecentFolder[]) => RecentFolder[]): Promise<RecentFolder[]> {
-    await mkdir(dataFolder, { recursive: true });
-    return changeStateFile(file, LIST_FORMAT, change);
+  function changeList(change: (folders: RecentFolder[]) => RecentFolder[]): Promise<RecentFolder[]> {
+    // Nothing may be awaited before the queue, or the list would not be in the order of the calls.
+    return changeStateFile(file, LIST_FORMAT, async (folders) => {
+      await mkdir(dataFolder, { recursive: true });
+      return change(folders);
+    });
   }
 
   return {
@@ -91,6 +95,19 @@ function isRecentFolder(value: unknown): value is RecentFolder {
   if (typeof value !== "object" || value === null) return false;
   const { path: folder, opened_at: openedAt } = value as Partial<Record<keyof RecentFolder, unknown>>;
   return typeof folder === "string" && folder !== "" && typeof openedAt === "string";
+}
+
+/** Where a drive was connected, its folder can stay behind, empty: neither that nor a folder in it says that a world has moved. */
+export async function findWorldAgain(folder: string): Promise<Exclude<WorldWhereabouts, "unknown">> {
+  if (await holdsSomething(folder)) return "here";
+  return (await mayBeSomethingAt(folder)) || !(await holdsSomething(path.dirname(folder))) ? "away" : "gone";
+}
+
+function holdsSomething(folder: string): Promise<boolean> {
+  return readdir(folder).then(
+    (names) => names.some((name) => !name.startsWith(".")),
+    () => false,
+  );
 }
 
 /**

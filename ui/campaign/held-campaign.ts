@@ -101,7 +101,9 @@ export async function campaignSaved(): Promise<boolean> {
 }
 
 /** True when all is saved, or the game master gives up what is not. */
-export async function mayLeaveCampaign(): Promise<boolean> {
+export async function mayLeaveCampaign(
+  letGo: (discard: () => void) => unknown = (now) => now(),
+): Promise<boolean> {
   if (await campaignSaved()) return true;
   const campaign = heldCampaign();
   if (!campaign) return true;
@@ -115,7 +117,7 @@ export async function mayLeaveCampaign(): Promise<boolean> {
       danger: true,
     },
   );
-  if (givesUp) releaseCampaign();
+  if (givesUp) await letGo(releaseCampaign);
   return givesUp;
 }
 

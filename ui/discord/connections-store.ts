@@ -19,7 +19,7 @@ interface ConnectionsState {
   readonly friendsCount: number | null;
   readonly load: () => Promise<void>;
   readonly connect: () => Promise<void>;
-  /** Also gives up a Connect that is under way. */
+  /** Or gives up the Connect that is under way. */
   readonly disconnect: () => Promise<void>;
   readonly setShowActivity: (show: boolean) => Promise<void>;
   /** Null when Discord cannot be asked. Keeps the count up to date as well. */
@@ -77,9 +77,11 @@ export const useConnectionsStore = create<ConnectionsState>((set, get) => {
 
     async disconnect() {
       const core = bridgeIfPresent();
-      if (!core || get().busy === "disconnect") return;
+      const { busy } = get();
+      if (!core || busy === "disconnect") return;
       set({ busy: "disconnect" });
-      apply(await core.discordDisconnect().catch(() => statusAfterFailure(core)));
+      const asked = busy === "connect" ? core.discordCancelConnect() : core.discordDisconnect();
+      apply(await asked.catch(() => statusAfterFailure(core)));
       set({ busy: null });
     },
 

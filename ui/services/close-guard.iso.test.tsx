@@ -10,6 +10,7 @@ import {
   confirmLeave,
   confirmLeaveForms,
   confirmLeaveScreen,
+  confirmLeaveWorld,
   pushLeaveGuard,
   useWindowCloseGuard,
   type CloseGuardOptions,
@@ -177,6 +178,20 @@ test("whoever leaves a screen is asked about each unsaved piece on it", async ()
   if (active?.kind === "choice") active.resolve("save");
   expect(await leaving).toBe(true);
   expect(save).toHaveBeenCalledOnce();
+});
+
+test("what is discarded on the way out is still there when something else keeps the person", async () => {
+  const discard = vi.fn<() => void>();
+  let mayGo = false;
+  render(<Editor dirty {...saving(async () => true)} discard={discard} />);
+  for (const isLeaving of [false, true]) {
+    const leaving = confirmLeaveWorld(async () => mayGo);
+    await settled();
+    const { active } = useDialogsStore.getState();
+    if (active?.kind === "choice") active.resolve("discard");
+    expect([await leaving, discard.mock.calls.length]).toEqual([isLeaving, isLeaving ? 1 : 0]);
+    mayGo = true;
+  }
 });
 
 function type(label: string, value: string): void {

@@ -13,9 +13,11 @@ import { choiceDialog, isDialogOpen } from "./dialogs.tsx";
  * saved.
  */
 
+type Discard = () => unknown;
+
 export interface LeaveGuard {
-  /** Asks the person; true when they may leave. */
-  confirmLeave: () => Promise<boolean>;
+  /** Asks the person; true when they may leave. `letGo` takes what they discard, for something else may yet keep them. */
+  confirmLeave: (letGo?: (discard: Discard) => unknown) => Promise<boolean>;
   /** True when everything was saved. */
   save: () => Promise<boolean>;
   discard: () => unknown;
@@ -68,11 +70,17 @@ const guardsOfWork = () => [...unsaved].flatMap(({ guard }) => guard ?? []);
 /** Before the whole screen goes, with a form and what stands over it. */
 export const confirmLeaveScreen = (): Promise<boolean> => allLetGo(guardsOnScreen());
 
-/** Before the world goes, with what its stores have kept from screen to screen. */
-export const confirmLeaveWorld = (): Promise<boolean> => allLetGo([...guardsOnScreen(), ...guardsOfWork()]);
+/** Before the world goes, with what its stores have kept from screen to screen. `isReady` is the last that can keep it open. */
+export const confirmLeaveWorld = (isReady?: () => Promise<boolean>): Promise<boolean> =>
+  allLetGo([...guardsOnScreen(), ...guardsOfWork()], isReady);
 
-async function allLetGo(asked: readonly LeaveGuard[]): Promise<boolean> {
-  for (const guard of new Set(asked)) if (!(await guard.confirmLeave())) return false;
+/** Nothing is discarded before it is certain that the person leaves. */
+async function allLetGo(asked: readonly LeaveGuard[], isReady = async () => true): Promise<boolean> {
+  const discards: Discard[] = [];
+  for (const guard of new Set(asked))
+    if (!(await guard.confirmLeave((discard) => discards.push(discard)))) return false;
+  if (!(await isReady())) return false;
+  for (const discard of discards) await discard();
   return true;
 }
 
@@ -245,8 +253,8 @@ export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions =
     const letGo = holdScreen(
       {
         ...handlers,
-        confirmLeave: () =>
-          latest.current.options.confirmLeave?.() ?? askToLeave(handlers, { canSave: hasHandlers }),
+        confirmLeave: (letGo) =>
+          latest.current.options.confirmLeave?.() ?? askToLeave(handlers, { canSave: hasHandlers, letGo }),
       },
       canSave && hasHandlers,
     );
@@ -262,7 +270,10 @@ const LEAVE_QUESTION = "You have changes that are not saved yet.";
 
 async function askToLeave(
   { save, discard }: ScreenHandlers,
-  { canSave }: { canSave: boolean },
+  {
+    canSave,
+    letGo = (now) => now(),
+  }: { canSave: boolean; letGo?: Parameters<LeaveGuard["confirmLeave"]>[0] },
 ): Promise<boolean> {
   // Back, or a shortcut, can come while the question stands. A second one would outlive the screen that it is about.
   if (isDialogOpen(LEAVE_QUESTION)) return false;
@@ -276,7 +287,7 @@ async function askToLeave(
     cancelId: "keep",
   });
   if (choice === "save") return save();
-  if (choice === "discard") await discard();
+  if (choice === "discard") await letGo(discard);
   return choice === "discard";
 }
 

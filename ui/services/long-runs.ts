@@ -46,8 +46,12 @@ export async function asLongRun<Result>(
 
 const isUnfinished = ({ name, reached, remedy }: UnderWay) => `${name} is not finished${reached}. ${remedy}`;
 
-/** Before the open world closes: true when neither unsaved work nor work under way keeps the person in it. */
-export const mayLeaveWorld = async (): Promise<boolean> => (await confirmLeaveWorld()) && mayEndLongRuns();
+/**
+ * Before the open world closes: true when neither unsaved work nor work under way keeps the person in it, nor `isReady`,
+ * which is asked last.
+ */
+export const mayLeaveWorld = (isReady = async () => true): Promise<boolean> =>
+  confirmLeaveWorld(async () => (await mayEndLongRuns()) && isReady());
 
 async function mayEndLongRuns(): Promise<boolean> {
   if (running.size === 0) return true;

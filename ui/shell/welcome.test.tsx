@@ -18,11 +18,7 @@ test("a person whose drive is not there is told where their world was", async ()
     { path: "/media/stick/Dr. No", opened_at },
     { path: "/worlds/other", opened_at },
   ]);
-  core.answer(
-    "gameSystemInspectFolder",
-    () => async (path) =>
-      path === "/worlds/other" ? { state: "doverodiz" } : { state: "new", folderName: "Dr. No", empty: true },
-  );
+  core.answer("recentFoldersWhereabouts", () => async (path) => (path === "/worlds/other" ? "here" : "away"));
   render(<WelcomeScreen notice={null} />);
   const notice = await screen.findByTestId("last-world-not-found");
   expect(notice.textContent).toContain("/media/stick/Dr. No");

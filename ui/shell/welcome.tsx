@@ -2,13 +2,13 @@ import { useEffect, useState, type ReactNode } from "react";
 
 import { ACCOUNT_ROUTES } from "../account/account-routes.ts";
 import { useAccountStore } from "../account/account-store.ts";
+import { bridge } from "../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
 import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
 import { Button } from "../widgets/button.tsx";
 import { LinkButton } from "../widgets/link-button.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { useRecentWorlds } from "./worlds/change-folder.tsx";
-import { isWorldAt } from "./worlds/world-presence.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { chooseWorld, worldNameOf } from "./frame/frame-world.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
@@ -84,10 +84,12 @@ function LastWorldNotice() {
   const [missing, setMissing] = useState<string>();
   useEffect(() => {
     if (last === undefined) return;
-    isWorldAt(last).then(
-      (isThere) => setMissing(isThere ? undefined : last),
-      (error: unknown) => console.warn("[devadidov] the last world could not be looked for:", error),
-    );
+    bridge()
+      .recentFoldersWhereabouts(last)
+      .then(
+        (found) => setMissing(found === "here" ? undefined : last),
+        (error: unknown) => console.warn("[devadidov] the last world could not be looked for:", error),
+      );
   }, [last]);
   if (missing === undefined || missing !== last) return null;
   return (

@@ -139,19 +139,23 @@ export async function replaceKeptDraft(key: string, draft: RecoveryDraft, nextKe
 
 /**
  * The world lies in another folder now. Of two drafts of one entry the later one counts. Where the old folder may come back,
- * its drafts stay there as well.
+ * its drafts stay there as well. What stays is marked: once the person has dealt with it there, it does not come again.
  */
 export async function moveKeptDrafts(
   fromWorld: string,
   toWorld: string,
   { mayComeBack }: { mayComeBack: boolean },
 ): Promise<void> {
-  for (const { key, type, id } of await keptDraftsOf(fromWorld)) {
-    const nextKey = recoveryDraftKey(toWorld, type, id);
-    const [draft, other] = await Promise.all([loadKeptDraft(key), loadKeptDraft(nextKey)]);
-    if (!draft || draft.copiedTo === toWorld || draft.savedAt <= (other?.savedAt ?? 0)) continue;
-    await replaceKeptDraft(key, draft, nextKey);
-    if (mayComeBack) await replaceKeptDraft(key, { ...draft, copiedTo: toWorld });
+  for (const { world, key, type, id } of await allKeptDrafts()) {
+    const draft = await loadKeptDraft(key);
+    if (!draft || draft.copiedTo === toWorld) continue;
+    const marked = { ...draft, copiedTo: toWorld };
+    if (world === fromWorld) {
+      const nextKey = recoveryDraftKey(toWorld, type, id);
+      const isLater = draft.savedAt > ((await loadKeptDraft(nextKey))?.savedAt ?? 0);
+      if (isLater) await replaceKeptDraft(key, draft, nextKey);
+      if (mayComeBack || !isLater) await replaceKeptDraft(key, marked);
+    } else if (draft.copiedTo === fromWorld && !mayComeBack) await replaceKeptDraft(key, marked);
   }
 }
 

@@ -36,9 +36,13 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
     async createNewWorld({ name, templateId, presetId }) {
       const offer = get().newWorld;
       if (!offer) return { ok: false, message: "Choose a folder for the world first." };
-      if (!(await mayLeaveWorld()))
-        return { ok: false, message: "No world was made. The one before is still open." };
-      const outcome = await bridge().gameSystemCreateWorld(offer.folder, name, templateId, presetId);
+      let outcome = null as CreateWorldOutcome | null;
+      // A world that cannot be made must not have cost the person what is unsaved in this one.
+      await mayLeaveWorld(async () => {
+        outcome = await bridge().gameSystemCreateWorld(offer.folder, name, templateId, presetId);
+        return outcome.status === "created";
+      });
+      if (!outcome) return { ok: false, message: "No world was made. The one before is still open." };
       if (outcome.status === "refused") return { ok: false, message: newWorldRefusalText(outcome) };
       await get().loadInto(outcome.path, { activate: true });
       useNewWorldOfferStore.setState({ path: outcome.path });

@@ -47,6 +47,13 @@ export function followMovedWorlds(next: FollowWorld): void {
   follow = next;
 }
 
+let followClone: FollowWorld = () => Promise.resolve();
+
+/** What to do before a copy is shown under the identity that it has got, from its old one to that. It must not throw. */
+export function followClonedWorlds(next: FollowWorld): void {
+  followClone = next;
+}
+
 type ActionAnswer = { ok: true } | { ok: false; reason?: string };
 
 const NOTHING_SHOWN = { error: null, preflight: null, migration: null, collisions: [] };
@@ -107,7 +114,14 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
 
     adopt: () => run((core) => core.worldIdentityAdopt()),
     useThisLocation: () => run((core) => core.worldIdentityUseThisLocation()),
-    cloneAsNew: () => run((core) => core.worldIdentityCloneAsNew()),
+    cloneAsNew: () =>
+      run(async (core) => {
+        const from = manifestOf(get().resolution);
+        const answer = await core.worldIdentityCloneAsNew();
+        const to = answer.ok ? manifestOf(answer.status) : null;
+        if (from && to) await followClone(from.world_uid, to.world_uid);
+        return answer;
+      }),
   };
 });
 resetWithWorld(() => void useWorldManifestStore.getState().showWorld(null));

@@ -5,7 +5,8 @@ import { useEffect, useRef } from "react";
  * and neither at the top of the window nor at whatever happens to stand where the press was.
  */
 export function useFocusAfterLeaving(screen: string | undefined): void {
-  const last = useRef(screen);
+  // The first screen comes after something else, too: another world, or the question which one to open.
+  const last = useRef<string>(undefined);
   useEffect(() => {
     if (last.current !== screen && document.activeElement === document.body) {
       document.getElementById("main")?.focus({ preventScroll: true });

@@ -109,6 +109,10 @@ export class SessionCaptureService {
     return this.live?.transcript ?? null;
   }
 
+  get recordedFor(): CaptureContext | null {
+    return this.live?.context ?? null;
+  }
+
   /** Whether ending the process now would leave a transcript without its end. */
   get holdsOpenTranscript(): boolean {
     return this.live !== null || this.isClosing;

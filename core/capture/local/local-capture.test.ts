@@ -39,7 +39,7 @@ async function table() {
   };
 }
 
-async function record(bridge: Devadidov) {
+async function record(bridge: Devadidov, whileStarting = async (): Promise<unknown> => undefined) {
   const jobs: CaptureChunkMessage[] = [];
   /** The words since the last pause. A stream that is switched off loses them. */
   const recorder = { handOver: () => {}, frozenMs: 0 };
@@ -60,7 +60,8 @@ async function record(bridge: Devadidov) {
     bridge.localCaptureOpen(CAMPAIGN),
   ]);
   await bridge.localCaptureArm(true);
-  const captureId = (await bridge.sessionCaptureStart()).status.captureId ?? "";
+  const [started] = await Promise.all([bridge.sessionCaptureStart(), whileStarting()]);
+  const captureId = started.status.captureId ?? "";
   let seq = 0;
   return {
     captureId,
@@ -188,6 +189,16 @@ test("removing a speaker's lines takes what they had said and was not text yet, 
   expect(await bridge.sessionCaptureOpen(captureId)).toMatchObject({
     transcript: { segments: [{ text: "Who is there?" }, { text: "Only me." }], gaps: [] },
   });
+});
+
+test("a recording that another world's opening overtakes at its start does not go on for the world before", async () => {
+  const { bridge, core } = await table();
+  await using other = await worldOnDisk({});
+  core.drop(other.world);
+  const isPreparing = new Promise((resolve) => bridge.onSessionCaptureStatus(resolve));
+  await record(bridge, () => isPreparing.then(() => bridge.setDoverodizFolder(other.world)));
+  // Refused, when the other world was quicker.
+  await expect.poll(async () => (await bridge.sessionCaptureStatus()).state).toMatch(/^(complete|off)$/);
 });
 
 test("a recording outlasts its world being read again, but ends with it and keeps what it had heard", async () => {

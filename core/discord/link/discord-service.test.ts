@@ -131,6 +131,22 @@ test("a link whose file cannot be deleted no longer counts as connected, and goe
   expect([await service.disconnect(), world.stored]).toEqual([{ state: "disconnected" }, null]);
 });
 
+test.each([
+  ["keeps the link that was stored before", 2, ["grant-2"]],
+  ["leaves none where there was none", null, []],
+])("a Connect that is given up %s", async (_, hoursLeft, left) => {
+  const { service, world, living } = linked(hoursLeft);
+  world.hasKeyring = false;
+  await service.initialise();
+  world.hasKeyring = true;
+  void service.connect();
+  await pass(SERVICE_TAKES_MS / 2);
+  void service.cancelConnect();
+  await pass(SERVICE_TAKES_MS);
+  expect(service.status).toEqual({ state: "disconnected" });
+  expect([[...living], world.stored?.refreshToken]).toEqual([left, left[0]]);
+});
+
 test("an expired grant is kept while the service is away, and deleted when it is refused", async () => {
   const { service, world, living } = linked(-1);
   world.isOffline = true;

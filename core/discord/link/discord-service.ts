@@ -87,6 +87,15 @@ export class DiscordService implements DiscordAudioLink {
     return this.status;
   }
 
+  /** Gives up the Connect that is under way. A link that was stored before it stays. */
+  async cancelConnect(): Promise<DiscordStatusSnapshot> {
+    const link = this.#link;
+    if (!link.wasStoredBefore) return this.disconnect();
+    await this.shutdown();
+    if (link.status.state !== "unavailable") link.setDisconnected();
+    return this.status;
+  }
+
   async enableVoice(): Promise<DiscordEnableVoiceResult> {
     const { status } = this;
     if (this.#isUpgrading) return { ok: false, reason: "busy" };

@@ -35,6 +35,7 @@ export async function connect(link: LinkState): Promise<void> {
   if (!eligible) return link.setDisconnected("not-eligible");
   // Nobody is sent to Discord for a grant that this computer cannot keep.
   if (!canPersist) return link.setDisconnected("secure-storage-unavailable");
+  link.wasStoredBefore = stored.kind === "ok";
   if (stored.kind === "ok") return restore(link, stored.tokens, superseded);
   if (stored.kind === "corrupt") await link.forgetStoredLink();
   if (superseded()) return;

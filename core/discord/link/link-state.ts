@@ -88,6 +88,8 @@ export class LinkState {
   grantScope: string | null = null;
   accountLinkProblem: AccountLinkProblem | null = null;
   unlinking = false;
+  /** Whether the last Connect found a grant on the disk. */
+  wasStoredBefore = false;
   refreshTimer: NodeJS.Timeout | undefined;
 
   readonly #writes = createKeyedQueue();

@@ -25,6 +25,7 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { wasSaidBeforeCloning } from "./cloned-worlds.ts";
 import { heldBackAnswers } from "./held-back-answers.ts";
 
 const HISTORY_MESSAGES = 12;
@@ -428,7 +429,9 @@ async function requestFor({
   const { entries } = useWorldStore.getState();
   const here = saidHere();
   const isFromHere = (one: AssistantMessage) =>
-    isSameWorld(one, here) || (one.worldUid === undefined && moved.has(one.worldPath ?? ""));
+    isSameWorld(one, here) ||
+    wasSaidBeforeCloning(one, here.worldUid) ||
+    (one.worldUid === undefined && moved.has(one.worldPath ?? ""));
   const heldBack = heldBackAnswers(earlier, entries, spoilerThreshold);
   return {
     question,

@@ -112,9 +112,9 @@ export async function moveProposal(
   const key = deskKeyOf(fromWorld);
   await openDesk(key);
   const { draft, isSending } = deskOf(key);
-  if (draft === EMPTY_DRAFT || isSending) return;
+  if (draft === EMPTY_DRAFT || draft.copiedTo === toWorld || isSending) return;
   const isThere = await takeUpProposal(toWorld, draft);
-  if (isThere && !mayComeBack) update(key, { draft: EMPTY_DRAFT });
+  if (isThere) update(key, { draft: mayComeBack ? { ...draft, copiedTo: toWorld } : EMPTY_DRAFT });
 }
 
 export async function attachFileToDraft(

@@ -84,9 +84,9 @@ export async function moveProposalsOfOthers(
   for (const desk of await database.keys()) {
     if (desk === own || worldOfDesk(desk) !== fromWorld) continue;
     const [draft, target] = [await database.read(desk), toWorld + desk.slice(fromWorld.length)];
-    if (!draft || (await database.read(target))) continue;
+    if (!draft || draft.copiedTo === toWorld || (await database.read(target))) continue;
     await database.write(target, draft);
-    if (!mayComeBack) await database.remove(desk);
+    await (mayComeBack ? database.write(desk, { ...draft, copiedTo: toWorld }) : database.remove(desk));
   }
 }
 

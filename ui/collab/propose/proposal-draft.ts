@@ -23,6 +23,8 @@ export interface ProposalDraft {
   entries: DraftEntry[];
   /** When a send began that has not answered. Found at a start, it means that Tavro was closed during it. */
   sendingSince?: string;
+  /** The folder that already has a copy of it, because the world seemed to have moved there. */
+  copiedTo?: string;
 }
 
 export const EMPTY_DRAFT: ProposalDraft = { intent: "", aiAssisted: null, entries: [] };

@@ -14,7 +14,6 @@ import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { mayLeaveWorld } from "../../services/long-runs.ts";
 import { chooseWorld, worldNameOf } from "../frame/frame-world.ts";
-import { isWorldAt } from "./world-presence.ts";
 
 /** The worlds that this computer knows, to open one, to forget it, or to delete it. */
 export function ChangeFolderView() {
@@ -39,7 +38,7 @@ function WorldList() {
   const canOpen = canTouch && selected !== openPath && !isMissing;
 
   const openWorld = async (path: string) => {
-    if (!(await isWorldAt(path))) {
+    if ((await bridge().recentFoldersWhereabouts(path)) !== "here") {
       const message = `There is nothing in ${path} now. If this world is on a drive, connect it and try again.`;
       return alertDialog(message, { title: `“${worldNameOf(path)}” was not found` });
     }

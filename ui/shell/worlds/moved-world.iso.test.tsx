@@ -6,9 +6,17 @@ import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { changeDraft } from "../../collab/propose/draft-store.ts";
+import { deskKeyOf, loadKeptProposal } from "../../collab/propose/kept-proposals.ts";
+import { EMPTY_DRAFT } from "../../collab/propose/proposal-draft.ts";
 import { rememberedChanges, rememberSentChange } from "../../collab/propose/sent-changes.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import { discardKeptDraft, keepDraft, keptDraftsOf, recoveryDraftKey } from "../../store/kept-drafts.ts";
+import {
+  allKeptDrafts,
+  discardKeptDraft,
+  keepDraft,
+  keptDraftsOf,
+  recoveryDraftKey,
+} from "../../store/kept-drafts.ts";
 import { followMovedWorlds } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { findWorkOfLostFolders, takeKeptWorkAlong } from "./moved-world.ts";
@@ -32,14 +40,41 @@ test.each([
   const sent = { changesetUid: "pv2-1", intent: "Mend", sentAt: "2026-01-01", entryCount: 1, newEntries: [] };
   rememberSentChange({ ...sent, world: tavro.world });
 
-  const renamed = `${tavro.folder}/renamed`;
-  tavro.drop(renamed);
-  await rename(tavro.world, renamed);
-  await act(() => world().loadInto(renamed, { activate: true }));
+  const renameTo = async (folder: string) => {
+    tavro.drop(folder);
+    await rename(world().path!, folder);
+    await act(() => world().loadInto(folder, { activate: true }));
+  };
+  const [renamed, again] = [`${tavro.folder}/renamed`, `${tavro.folder}/again`];
+  await renameTo(renamed);
   await within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
   await tavro.go("/vodeziz-eviz?tab=propose");
   await screen.findByDisplayValue("Say when the ferry runs");
   expect(rememberedChanges()).toMatchObject([{ ...sent, world: renamed }]);
+
+  // What was dealt with there does not come back when the folder is renamed once more.
+  await discardKeptDraft(recoveryDraftKey(renamed, "place", "quay"));
+  changeDraft(renamed, () => EMPTY_DRAFT);
+  await renameTo(again);
+  await findWorkOfLostFolders(again, entryIndexOf(world().entries).byKey);
+  expect(await allKeptDrafts()).toEqual([]);
+  for (const folder of [tavro.world, renamed, again])
+    expect(await loadKeptProposal(deskKeyOf(folder))).toEqual(EMPTY_DRAFT);
+});
+
+test("a world that is still in its folder keeps what was typed there, though another holds the same entry", async () => {
+  await using tavro = await pageOnCore({ files: { "places/quay.md": "---\nname: Quay\n---\nWet.\n" } });
+  const original = `${tavro.folder}/original`;
+  await cp(tavro.world, original, { recursive: true });
+  const { getEntryById, entries } = useWorldStore.getState();
+  const { entry, byteHash } = getEntryById("quay")!;
+  keepDraft(recoveryDraftKey(original, "place", "quay"), { loadedAs: byteHash, entry, body: "Typed." });
+  const look = () => findWorkOfLostFolders(tavro.world, entryIndexOf(entries).byKey);
+  await look();
+  tavro.drop(original);
+  await tavro.bridge.recentFoldersAdd(original);
+  await look();
+  expect((await allKeptDrafts()).map(({ world }) => world)).toEqual([original]);
 });
 
 test("a backup copy that is opened while the drive is away does not take what was typed from the original", async () => {
@@ -47,9 +82,10 @@ test("a backup copy that is opened while the drive is away does not take what wa
   await using tavro = await pageOnCore({
     files: { ...IDENTITY, "places/quay.md": "---\nname: Quay\n---\nWet.\n" },
   });
-  tavro.drop(tavro.folder);
-  const open = (folder: string) =>
-    act(() => useWorldStore.getState().loadInto(`${tavro.folder}/${folder}`, { activate: true }));
+  const open = (folder: string) => {
+    tavro.drop(`${tavro.folder}/${folder}`);
+    return act(() => useWorldStore.getState().loadInto(`${tavro.folder}/${folder}`, { activate: true }));
+  };
   const offered = async () =>
     within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
   await cp(tavro.world, `${tavro.folder}/backup`, { recursive: true });

@@ -1,3 +1,4 @@
+import { bridge } from "../../bridge/devadidov.ts";
 import {
   allKeptDrafts,
   loadKeptDraft,
@@ -6,17 +7,17 @@ import {
   type RecoveryDraft,
 } from "../../store/kept-drafts.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { isWorldAt } from "./world-presence.ts";
 
 /**
  * The window keeps unsaved work, and how a person left some screens, under the folder of their world. When the folder was
  * moved or renamed, this takes it all along. But the folder can also be on a drive that is not connected, and the world
- * that was opened a copy of it: then what was typed is in both.
+ * that was opened a copy of it: then what was typed is in both. A world that is still in its folder keeps everything.
  */
 export async function takeKeptWorkAlong(from: string, to: string): Promise<void> {
   try {
-    const folderAround = from.replace(/[^\\/]+[\\/]?$/, "");
-    const mayComeBack = !(await isWorldAt(folderAround));
+    const left = await bridge().recentFoldersWhereabouts(from);
+    if (left === "here" || left === "unknown") return;
+    const mayComeBack = left === "away";
     await moveKeptDrafts(from, to, { mayComeBack });
     moveStoredKeys(from, to, { mayComeBack });
     (await import("../../collab/propose/sent-changes.ts")).moveSentChanges(from, to);
@@ -51,7 +52,7 @@ export async function findWorkOfLostFolders(
     const draft = row && (await loadKeptDraft(key));
     if (!row || !draft || draft.copiedTo === world || !isOfSameEntry(draft, row)) continue;
     looked.add(folder);
-    if (!(await isWorldAt(folder))) await takeKeptWorkAlong(folder, world);
+    await takeKeptWorkAlong(folder, world);
   }
 }
 

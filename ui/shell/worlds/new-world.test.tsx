@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import type { CreateWorldOutcome } from "../../../common/schemas.ts";
+import { type LeaveGuard, pushLeaveGuard } from "../../services/close-guard.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -33,7 +34,13 @@ const make = (outcome: CreateWorldOutcome) => {
   fireEvent.click(screen.getByTestId("new-world-confirm"));
 };
 
-test("a refused world leaves the questions, the reason, and the tour as it was", async () => {
+test("a refused world leaves the questions, the reason, the tour as it was, and what is unsaved in the open one", async () => {
+  const discard = vi.fn<() => void>();
+  const confirmLeave: LeaveGuard["confirmLeave"] = async (letGo = (now) => now()) => {
+    await letGo(discard);
+    return true;
+  };
+  onTestFinished(pushLeaveGuard({ confirmLeave, save: async () => false, discard }));
   fireEvent.click(screen.getByTestId("new-world-tour"));
   make({
     status: "refused",
@@ -45,6 +52,7 @@ test("a refused world leaves the questions, the reason, and the tour as it was",
   );
   expect(useWorldStore.getState().newWorld).not.toBeNull();
   expect(core.settings.tutorialCompleted).toBe(false);
+  expect(discard).not.toHaveBeenCalled();
 });
 
 test("a new world opens, with its type kept and the tour begun", async () => {

@@ -260,6 +260,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     },
     recentFoldersList: () =>
       [...allWorlds.keys()].map((path) => ({ path, opened_at: "2026-01-01T00:00:00.000Z" })),
+    recentFoldersWhereabouts: (path: string) => (allWorlds.has(path) ? "here" : "gone"),
     gameSystemInspectFolder: (path: string) =>
       allWorlds.has(path)
         ? { state: "doverodiz" }

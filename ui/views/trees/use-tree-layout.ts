@@ -9,7 +9,8 @@ import { useUndoKeys } from "../../services/undo-keys.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
-export type TreeType = "family" | "faction" | "culture" | "species" | "place";
+const TREE_TYPES = ["family", "faction", "culture", "species", "place"] as const;
+export type TreeType = (typeof TREE_TYPES)[number];
 
 export interface ShownTreeLayout {
   layout: TreeLayout;
@@ -158,6 +159,14 @@ async function loadLayout(treeType: TreeType, focusId: string): Promise<TreeLayo
   // Or it would come back after every Reset.
   await bridge().treeLayoutSave(treeType, formerId, NOTHING);
   return former;
+}
+
+/** Takes the views of everything to the identity that a copied world has got. The original keeps its own. */
+export async function copyWorldLayouts(from: string, to: string): Promise<void> {
+  for (const treeType of TREE_TYPES) {
+    const layout = await bridge().treeLayoutLoad(treeType, wholeWorldFocus(from));
+    if (!isUnarranged(layout)) await bridge().treeLayoutSave(treeType, wholeWorldFocus(to), layout);
+  }
 }
 
 function isUnarranged(layout: TreeLayout): boolean {
