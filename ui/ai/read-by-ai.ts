@@ -1,13 +1,16 @@
 /** Which entries Tavro AI reads. To offer it another would look like an answer about an entry that it never saw. */
 import { SCANNED_FOLDERS } from "../../common/ai/review-scans.ts";
 import { BUILT_IN_TYPE_FOLDERS } from "../../common/entries.ts";
+import type { Schema } from "../../common/schemas.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 
 const folderOf = ({ relativePath }: LoadedEntry): string => relativePath.slice(0, relativePath.indexOf("/"));
 
+export const isTypeReadByAssistant = ({ folder }: Pick<Schema, "folder">): boolean =>
+  Object.hasOwn(BUILT_IN_TYPE_FOLDERS, folder);
 export const isReadByAssistant = (row: LoadedEntry): boolean =>
-  Object.hasOwn(BUILT_IN_TYPE_FOLDERS, folderOf(row));
+  isTypeReadByAssistant({ folder: folderOf(row) });
 export const isReadByScans = (row: LoadedEntry): boolean => Object.hasOwn(SCANNED_FOLDERS, folderOf(row));
 
 /** Findings name an entry by its id alone, so of several with one id only the one that a link means is scanned. */

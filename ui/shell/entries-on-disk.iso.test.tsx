@@ -127,13 +127,16 @@ test("the form shows an entry's picture at its top, and offers one to an entry w
       "_schemas/ship.yaml": SHIP,
       "ships/gull.md": file("name: Gull\nimages: [{ path: images/gull.png, caption: Under sail }]"),
       "ships/tern.md": file("name: Tern"),
+      "characters/gull.md": file("name: Captain Gull"),
     },
-    route: "/entries/gull",
+    route: "/entries/gull?type=ship",
   });
   fireEvent.click(await screen.findByTestId("entry-mode-edit"));
   const form = async (name: string) =>
     within((await screen.findByDisplayValue(name)).closest<HTMLElement>(".editing-form")!);
   expect((await form("Gull")).getByAltText<HTMLImageElement>("Under sail").src).toContain("images/gull.png");
+  fireEvent.click((await form("Gull")).getAllByRole("button", { name: "Insert image" })[0]!);
+  await screen.findByTitle("Under sail");
   await tavro.go("/entries/tern");
   (await form("Tern")).getByRole("button", { name: "Add a picture" });
 });

@@ -197,6 +197,11 @@ test("what the world lacks is made and asked about again, and a proposal is writ
   );
   await ask("Make me a clerk of the Tide Court");
   await press("Create it and ask again");
+  // Ask reads no rules, and would say once more that there is none.
+  fireEvent.click(await screen.findByLabelText("Type"));
+  await screen.findByRole("option", { name: "Event" });
+  expect(screen.queryByRole("option", { name: "Rule" })).toBeNull();
+  fireEvent.click(screen.getByRole("option", { name: "Place" }));
   await press("Make the entry");
   await waitFor(() => expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Tamsin"));
   expect(tavro.broker.calls[1]?.system).toMatch(/assistant: No such place\.[^]*\[place\] Tide Court/);

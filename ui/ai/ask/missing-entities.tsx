@@ -12,6 +12,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
+import { isTypeReadByAssistant } from "../read-by-ai.ts";
 import { reaskAfterResolve, resolveMissingEntity, useAssistantStore } from "./assistant-store.ts";
 
 type Entity = NonNullable<AssistantMessage["missingEntities"]>[number];
@@ -30,7 +31,8 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
   const inFlight = useAssistantStore((state) => state.inFlight);
   const entries = useWorldStore((world) => world.entries);
   const visible = useVisibleEntries();
-  const type = useSchemasStore(({ schemas }) => schemaOf(schemas, suggestedType)?.id ?? "character");
+  const suggested = useSchemasStore(({ schemas }) => schemaOf(schemas, suggestedType));
+  const isFit = suggested && suggested.id !== "asset" && isTypeReadByAssistant(suggested);
   const [isCreating, setCreating] = useState(false);
   const { isBusy, problem, attempt } = useAttempt();
   // The person may have made it meanwhile, the usual way. One that is hidden must not be told by its name.
@@ -80,7 +82,8 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
       {isCreating && (
         <StubCreateDialog
           initialName={name}
-          defaultType={type === "asset" ? undefined : type}
+          defaultType={isFit ? suggested.id : undefined}
+          isOffered={isTypeReadByAssistant}
           onDismiss={() => setCreating(false)}
           onCreated={(id) => void resolveTo(id)}
         />

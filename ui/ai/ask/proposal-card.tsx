@@ -24,7 +24,7 @@ export function ProposalCard({ messageId, proposal }: { messageId: string; propo
         <SeverityNotice severity="ok" variant="plain" live data-testid="halvek-proposal-saved">
           {saved.isHere ? (
             <>
-              Saved as <LinkToEntry id={saved.id} />.
+              Saved as <LinkToEntry id={saved.id} types={[proposal.type]} />.
             </>
           ) : (
             "Saved as an entry that has since been renamed or removed, or is in another world."
@@ -83,11 +83,11 @@ export function ProposalCard({ messageId, proposal }: { messageId: string; propo
 }
 
 function ProposedFacts({ check: { description, links } }: { check: CheckedProposal }) {
-  const named = (ids: readonly string[]) =>
+  const named = (ids: readonly string[], type: string) =>
     ids.map((id, place) => (
       <Fragment key={id}>
         {place > 0 && ", "}
-        <LinkToEntry id={id} />
+        <LinkToEntry id={id} types={[type]} />
       </Fragment>
     ));
   return (
@@ -97,7 +97,7 @@ function ProposedFacts({ check: { description, links } }: { check: CheckedPropos
           <MarkdownPreview compact value={description} />
         </p>
       )}
-      <Facts facts={links.map(({ label, ids }) => [label, named(ids)])} />
+      <Facts facts={links.map(({ label, ids, target }) => [label, named(ids, target)])} />
     </>
   );
 }

@@ -70,7 +70,9 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
     setName,
     roll,
     saved:
-      savedId === undefined ? null : { id: savedId, isHere: findEntryById(entries, savedId) !== undefined },
+      savedId === undefined
+        ? null
+        : { id: savedId, isHere: findEntryById(entries, savedId, proposal.type) !== undefined },
     notice,
     problem,
     isSaving: isBusy,

@@ -29,9 +29,10 @@ const suggested = async () =>
 test("a long reading shows its progress, can be stopped, and is not left without a question", async () => {
   await using tavro = await pageWithAi(LONG);
   const third = gate();
-  const entity = (name: string) => JSON.stringify([{ type: "character", name }]);
+  const entity = (name: string, more = {}) => JSON.stringify([{ type: "character", name, ...more }]);
+  const facts = [{ field: "notable_residents", value: "Oda Vane", quote: "Ursa Pike rows" }];
   tavro.broker.script("extract-entities", entity("Oda Vane"), { refuse: "rate_limited" }, () =>
-    third.passed.then(() => entity("Ursa Pike")),
+    third.passed.then(() => entity("Ursa Pike", { type: "place", facts })),
   );
   await press("Read this document");
   await screen.findByText("Reading passage 3 of 4…");
@@ -46,13 +47,16 @@ test("a long reading shows its progress, can be stopped, and is not left without
   await press(/^Edit/);
   await press("Keep");
   const [oda, ursa] = await screen.findAllByTestId("import-proposal");
+  fireEvent.change(within(oda!).getByLabelText("Name"), { target: { value: "Oda of Wren" } });
   fireEvent.change(within(ursa!).getByLabelText("Name"), { target: { value: " " } });
   await press("Save to my world");
   await screen.findByText("Give it a name first.");
-  expect([oda!.isConnected, await readdir(`${tavro.world}/characters`)]).toEqual([false, ["oda-vane.md"]]);
+  expect([oda!.isConnected, await readdir(`${tavro.world}/characters`)]).toEqual([false, ["oda-of-wren.md"]]);
   fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Ursa" } });
   await press("Save to my world");
   await screen.findByText("2 entries made.");
+  // The text knows the first one by another name.
+  expect(await tavro.read("places/ursa.md")).toContain("[[oda-of-wren]]");
 });
 
 test("a reading can be left while the service does not answer, with what was found so far", async () => {

@@ -76,7 +76,7 @@ export function mapFactsOntoSchema(
     const field = importableField(schema, fieldId);
     if (field && readValue(field, one.value, context) !== undefined) {
       const held = gathered.get(field);
-      gathered.set(field, held ? merge(held, one, mergeModeOf(field)) : one);
+      gathered.set(field, held ? merge(held, one, field, context) : one);
     } else
       stranded.push(
         ...[evidenceOf(one), ...alternatives].map((value) => ({ ...value, fieldId, label, reason })),
@@ -108,17 +108,22 @@ export const replacesUnseen = ({ conflicts, currentValue }: Comparison): boolean
 const evidenceOf = ({ value, support, excerpts }: BackedValue): BackedValue => ({ value, support, excerpts });
 const isBacked = ({ support }: BackedValue): boolean => support !== "unverified";
 
-function merge(held: ValueToMap, next: ValueToMap, mode: MergeMode): ValueToMap {
+function merge(
+  held: ValueToMap,
+  next: ValueToMap,
+  field: SchemaFieldDef,
+  context: MappingContext,
+): ValueToMap {
   const offering = (first: ValueToMap, second: ValueToMap): ValueToMap => ({
     ...first,
     alternatives: [...first.alternatives, evidenceOf(second), ...second.alternatives],
   });
-  if (mode === "replace") return offering(held, next);
+  if (mergeModeOf(field) === "replace") return offering(held, next);
   // Joined to a backed value, an unbacked one would be written under that one's tick.
   if (isBacked(held) !== isBacked(next)) return isBacked(held) ? offering(held, next) : offering(next, held);
   return {
     ...held,
-    value: splitItems(`${held.value},${next.value}`).join(", "),
+    value: splitItems(field, `${held.value}, ${next.value}`, context).join(", "),
     support: SUPPORT_RANK[next.support] < SUPPORT_RANK[held.support] ? next.support : held.support,
     excerpts: mergeExcerpts([...held.excerpts, ...next.excerpts]),
     alternatives: [...held.alternatives, ...next.alternatives],

@@ -41,6 +41,7 @@ const entries = [
   row("character", "tam-2", "Tam"),
   row("character", "spy", "Spy", { spoiler_level: "hidden", aliases: ["Gardener"], post: "Poisoner" }),
   row("place", "Wren", "Wren Quay"),
+  row("character", "vey", "Vey, Lady of Ash"),
 ];
 const { context, matcher, candidateTypes } = importWorldContext({
   schemas: [
@@ -51,11 +52,15 @@ const { context, matcher, candidateTypes } = importWorldContext({
       field("traits", "tags"),
       field("knows", "link_list"),
       field("mood", "enum", { source: "moods" }),
+      field("ways", "enum_list", { source: "ways" }),
       field("portrait", "image_asset"),
     ]),
   ],
   entries,
-  pickLists: [{ id: "moods", values: [{ value: "Grim" }] } as EnumList],
+  pickLists: [
+    { id: "moods", values: [{ value: "Grim" }] },
+    { id: "ways", values: [{ value: "Slow, but sure" }, { value: "Sly" }] },
+  ] as EnumList[],
   threshold: "public",
 });
 
@@ -82,7 +87,16 @@ test("the model is offered only fields that can be filled, with their closed lis
   const offered = candidateTypes.flatMap(({ fields }) =>
     fields.map(({ id, options = [] }) => [id, ...options].join(":")),
   );
-  expect(offered).toEqual(["post", "age", "traits", "knows", "mood:Grim", "post", "kind"]);
+  expect(offered).toEqual([
+    "post",
+    "age",
+    "traits",
+    "knows",
+    "mood:Grim",
+    "ways:Slow, but sure:Sly",
+    "post",
+    "kind",
+  ]);
 });
 
 test.each([
@@ -125,6 +139,22 @@ test("a new entry gets a free id and only what is ticked, read as its fields sto
     { id: "ash-2", name: "Ash" },
     { id: "entry", name: "Мира" },
   ]);
+});
+
+test("a name or a pick-list value with a comma in it stays one, also among others", () => {
+  const { writes } = planOf(
+    proposed(
+      "Ash",
+      ["knows", "Oda, Vey, Lady of Ash"],
+      ["knows", "Vey, Lady of Ash, Rook, the Younger"],
+      ["ways", "sly"],
+      ["ways", "slow, but sure"],
+    ),
+    proposed("Rook, the Younger"),
+  );
+  expect(writes[0]).toMatchObject({
+    base: { knows: ["[[oda]]", "[[vey]]", "[[rook-the-younger]]"], ways: ["Sly", "Slow, but sure"] },
+  });
 });
 
 test("a link follows another suggestion to its corrected name, or to the entry that was chosen for it", () => {

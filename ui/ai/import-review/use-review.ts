@@ -1,10 +1,11 @@
-import { useCallback, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { ConsolidatedEntity } from "../extraction/consolidation.ts";
 import { applyWritePlan, hasLanded, type LandedOutcome } from "./apply-review.ts";
+import { withNamesOf } from "./field-values.ts";
 import { takenEntryIds, useImportWorld, writeOperationsFor } from "./import-world.ts";
 import { buildReviewProposals, refreshProposal, type ReviewProposal } from "./review-proposals.ts";
 import { buildWritePlan } from "./write-plan.ts";
@@ -21,17 +22,27 @@ const MOST_REPORTED_IDS = 500;
 export function useReview(entities: readonly ConsolidatedEntity[]) {
   const latest = useImportWorld();
   // Held still while the review is saved, or every write would have all proposals drawn anew.
-  const [{ context, matcher }, setWorld] = useState(latest);
+  const [{ context: world, matcher }, setWorld] = useState(latest);
   const [path] = useState(() => useWorldStore.getState().path);
-  const [proposals, setProposals] = useState(() => buildReviewProposals(entities, context, matcher));
+  const [proposals, setProposals] = useState(() => buildReviewProposals(entities, world, matcher));
   const [landed, setLanded] = useState<readonly LandedOutcome[]>([]);
   const [problems, setProblems] = useState<ReadonlyMap<string, string | undefined>>(new Map());
   const [saving, setSaving] = useState<{ done: number; total: number; stop: () => void } | null>(null);
   const isApplying = saving !== null;
+  // What is still under review names the written ones as the text does.
+  const writtenAsFound = useMemo(() => {
+    const found = new Map(entities.map((entity) => [entity.key, entity]));
+    return landed.flatMap(({ key, entryId: id, entryType: type }) => {
+      const entity = found.get(key);
+      return entity ? [{ id, type, name: entity.name, aliases: entity.aliases }] : [];
+    });
+  }, [entities, landed]);
+  const context = useMemo(() => withNamesOf(writtenAsFound, world), [writtenAsFound, world]);
 
-  if (latest.context !== context && !isApplying) {
+  if (latest.context !== world && !isApplying) {
+    const now = withNamesOf(writtenAsFound, latest.context);
     setWorld(latest);
-    setProposals(proposals.map((proposal) => refreshProposal(proposal, latest.context)));
+    setProposals(proposals.map((proposal) => refreshProposal(proposal, now)));
   }
 
   const replace = useCallback(

@@ -4,7 +4,7 @@ import { ownValue } from "../../../common/unknown-values.ts";
 import { freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
-import { createEntityMatcher, type Matchable } from "./entity-matcher.ts";
+import type { Matchable } from "./entity-matcher.ts";
 import type { ReviewField } from "./field-mapping.ts";
 import {
   existingKey,
@@ -13,6 +13,7 @@ import {
   missingItems,
   readValue,
   storedItems,
+  withNamesOf,
 } from "./field-values.ts";
 import { type ReviewProposal, updatedEntry } from "./review-proposals.ts";
 
@@ -60,8 +61,7 @@ export function buildWritePlan(
     const id = decision === "update" ? matchEntryId : newEntries.get(key)?.id;
     return id ? [{ id, type, name, aliases }] : [];
   });
-  const { named } = createEntityMatcher([...asFound, ...newEntries.values()]);
-  const context = { ...world, named: (name: string) => [...named(name), ...world.named(name)] };
+  const context = withNamesOf([...asFound, ...newEntries.values()], world);
   // Two proposals may add to the same list of one entry.
   const patched = new Map<string, FrontMatter>();
 

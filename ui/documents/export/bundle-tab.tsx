@@ -90,10 +90,10 @@ function Written({ result, destination }: { result: BundleWritten; destination: 
   const sentences = [
     isStopped && "Stopped: the bundle is not complete.",
     copiedImages > 0
-      ? `Wrote ${counted(writtenFiles, "file")} and copied ${counted(copiedImages, "picture")}.`
+      ? `Wrote ${counted(writtenFiles, "file")} and copied ${counted(copiedImages, "attached file")}.`
       : `Wrote ${counted(writtenFiles, "file")}.`,
     skippedImages > 0 &&
-      `${counted(skippedImages, "picture was", "pictures were")} missing or could not be copied.`,
+      `${counted(skippedImages, "attached file was", "attached files were")} missing or could not be copied.`,
     errors.length > 0 && `${counted(errors.length, "item")} failed:`,
   ];
   const isWhole = !isStopped && skippedImages === 0 && errors.length === 0;

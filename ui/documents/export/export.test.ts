@@ -86,12 +86,12 @@ test("nothing that travels names a hidden entry by its id, and links to others s
     },
     "Met [[the-spy|Odo]] and [[far]]. See [Odo](#/entries/the-spy).",
   );
-  const { entries, leftOutLinks } = buildExportBundle(
+  const { entries, manifest, leftOutLinks } = buildExportBundle(
     [open, hidden, rowOf("far", { world: "south" })],
     "public",
     "all",
   );
-  expect(JSON.stringify(entries)).not.toMatch(/the-spy|Odo|Lair|aside/);
+  expect(JSON.stringify([entries, manifest])).not.toMatch(/the-spy|Odo|Lair|aside/);
   expect(entries[0]).toMatchObject({
     frontmatter: { guests: ["[[far]]"], pins: [{ label: "Inn", linked_entries: ["far"] }] },
     body: "Met Hidden entry and [[far]]. See Hidden entry.",

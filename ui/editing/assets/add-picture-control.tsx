@@ -68,6 +68,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
       {open && (
         <ImageAssetPickerDialog
           ownPicturesOf={row.entry.id}
+          ownerType={row.type}
           startsMaking={open === "maker"}
           onSelect={take}
           onDismiss={() => setOpen(null)}

@@ -40,17 +40,18 @@ test("offers each file once: the entry's own pictures first, then the others", (
     parseErrors: [],
     byteHash: "absent",
   });
+  const port = row("place", "port", { images: [{ path: "old.png", asset_uid: "u1" }, "images/sea.png"] });
   const entries = [
     row("asset", "sea", { file_path: "images\\sea.png" }),
     row("asset", "song", { file_path: "a/song.mp3" }),
-    row("place", "port", { images: [{ path: "old.png", asset_uid: "u1" }, "images/sea.png"] }),
+    port,
   ];
   const record = { sha256: "", kind: "image", imported_at: "" } as const;
   const assets = [
     { ...record, asset_uid: "u1", path: "images/moved.png" },
     { ...record, asset_uid: "u2", path: "images/loose.png" },
   ];
-  const choices = assetChoices(entries, assets, { kinds: ["image"], ownPicturesOf: "port" });
+  const choices = assetChoices(entries, assets, { kinds: ["image"], ownPicturesOf: port });
   expect(choices.map(({ path, entryId }) => [path, entryId])).toEqual([
     ["images/moved.png", undefined],
     ["images/sea.png", "sea"],

@@ -2,7 +2,7 @@
 import type { AssetRecord } from "../../../common/assets.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
 import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -26,7 +26,7 @@ export interface AssetChoice {
 
 interface ChoiceLimits {
   kinds: readonly AssetKind[];
-  ownPicturesOf?: string | undefined;
+  ownPicturesOf?: LoadedEntry | undefined;
   /** A file whose asset entry is hidden is not offered by its file name either. */
   threshold?: SpoilerThreshold;
 }
@@ -60,8 +60,7 @@ export function assetChoices(
     else offer(path, name);
   };
 
-  const owner = ownPicturesOf === undefined ? undefined : findEntryById(entries, ownPicturesOf);
-  for (const image of listOrNone(owner?.entry["images"])) {
+  for (const image of listOrNone(ownPicturesOf?.entry["images"])) {
     if (!isMapping(image)) offerFile(slashedPath(image));
     else {
       const reference = { path: textOrEmpty(image["path"]), asset_uid: textOrEmpty(image["asset_uid"]) };

@@ -3,6 +3,7 @@ import { withReason } from "../../../common/display-words.ts";
 import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -12,6 +13,7 @@ import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useEditedType } from "../form/use-edit-controller.ts";
 import { assetChoices, pickerWording, type AssetChoice } from "./asset-choices.ts";
 import { ensureAssetEntryForFile } from "./asset-entries.ts";
 import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
@@ -29,6 +31,8 @@ export interface ImageAssetPickerDialogProps {
   multiple?: boolean | undefined;
   /** The entry whose own pictures are offered first. */
   ownPicturesOf?: string | undefined;
+  /** Its type, outside of its form. */
+  ownerType?: string | undefined;
   /** Opens with the picture maker, and closes with it. */
   startsMaking?: boolean | undefined;
   /** Gets a wiki link to the asset entry. */
@@ -45,9 +49,11 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const assets = useAssetManifestStore((state) => state.assets);
   const status = useLoaded(useAssetManifestStore);
   const threshold = useSpoilerThreshold();
+  const editedType = useEditedType(ownPicturesOf);
+  const owner = findEntryById(entries, ownPicturesOf ?? "", props.ownerType ?? editedType);
   const choices = useMemo(
-    () => assetChoices(entries, assets, { kinds, ownPicturesOf, threshold }),
-    [entries, assets, kinds, ownPicturesOf, threshold],
+    () => assetChoices(entries, assets, { kinds, ownPicturesOf: owner, threshold }),
+    [entries, assets, kinds, owner, threshold],
   );
   const [search, setSearch] = useState("");
   const [picked, setPicked] = useState<readonly string[]>([]);

@@ -2,10 +2,10 @@ import { useCallback, useMemo } from "react";
 
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import { isFilledText, isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
-import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
+import { CONNECTED_TYPES, connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -43,8 +43,8 @@ export function RelationshipsPanel({
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const isShown = useCallback(
-    (id: string) => {
-      const other = isMasked && findEntryById(entries, id);
+    (id: string, types?: readonly string[]) => {
+      const other = isMasked && findLinkedEntry(entries, id, types);
       return !other || !isEntryHidden(other, threshold);
     },
     [isMasked, entries, threshold],
@@ -61,7 +61,8 @@ export function RelationshipsPanel({
   const kin = listOrNone(relationships)
     .filter(isMapping)
     .filter(
-      ({ type, person }) => connectionVisual(type) === "family" && isShown(linkedId(textOrEmpty(person))),
+      ({ type, person }) =>
+        connectionVisual(type) === "family" && isShown(linkedId(textOrEmpty(person)), CONNECTED_TYPES),
     );
   return (
     <>
@@ -138,7 +139,7 @@ function KinRow({ row }: { row: Record<string, unknown> }) {
         <span className="hvk-chip">Kin</span> {connectionLabel(String(row["type"]), customLabel)}
       </span>
       <span>
-        {person === "" ? "unknown" : <EntryLink id={person} />}
+        {person === "" ? "unknown" : <EntryLink id={person} types={CONNECTED_TYPES} />}
         <Tooltip text="Edit kinship in the family tree">
           <a className="hvk-note editing-kin-link" href={`#${FAMILY_TREE_ROUTE}`}>
             Edit in family tree →
@@ -149,8 +150,8 @@ function KinRow({ row }: { row: Record<string, unknown> }) {
   );
 }
 
-function EntryLink({ id }: { id: string }) {
-  const entry = useLinkTargets().get(id);
+function EntryLink({ id, types }: { id: string; types?: readonly string[] }) {
+  const entry = useLinkTargets().get(id, types);
   return (
     <a
       className="hvk-entry-link"

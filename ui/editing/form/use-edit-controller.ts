@@ -100,6 +100,12 @@ export function useIsReadOnly({ draftKey }: EntryEditController): boolean {
 const ControllerContext = createContext<EntryEditController | null>(null);
 export const EditControllerProvider = ControllerContext.Provider;
 
+/** The type of the entry that the form around a component edits, for what is given its id alone. */
+export function useEditedType(id: string | undefined): string | undefined {
+  const controller = useContext(ControllerContext);
+  return controller?.id === id ? controller?.type : undefined;
+}
+
 /** The controller of the form around a component. */
 export function useEditController(): EntryEditController {
   const controller = useContext(ControllerContext);

@@ -1,14 +1,17 @@
 /** What an entry is linked with, as far as the reader may know. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isLinkField, linkedTypes, type Schema } from "../../../common/schemas.ts";
 import type { Backlink } from "../../store/backlinks.ts";
-import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
+import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { CONNECTED_TYPES } from "../../store/rules/connection-types.ts";
 import { salvageMapPins } from "../../store/rules/map-pins.ts";
 import { entryFieldsForThreshold, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
+import { schemaOf } from "../../store/schemas-store.ts";
 import { pickExcerpt } from "./pick-excerpt.ts";
 
 export interface LinkedEntry {
@@ -31,45 +34,56 @@ function pinnedIds(type: string, fields: FrontMatter): string[] {
     .filter(Boolean);
 }
 
+export interface LinkedWorld {
+  entries: readonly LoadedEntry[];
+  schemas: readonly Schema[];
+  threshold: SpoilerThreshold;
+}
+
+/** The types that the links of a field are for, where it says so: entries of two types can share an id. */
+function typesLinkedBy(type: string, fieldId: string, schemas: readonly Schema[]) {
+  const field = schemaOf(schemas, type)?.fields.find(({ id }) => id === fieldId);
+  if (field?.type === "relationship_list") return CONNECTED_TYPES;
+  return field && isLinkField(field) ? linkedTypes(field) : undefined;
+}
+
 /** The entries that this one links to, by name. */
-export function linksOf(
-  row: LoadedEntry,
-  entries: readonly LoadedEntry[],
-  threshold: SpoilerThreshold,
-): LinkedEntry[] {
+export function linksOf(row: LoadedEntry, { entries, schemas, threshold }: LinkedWorld): LinkedEntry[] {
   // That there is a link gives away as much as the passage it stands in.
   const { entry, body } = entryForThreshold(row, threshold);
-  const ids = new Set([
-    ...frontmatterLinkIds(entry),
-    ...pinnedIds(row.type, entry),
-    ...extractWikiLinks(body).map(({ id }) => id),
-  ]);
-  ids.delete(entry.id);
-  return inReadingOrder(
-    [...ids].map((id) => {
-      const target = findEntryById(entries, id);
-      return {
-        id,
-        type: target?.type ?? null,
-        name: target?.entry.name || id,
-        hidden: target !== undefined && isEntryHidden(target, threshold),
-      };
-    }),
-  );
+  const links = new Map<string, LinkedEntry>();
+  const add = (ids: Iterable<string>, types?: readonly string[]) => {
+    for (const id of ids) {
+      const target = findLinkedEntry(entries, id, types);
+      const type = target?.type ?? null;
+      if (id === entry.id && (type === null || type === row.type)) continue;
+      const hidden = target !== undefined && isEntryHidden(target, threshold);
+      links.set(entryKey(type ?? "", id), { id, type, name: target?.entry.name || id, hidden });
+    }
+  };
+  for (const [fieldId, value] of Object.entries(entry))
+    add(frontmatterLinkIds({ value }), typesLinkedBy(row.type, fieldId, schemas));
+  add(pinnedIds(row.type, entry));
+  add(extractWikiLinks(body).map(({ id }) => id));
+  return inReadingOrder([...links.values()]);
 }
 
 /** The entries whose fields or pins name this one. A mention in running text is not among them. */
 export function mentionsOf(
-  entryId: string,
+  { type: ownType, entry: { id: entryId } }: LoadedEntry,
   backlinks: readonly Backlink[],
-  entries: readonly LoadedEntry[],
-  threshold: SpoilerThreshold,
+  { entries, schemas, threshold }: LinkedWorld,
 ): LinkedEntry[] {
+  const isMeantBy = (sourceType: string, fieldId: string): boolean => {
+    const types = typesLinkedBy(sourceType, fieldId, schemas);
+    return types === undefined || findLinkedEntry(entries, entryId, types)?.type === ownType;
+  };
   const rows = backlinks.flatMap(({ sourceId, sourceType, sourceName, inBody }) => {
     const source = findEntryById(entries, sourceId, sourceType);
     if (inBody || !source) return [];
     const shown = entryFieldsForThreshold(source.entry, threshold);
-    if (!frontmatterLinkIds(shown).has(entryId)) return [];
+    const naming = Object.entries(shown).filter(([, value]) => frontmatterLinkIds({ value }).has(entryId));
+    if (!naming.some(([fieldId]) => isMeantBy(sourceType, fieldId))) return [];
     const hidden = isEntryHidden(source, threshold);
     const passage = hidden ? undefined : passageNaming(entryId, shown);
     return { id: sourceId, type: sourceType, name: sourceName || sourceId, hidden, passage };

@@ -1,16 +1,24 @@
 import { Fragment, useMemo } from "react";
 
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { linksOf, mentionsOf, type LinkedEntry } from "./entry-links.ts";
+import { linksOf, mentionsOf, type LinkedEntry, type LinkedWorld } from "./entry-links.ts";
 import { entryAddress, HiddenEntry } from "./field-value.tsx";
 
-export function LinksRail({ entry }: { entry: LoadedEntry }) {
+function useLinkedWorld(): LinkedWorld {
   const entries = useWorldStore((world) => world.entries);
+  const schemas = useSchemasStore((state) => state.schemas);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  const links = useMemo(() => linksOf(entry, entries, threshold), [entry, entries, threshold]);
+  return useMemo(() => ({ entries, schemas, threshold }), [entries, schemas, threshold]);
+}
+
+export function LinksRail({ entry }: { entry: LoadedEntry }) {
+  const world = useLinkedWorld();
+  const links = useMemo(() => linksOf(entry, world), [entry, world]);
   return (
     <section>
       <h2 className="hvk-eyebrow">Links</h2>
@@ -20,24 +28,19 @@ export function LinksRail({ entry }: { entry: LoadedEntry }) {
 }
 
 export function MentionedIn({ entry }: { entry: LoadedEntry }) {
-  const entries = useWorldStore((world) => world.entries);
-  const backlinks = useWorldStore((world) => world.backlinks.get(entry.entry.id));
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  const mentions = useMemo(
-    () => mentionsOf(entry.entry.id, backlinks ?? [], entries, threshold),
-    [entry.entry.id, backlinks, entries, threshold],
-  );
+  const world = useLinkedWorld();
+  const backlinks = useWorldStore((state) => state.backlinks.get(entry.entry.id));
+  const mentions = useMemo(() => mentionsOf(entry, backlinks ?? [], world), [entry, backlinks, world]);
   if (mentions.length === 0) return null;
   return (
     <section>
       <h2 className="hvk-eyebrow">Mentioned in</h2>
-      <LinkRows links={mentions} isTyped />
+      <LinkRows links={mentions} />
     </section>
   );
 }
 
-/** `isTyped`: the type goes into the address, because another entry may have the same id. */
-function LinkRows({ links, isTyped }: { links: readonly LinkedEntry[]; isTyped?: boolean }) {
+function LinkRows({ links }: { links: readonly LinkedEntry[] }) {
   return links.map(({ id, type, name, hidden, passage }) =>
     hidden ? (
       <span key={`${type}|${id}`} className="hvk-rail-link">
@@ -47,7 +50,7 @@ function LinkRows({ links, isTyped }: { links: readonly LinkedEntry[]; isTyped?:
       <Fragment key={`${type}|${id}`}>
         <a
           className="hvk-rail-link"
-          href={isTyped && type ? `${entryAddress(id)}?type=${encodeURIComponent(type)}` : entryAddress(id)}
+          href={type ? `#${entryRoute(id, type)}` : entryAddress(id)}
           data-entry-type={type ?? undefined}
         >
           <span className="hvk-dot" />

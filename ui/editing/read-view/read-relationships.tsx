@@ -1,4 +1,4 @@
-import { findEntryById } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -10,8 +10,8 @@ export function ReadRelationships({ rows }: { rows: readonly RelationshipRow[] }
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   if (rows.length === 0) return null;
-  const labelOf = ({ glyph, label, plainLabel, targetId }: RelationshipRow): string => {
-    const target = findEntryById(entries, targetId);
+  const labelOf = ({ glyph, label, plainLabel, targetId, targetTypes }: RelationshipRow): string => {
+    const target = findLinkedEntry(entries, targetId, targetTypes);
     const shown = target && isEntryHidden(target, threshold) ? plainLabel : label;
     return glyph ? `${glyph} ${shown}` : shown;
   };
@@ -21,7 +21,11 @@ export function ReadRelationships({ rows }: { rows: readonly RelationshipRow[] }
       <Facts
         facts={rows.map((row) => [
           labelOf(row),
-          row.targetId ? <LinkToEntry id={row.targetId} label={row.targetName} /> : <em>{row.targetName}</em>,
+          row.targetId ? (
+            <LinkToEntry id={row.targetId} types={row.targetTypes} label={row.targetName} />
+          ) : (
+            <em>{row.targetName}</em>
+          ),
         ])}
       />
     </section>

@@ -1,8 +1,8 @@
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
 import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
+import { CONNECTED_TYPES, connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { groupEntryEdges } from "../form/edge-groups.ts";
 
@@ -14,6 +14,8 @@ export interface RelationshipRow {
   glyph: "→" | "←" | "⇄" | "";
   /** Empty when the file names nobody. */
   targetId: string;
+  /** What the other one is, where that is known. A relationship that the world keeps does not tell. */
+  targetTypes?: readonly string[];
   targetName: string;
 }
 
@@ -26,8 +28,8 @@ export interface RelationshipSources {
 /** Family as the character's own file has it, then the relationships that the world keeps. */
 export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSources): RelationshipRow[] {
   const { entries, edges, types } = sources;
-  const nameOf = (id: string): string => {
-    const name = findEntryById(entries, id)?.entry.name;
+  const nameOf = (id: string, targetTypes?: readonly string[]): string => {
+    const name = findLinkedEntry(entries, id, targetTypes)?.entry.name;
     return isFilledText(name) ? name : id;
   };
   const entryId = row.entry.id;
@@ -44,7 +46,10 @@ export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSour
   ];
 }
 
-function familyRows({ entry }: LoadedEntry, nameOf: (id: string) => string): RelationshipRow[] {
+function familyRows(
+  { entry }: LoadedEntry,
+  nameOf: (id: string, targetTypes: readonly string[]) => string,
+): RelationshipRow[] {
   return listOrNone(entry["relationships"]).flatMap((item) => {
     if (!isMapping(item)) return [];
     const { type, label, person } = item;
@@ -55,7 +60,8 @@ function familyRows({ entry }: LoadedEntry, nameOf: (id: string) => string): Rel
       plainLabel: connectionLabel(type, null),
       glyph: "",
       targetId,
-      targetName: targetId ? nameOf(targetId) : "unknown",
+      targetTypes: CONNECTED_TYPES,
+      targetName: targetId ? nameOf(targetId, CONNECTED_TYPES) : "unknown",
     };
   });
 }

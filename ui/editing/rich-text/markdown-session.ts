@@ -35,6 +35,7 @@ export interface SessionOwner extends WikiLinkSuggestionOptions {
   /** Files of the computer were dropped, or pictures pasted; the caret stands where. */
   onFiles: (files: readonly (string | File)[]) => Promise<void>;
   entryId: string | undefined;
+  entryType?: string | undefined;
   checks: readonly WritingCheck[];
   /** Of the element that holds the text. */
   attributes: Record<string, string>;
@@ -100,7 +101,10 @@ export class MarkdownSession {
       }),
       namingIssueDecorations.configure({
         getIssues: () => useNamingIssuesStore.getState().issues,
-        getOwner: () => findEntryById(useWorldStore.getState().entries, this.#owner.entryId ?? ""),
+        getOwner: () => {
+          const { entryId = "", entryType } = this.#owner;
+          return findEntryById(useWorldStore.getState().entries, entryId, entryType);
+        },
       }),
       writingCheckDecorations.configure({ getChecks: () => this.#owner.checks }),
     ],

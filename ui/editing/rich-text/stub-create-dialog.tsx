@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { Schema } from "../../../common/schemas.ts";
 import { GETS_OLD_WORDS, useNewEntryId } from "../../entries/new-entry-id.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryPathFor, slugify } from "../../store/entry-paths.ts";
@@ -13,6 +14,8 @@ export interface StubCreateDialogProps {
   /** The file name that links already use; without it, it follows the name. */
   pinnedSlug?: string | undefined;
   defaultType?: string | undefined;
+  /** Which types can be chosen; without it, all. */
+  isOffered?: (schema: Schema) => boolean;
   onDismiss: () => void;
   onCreated: (id: string) => void;
 }
@@ -21,7 +24,7 @@ const TAKEN = "An entry of this type has this file name already.";
 
 /** Makes the entry that a link has been waiting for. */
 export function StubCreateDialog(props: StubCreateDialogProps) {
-  const { initialName, pinnedSlug, defaultType = "character", onDismiss, onCreated } = props;
+  const { initialName, pinnedSlug, defaultType = "character", isOffered, onDismiss, onCreated } = props;
   const schemas = useSchemasStore((state) => state.schemas);
   const entries = useWorldStore((world) => world.entries);
   const [name, setName] = useState(initialName);
@@ -61,7 +64,7 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
         onChange={(chosen) => setType(chosen ?? defaultType)}
         allowEmpty={false}
         options={schemas
-          .filter((schema) => schema.id !== "asset")
+          .filter((schema) => schema.id !== "asset" && (isOffered?.(schema) ?? true))
           .map((schema) => ({ value: schema.id, label: schema.name }))}
       />
       <p className="hvk-note">

@@ -19,6 +19,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { isImageKind } from "../assets/asset-kinds.ts";
 import { bringInFiles } from "../assets/file-drop.ts";
+import { useEditedType } from "../form/use-edit-controller.ts";
 import { addPicturesToImages, takePicturesFromImages, type PictureList } from "./add-pictures.ts";
 import { EditorSurface } from "./editor-surface.tsx";
 import { FormatBubble } from "./format-bubble.tsx";
@@ -106,6 +107,7 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
     onChange,
     onFiles: useDroppedFiles(editor, list),
     entryId,
+    entryType: useEditedType(entryId),
     checks,
     attributes,
     onTyping: setTyped,

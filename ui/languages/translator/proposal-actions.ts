@@ -65,7 +65,7 @@ export const acceptProposal = (key: string) =>
         ...(meaning && { note: `There it means "${meaning}".` }),
       });
     }
-    patch({ word: answer.word, status: "accepted", editing: false });
+    patch({ word: answer.word, status: "accepted", editing: null });
     setPinned(work, answer.word, { isPinned: true });
     wordsWereSaved(languageId, [answer.word.id], { world });
     void changeHistory("The word was added, but the history does not say so.", () =>
@@ -130,6 +130,12 @@ export const discardProposal = (key: string) =>
 
 export const editProposal = (key: string, word: WordProposal) =>
   workOn(key, ({ result, row }) => changeResult(result, (now) => withEditedWord(now, row, word)));
+
+/** At each key. Null leaves the word as it was. */
+export function typeProposal(key: string, editing: WordProposal | null): void {
+  const { result } = get();
+  if (result) changeResult(result, (now) => withRow(now, key, { editing }));
+}
 
 export const changeProposalRow = (key: string, change: Partial<ProposalRow>) =>
   workOn(key, ({ patch }) => patch(change));

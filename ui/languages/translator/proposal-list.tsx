@@ -1,5 +1,3 @@
-import { useState } from "react";
-
 import { displayWords } from "../../../common/display-words.ts";
 import type { LanguageRegister } from "../../../common/languages/language-entry.ts";
 import type { WordProposal } from "../../../common/languages/translator.ts";
@@ -22,6 +20,7 @@ import {
   discardProposal,
   editProposal,
   regenerateProposal,
+  typeProposal,
 } from "./proposal-actions.ts";
 import type { ProposalRow } from "./result-view.ts";
 
@@ -44,7 +43,7 @@ export function ProposalList({ rows, ...setting }: Setting & { rows: readonly Pr
         {rows.map((row) => (
           <li key={row.key} data-status={row.status} data-testid="proposal">
             {row.editing ? (
-              <ProposalForm row={row} registers={setting.registers} />
+              <ProposalForm row={row} word={row.editing} registers={setting.registers} />
             ) : (
               <Proposal row={row} {...setting} />
             )}
@@ -113,7 +112,7 @@ function Proposal({ row, languageId, registers, canUseAi }: Setting & { row: Pro
                 icon="pencil"
                 label={`Edit ${headword}`}
                 disabled={busy}
-                onClick={() => void changeProposalRow(key, { editing: true })}
+                onClick={() => typeProposal(key, word)}
               />
             </>
           )}
@@ -137,8 +136,9 @@ function Proposal({ row, languageId, registers, canUseAi }: Setting & { row: Pro
   );
 }
 
-function ProposalForm({ row, registers }: { row: ProposalRow; registers: Setting["registers"] }) {
-  const [word, setWord] = useState<WordProposal>(row.word);
+function ProposalForm(props: { row: ProposalRow; word: WordProposal; registers: Setting["registers"] }) {
+  const { row, word, registers } = props;
+  const setWord = (next: WordProposal) => typeProposal(row.key, next);
   const bind = (key: Exclude<keyof WordProposal, "compounds_of">) => ({
     value: word[key] ?? "",
     onChange: (value: string | undefined) => setWord({ ...word, [key]: value }),
@@ -175,7 +175,7 @@ function ProposalForm({ row, registers }: { row: ProposalRow; registers: Setting
         <Button type="submit" size="small" disabled={!isWhole}>
           Use this word
         </Button>
-        <Button size="small" look="quiet" onClick={() => void changeProposalRow(row.key, { editing: false })}>
+        <Button size="small" look="quiet" onClick={() => typeProposal(row.key, null)}>
           Keep it as it was
         </Button>
       </div>

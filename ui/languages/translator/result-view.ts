@@ -11,7 +11,8 @@ export interface ProposalRow {
   busy: boolean;
   error: CallProblem | null;
   note: string | null;
-  editing: boolean;
+  /** What the writer has typed for it so far; null while nobody edits it. */
+  editing: WordProposal | null;
   /** The writer changed the proposal by hand. */
   edited: boolean;
   /** The headwords that were tried in this place. */
@@ -49,7 +50,7 @@ export function proposalRow(word: ProposedWord): ProposalRow {
     busy: false,
     error: null,
     note: null,
-    editing: false,
+    editing: null,
     edited: false,
     rejections: [word.headword],
   };
@@ -107,7 +108,7 @@ export function withEditedWord(
   }
   return withRow({ ...result, translation: text }, row.key, {
     word: { ...word, id: slugify(now) || row.word.id },
-    editing: false,
+    editing: null,
     edited: true,
     error: null,
     note,
@@ -145,7 +146,7 @@ export function withDiscardedWord(result: TranslatorResultView, row: ProposalRow
   const note = remains
     ? `${fate} It still appears in the translation above; edit the text if you want it gone.`
     : fate;
-  return withRow(result, row.key, { status: "rejected", busy: false, editing: false, error: null, note });
+  return withRow(result, row.key, { status: "rejected", busy: false, editing: null, error: null, note });
 }
 
 /** Null when what was selected no longer stands there: the replacement would land in the middle of other words. */

@@ -9,10 +9,11 @@ import type {
   TranslatorHistoryEntry,
   VocabularyDepth,
 } from "../../../common/languages/translator.ts";
+import { LOST_WITH_IT, watchUnsavedWork } from "../../services/close-guard.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import type { CallProblem } from "../call-problem.ts";
-import type { TranslatorResultView } from "./result-view.ts";
+import type { ProposalRow, TranslatorResultView } from "./result-view.ts";
 
 export interface TranslatorState {
   /** The constructed language of the pair; the other is always English. Null until one is chosen. */
@@ -49,6 +50,13 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
   phraseMessage: null,
   history: [],
 }));
+
+const noteTypedWords = watchUnsavedWork(LOST_WITH_IT);
+useTranslatorStore.subscribe(({ result }) => {
+  const isTyped = ({ editing, word }: ProposalRow) =>
+    editing !== null && JSON.stringify(editing) !== JSON.stringify(word);
+  noteTypedWords(result?.proposals.some(isTyped) ?? false);
+});
 
 /**
  * The results that gave way to another, by the id of their record: the history keeps only what was answered first, and

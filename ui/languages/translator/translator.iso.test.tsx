@@ -10,6 +10,7 @@ import { accountStandIn } from "../../../test/services/account.ts";
 import { brokerStandIn } from "../../../test/services/broker.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
+import { unsavedWork } from "../../services/close-guard.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWorldStores } from "../../store/world-reset.ts";
@@ -91,6 +92,22 @@ test("an accepted word is pinned and recorded; once in the Bin it is neither acc
 
   await showUpTo("public");
   expect(screen.getByTestId("translator-screen").textContent).not.toMatch(/Wallspeech|wall holds|tesh/i);
+});
+
+test("what was typed for a proposed word is there again after a look elsewhere, and holds the window", async () => {
+  await using open = await openTranslator();
+  const { tavro, broker } = open;
+  broker.script("translate", ANSWER);
+  await press("Translate");
+  await press("Edit veth");
+  fireEvent.change(await screen.findByLabelText("Headword"), { target: { value: "vethra" } });
+  expect(unsavedWork().dirty).toBe(true);
+  await tavro.go("/languages");
+  await tavro.go("/translator");
+  await screen.findByDisplayValue("vethra");
+  await press("Use this word");
+  await screen.findByDisplayValue("Vethra karn.");
+  expect(unsavedWork().dirty).toBe(false);
 });
 
 test("a word that cannot be moved to the Bin stays accepted, and the model is not asked", async () => {

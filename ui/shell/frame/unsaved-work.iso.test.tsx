@@ -67,6 +67,20 @@ test("a begun kind of names is asked about before somebody else needs a name", a
   screen.getByLabelText("Kind of name 1");
 });
 
+test("words typed for a name's structure are asked about before the screen goes", async () => {
+  await using tavro = await pageOnCore({
+    files: { "cultures/elves.md": "---\nname: Elves\n---\n" },
+    route: "/random-names?for=elves",
+  });
+  fireEvent.click(await screen.findByRole("button", { name: "Add a step" }));
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Words that stay" }));
+  fireEvent.change(await screen.findByLabelText("Words that stay"), { target: { value: "of the" } });
+  await tavro.go("/settings");
+  await answer("Save");
+  await waitFor(() => expect(tavro.address()).toBe("/settings"));
+  expect(await tavro.read("_world/name-patterns.yaml")).toContain("text: of the");
+});
+
 test("the keyboard's Save takes an alias that still stands in its input", async () => {
   const file = "characters/mira.md";
   await using tavro = await pageOnCore({

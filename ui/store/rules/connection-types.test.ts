@@ -14,4 +14,5 @@ test("the user's own label comes before the type's", () => {
   expect(connectionLabel("adopted-parent")).toBe("adopted parent");
   expect(connectionLabel("parent", " stepfather ")).toBe("stepfather");
   expect(connectionLabel("cousin", " ")).toBe("cousin");
+  expect(connectionLabel("partner")).toBe("partner");
 });

@@ -1,5 +1,8 @@
 /** The fixed words for how two characters are connected, and how the trees draw each. */
 
+/** What both ends are. A place can have the id of its lord. */
+export const CONNECTED_TYPES: readonly string[] = ["character"];
+
 export type ConnectionVisual = "family" | "bond-positive" | "bond-negative" | "custom";
 
 export interface ConnectionType {
@@ -76,14 +79,17 @@ const ALIASES: Readonly<Record<string, string>> = {
   student: "mentor",
   liege: "mentor",
   vassal: "mentor",
-  partner: "spouse",
 };
+
+/** Family like a spouse, but not married. */
+const PARTNER: ConnectionType = { id: "spouse", label: "partner", visual: "family", directed: false };
 
 const TYPES_BY_WORD: ReadonlyMap<string, ConnectionType> = new Map([
   ...Object.entries(ALIASES).map(
     ([word, id]) => [word, CONNECTION_TYPES.find((type) => type.id === id)!] as const,
   ),
   ...CONNECTION_TYPES.map((type) => [type.id, type] as const),
+  ["partner", PARTNER],
 ]);
 
 /** The connection type a stored text names, or null. */

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -33,21 +34,33 @@ export function RandomNameBuilder({ sources, culture, remembered, onUse }: Rando
     setOwn(next);
     setResult(null);
   };
-  const remember = async () => {
+  /** Whether it was saved. */
+  const remember = async (): Promise<boolean> => {
     const title = "Remember the structure";
     const unfinished = steps.flatMap((step) =>
       step.kind === "text" ? (nameStepProblem(step, sources) ?? []) : [],
     );
-    if (unfinished[0]) return alertDialog(`Nothing was saved: ${unfinished[0]}`, { title });
+    if (unfinished[0]) {
+      await alertDialog(`Nothing was saved: ${unfinished[0]}`, { title });
+      return false;
+    }
     let problem: unknown = `another structure was remembered for ${culture.name} meanwhile. Choose it once more to replace that one.`;
     try {
-      if (await useNamePatternsStore.getState().remember(culture.id, steps, remembered)) return;
+      if (await useNamePatternsStore.getState().remember(culture.id, steps, remembered)) return true;
     } catch (error) {
       problem = error;
     }
     await alertDialog(withReason("Nothing was saved:", problem), { title });
+    return false;
   };
   const isRemembered = JSON.stringify(steps) === JSON.stringify(remembered ?? []);
+  // Steps without words are put together again with a few presses.
+  const hasTyped = own?.some((step) => step.kind === "text" && step.text.trim() !== "") ?? false;
+  useWindowCloseGuard(hasTyped && !isRemembered, {
+    canSave: true,
+    save: remember,
+    discard: () => setOwn(null),
+  });
   return (
     <div className="random-roller">
       <ol className="random-steps" aria-label="Steps of the name">

@@ -29,7 +29,6 @@ import {
   type NamedEntry,
   type WorldBuilderSession,
 } from "../session/session.ts";
-import { useSessionsStore } from "../session/sessions-store.ts";
 import { AnswersList, SessionSummary } from "./answers-list.tsx";
 import { Problem, QuestionRows, WorldBuilderSection } from "./parts.tsx";
 import { QuestionStep } from "./question-step.tsx";
@@ -43,9 +42,9 @@ interface SessionViewProps {
   around: Surroundings;
 }
 
-export function SessionView({ session, sessions, around }: SessionViewProps) {
-  const running = useSession(session, sessions, around);
-  const { isBusy, change, moveOn, entry } = running;
+export function SessionView({ session: stored, sessions, around }: SessionViewProps) {
+  const running = useSession(stored, sessions, around);
+  const { session, isBusy, change, moveOn, entry } = running;
   const [isReviewing, setIsReviewing] = useState(false);
   const [justCreated, setJustCreated] = useState<readonly NamedEntry[] | null>(null);
   const [suggestionKey, setSuggestionKey] = useState<string>();
@@ -118,11 +117,7 @@ export function SessionView({ session, sessions, around }: SessionViewProps) {
           {running.problem && (
             <div className="hvk-stack">
               <Problem>{running.problem}</Problem>
-              <Button
-                size="small"
-                className="wb-start"
-                onClick={() => void useSessionsStore.getState().refresh()}
-              >
+              <Button size="small" className="wb-start" onClick={() => void running.openAgain()}>
                 Open it again
               </Button>
             </div>
@@ -179,7 +174,7 @@ export function SessionView({ session, sessions, around }: SessionViewProps) {
               </WizardPage>
             </div>
           ) : (
-            <CurrentQuestion session={session} running={running} around={around} />
+            <CurrentQuestion running={running} around={around} />
           )}
           <AiSuggestions
             runs={session.ai}
@@ -210,12 +205,8 @@ export function SessionView({ session, sessions, around }: SessionViewProps) {
   );
 }
 
-function CurrentQuestion({
-  session,
-  running,
-  around,
-}: Omit<SessionViewProps, "sessions"> & { running: RunningSession }) {
-  const { question, entry, firstSkipped, isBusy, change } = running;
+function CurrentQuestion({ running, around }: { running: RunningSession; around: Surroundings }) {
+  const { session, question, entry, firstSkipped, isBusy, change } = running;
   const { subject, answers, order, statuses } = currentThread(session);
   const name = entry?.name ?? subject.name;
   if (!question) {

@@ -1,7 +1,7 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 
-import { confirmLeave } from "../../services/close-guard.ts";
+import { confirmLeave, hasLeaveGuard } from "../../services/close-guard.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import type { Surroundings } from "../offers.ts";
 import {
@@ -10,7 +10,12 @@ import {
   withRecordedFields,
   withSettledBefore,
 } from "../question-engine.ts";
-import { currentThread, withCurrentQuestion, type WorldBuilderSession } from "../session/session.ts";
+import {
+  currentThread,
+  standingLike,
+  withCurrentQuestion,
+  type WorldBuilderSession,
+} from "../session/session.ts";
 import { useSessionsStore } from "../session/sessions-store.ts";
 import { categoriesOf } from "./parts.tsx";
 
@@ -20,13 +25,16 @@ export type RunningSession = ReturnType<typeof useSession>;
 
 /** The question that a session stands at, and the way to change the session. Every change is saved at once. */
 export function useSession(
-  session: WorldBuilderSession,
+  stored: WorldBuilderSession,
   sessions: readonly WorldBuilderSession[],
   { library, context, snapshot }: Surroundings,
 ) {
   const [search, setSearch] = useSearchParams();
   const topic = search.get("topic") ?? "";
   const { isBusy, problem, attempt } = useAttempt();
+  /** As it was while an answer was typed. Elsewhere the session may have moved on, and the answer would go. */
+  const [typedIn, setTypedIn] = useState<WorldBuilderSession | null>(null);
+  const session = useMemo(() => (typedIn ? standingLike(typedIn, stored) : stored), [typedIn, stored]);
 
   function asking(of: WorldBuilderSession, within: string) {
     const thread = currentThread(of);
@@ -48,19 +56,28 @@ export function useSession(
     return now && (library.byId.get(currentThread(of).current ?? "") ?? questionToAsk(...now));
   }
   /** Whether it was saved. */
-  function change(make: SessionChange, within = topic): Promise<boolean> {
+  async function change(make: SessionChange, within = topic): Promise<boolean> {
     const withQuestion: SessionChange = (before) => {
-      const after = make(before);
+      const after = make(typedIn ? standingLike(typedIn, before) : before);
       return after && withCurrentQuestion(after, questionOf(after, within)?.id ?? null);
     };
-    return attempt(
+    const isSaved = await attempt(
       () => useSessionsStore.getState().change(session.id, withQuestion),
       "The session was not saved:",
     );
+    if (isSaved) setTypedIn(null);
+    return isSaved;
   }
   /** For what puts another question on the screen: what was typed for this one is asked about first. */
   const moveOn = async (make: SessionChange, within = topic) =>
     (await confirmLeave()) && change(make, within);
+
+  /** For one that changed elsewhere. */
+  async function openAgain(): Promise<void> {
+    const current = questionOf(session, topic)?.id ?? null;
+    if (hasLeaveGuard() && session.state === "active") setTypedIn(withCurrentQuestion(session, current));
+    await useSessionsStore.getState().refresh();
+  }
 
   const now = asking(session, topic);
   const entry = useMemo(() => {
@@ -68,6 +85,7 @@ export function useSession(
     return subject.kind === "entry" ? snapshot.find(subject) : undefined;
   }, [session, snapshot]);
   return {
+    session,
     isBusy,
     problem,
     topic,
@@ -79,6 +97,7 @@ export function useSession(
     firstSkipped: now && questionToAsk(now[0], now[1], now[2], now[3], { ...now[4], includeSkipped: true }),
     change,
     moveOn,
+    openAgain,
     async chooseTopic(next: string): Promise<void> {
       if (!(await moveOn((before) => withCurrentQuestion(before, null), next))) return;
       setSearch({ mode: "continue", session: session.id, ...(next && { topic: next }) }, { replace: true });

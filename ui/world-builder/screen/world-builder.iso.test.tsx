@@ -50,13 +50,8 @@ test("a session that changed elsewhere is not written over, and what was typed s
     route: sessionRoute(session.id),
   });
   await type("Coiling a rope.");
-  await tavro.write(
-    path,
-    serialiseSession({
-      ...sessionWith(ANN, { "characters.voice": { text: "Mind the gap." } }),
-      id: session.id,
-    }),
-  );
+  const elsewhere = sessionWith(ANN, { "characters.voice": { text: "Mind the gap." } });
+  await tavro.write(path, serialiseSession({ ...elsewhere, id: session.id, state: "ended" }));
   await press("Next");
   await screen.findByText(/changed somewhere else/);
   await press("Open it again");

@@ -220,10 +220,20 @@ export function reopenQuestion(
   const position = session.threads.findIndex(
     (thread) => isSameSubject(thread.subject, subject) && Object.hasOwn(thread.statuses, key),
   );
-  if (position < 0) return undefined;
+  return position < 0 ? undefined : askAgain(session, position, key);
+}
+
+function askAgain(session: WorldBuilderSession, position: number, key: string): WorldBuilderSession {
   const depth = session.stack.indexOf(position);
   const stack = depth < 0 ? [session.stack[0]!, position] : session.stack.slice(0, depth + 1);
   return withCurrentQuestion({ ...session, stack, state: "active" }, key);
+}
+
+/** The session as another program left it, at the question that `shown` stands at. */
+export function standingLike(shown: WorldBuilderSession, session: WorldBuilderSession): WorldBuilderSession {
+  const { subject, current } = currentThread(shown);
+  const position = session.threads.findIndex((thread) => isSameSubject(thread.subject, subject));
+  return position < 0 || current === null ? session : askAgain(session, position, current);
 }
 
 export function changeSuggestions(
