@@ -17,6 +17,8 @@ import { malformed, OTHER_AUTHOR, receiveDeliveredChangeSet, refusal } from "./d
 import type { HostedListOutcome } from "./proposal-routes.ts";
 
 const UNAVAILABLE = "hosted-proposals-unavailable";
+/** The inbox shows nothing before. What comes later is there at the next look. */
+const FILES_PATIENCE_MS = 10_000;
 
 export type DeliveryContextRead =
   | { state: "active"; context: DeliveryContext }
@@ -146,7 +148,11 @@ async function reviewableSet(
 ): Promise<ProposedChangeSet | string> {
   const problem = reviewProblem(set);
   if (problem !== null || !set.binaries) return problem ?? set;
-  const files = await reviewBinaries(worldUid, set);
+  let timer: NodeJS.Timeout | undefined;
+  const patience = new Promise<null>((late) => (timer = setTimeout(late, FILES_PATIENCE_MS, null)));
+  const files = await Promise.race([reviewBinaries(worldUid, set), patience]);
+  clearTimeout(timer);
+  if (!files) return { ...set, filesProblem: "they have not all arrived yet" };
   if (files.ok) return set;
   return files.kind === "mismatch"
     ? `a file sent with this change is not the one it declared: ${files.reason}`

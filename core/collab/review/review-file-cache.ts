@@ -9,6 +9,7 @@ import {
   MAX_PROPOSAL_BINARY_BYTES,
   type ProposalBinary,
 } from "../../../common/collab/proposals.ts";
+import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { isSomethingAt } from "../../base/file-presence.ts";
 import { type Endpoint, hostedBytes } from "../../base/hosted-call.ts";
@@ -20,7 +21,7 @@ export const REVIEW_CACHE_DIR_NAME = "halvek-collab-review-blobs";
 export const REVIEW_CACHE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
 const DOWNLOAD_DEADLINE_MS = 10 * 60_000;
-// The inbox waits for this, so a service that says nothing must not be given minutes.
+// An acceptance waits for this, so a service that says nothing must not be given minutes.
 const DOWNLOAD_SILENCE_MS = 10_000;
 
 export interface ReviewCacheConfig {
@@ -97,16 +98,29 @@ export async function readVerifiedReviewBytes(
   }
 }
 
+/** Whoever asks while a file is on its way waits for it, and does not fetch it a second time. */
+const onTheWay = createKeyedQueue();
+
 export async function ensureReviewBinary(
   worldUid: string,
   changesetUid: string,
   declared: ProposalBinary,
   config: ReviewCacheConfig,
 ): Promise<{ ok: true; path: string } | ReviewFailure> {
-  const { binaryId, filename, byteSize } = declared;
-  const { cacheDir: dir } = config;
-  const file = reviewCachePath(dir, worldUid, changesetUid, binaryId);
+  const file = reviewCachePath(config.cacheDir, worldUid, changesetUid, declared.binaryId);
   if (file === null) return failure("mismatch", "the proposal names a file Tavro cannot address safely");
+  return onTheWay.run(file, () => fetchUnlessKept(file, worldUid, changesetUid, declared, config));
+}
+
+async function fetchUnlessKept(
+  file: string,
+  worldUid: string,
+  changesetUid: string,
+  declared: ProposalBinary,
+  config: ReviewCacheConfig,
+): Promise<{ ok: true; path: string } | ReviewFailure> {
+  const { filename, byteSize } = declared;
+  const { cacheDir: dir } = config;
   if (await readVerifiedReviewBytes(dir, worldUid, changesetUid, declared)) return { ok: true, path: file };
   if (byteSize > MAX_PROPOSAL_BINARY_BYTES)
     return failure("mismatch", `${filename} is larger than a proposal may carry`);

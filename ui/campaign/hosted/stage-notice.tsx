@@ -41,9 +41,10 @@ export function StageNotice({ banner }: { banner?: boolean }) {
       make: (state) => ({ state, kind: "reveal", line: "" }),
       forced: true,
     });
-  const detail = isSceneUnknown(shown)
-    ? "Your players still see it as it was. Tavro was started anew since, so nothing that you change reaches them until you send these edits or take the Scene off the table."
-    : "Your players still see it as it was. Your edits go with your next change of the stage, or now.";
+  const untilThen = isSceneUnknown(shown)
+    ? " Tavro was started anew since: until then, no change of the map, the fight or what they know reaches them either."
+    : "";
+  const detail = `Your players still see it as it was. Your edits go with your next change of the stage, or now.${untilThen}`;
   return (
     <TableNotice
       note={{ tone: "info", headline: "You have edited the Scene on the table.", detail }}

@@ -110,7 +110,8 @@ export function* exportBundleInSteps(
         type,
         path: relativePath,
       })),
-      droppedEntries,
+      // An id comes from the entry's name, and the manifest goes along to whoever may not know of it.
+      droppedEntries: droppedEntries.filter((_, index) => !isEntryHidden(leftOut[index]!.row, threshold)),
     },
   };
 }
