@@ -2,6 +2,7 @@
 import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
+import { pastedHtml } from "../editing/rich-text/pasted-html.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { passageHtml } from "./copied-passages.ts";
@@ -36,4 +37,20 @@ test("a copied passage has the links, the pictures and the hidden parts of its t
   expect(page.querySelector("blockquote")?.textContent).toBe("[spoiler:hidden] She did it.");
   const part = container.querySelector("[data-spoiler] p:last-child")!.firstChild!;
   expect(copied(part).page.textContent).toBe("[spoiler:hidden] She did it.");
+});
+
+test("footnotes that are copied with their text are footnotes of the text that gets them", () => {
+  core = installFakeBridge({});
+  const { container } = render(
+    <EntryBody text={"Salt[^a], sand[^b] and salt[^a].\n\n[^a]: From the bay."} />,
+  );
+  const copied = (node: Node) => {
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    const page = document.createElement("div");
+    page.innerHTML = pastedHtml(passageHtml(range)!, "Old[^4]");
+    return page.textContent;
+  };
+  expect(copied(container)).toBe("Salt[^5], sand and salt[^5].[^5]:  From the bay.");
+  expect(copied(container.querySelector("p")!)).toBe("Salt, sand and salt.");
 });

@@ -26,7 +26,9 @@ export function passageHtml(range: Range): string | null {
   const passage = clonePassage(range);
   const pieces = passage.querySelectorAll<HTMLElement>('a[href^="#/entries/"], [data-picture]');
   const secrets = passage.querySelectorAll<HTMLElement>("[data-spoiler]");
-  if (pieces.length + secrets.length === 0) return null;
+  const signs = passage.querySelectorAll("sup");
+  if (pieces.length + secrets.length + signs.length === 0) return null;
+  linkFootnotes([...signs]);
   for (const piece of pieces) {
     const { picture, caption = "" } = piece.dataset;
     piece.replaceWith(picture === undefined ? linkOf(piece) : wikiLinkPiece(picture, caption));
@@ -71,6 +73,23 @@ function wikiLinkPiece(slug: string, display: string, words = display || slug): 
   Object.assign(piece.dataset, { wikiLink: "true", slug, display });
   piece.textContent = words;
   return piece;
+}
+
+/** As word processors copy them: a sign and its note lead to each other. Alone, a sign would be a digit of its word. */
+function linkFootnotes(signs: readonly Element[]): void {
+  const isNote = (sign: Element) => sign.parentElement?.localName === "p" && !sign.previousSibling;
+  const [notes, marks] = [signs.filter(isNote), signs.filter((sign) => !isNote(sign))];
+  const link = (sign: Element, id: string, target: string) => {
+    const anchor = Object.assign(document.createElement("a"), { id, href: `#${target}` });
+    sign.replaceWith(anchor);
+    anchor.append(sign);
+  };
+  notes.forEach((note, index) => {
+    const own = marks.filter((mark) => mark.textContent === note.textContent);
+    own.forEach((mark, place) => link(mark, `mark-${index}-${place}`, `note-${index}`));
+    if (own.length > 0) link(note, `note-${index}`, `mark-${index}-0`);
+  });
+  for (const sign of signs) if (!sign.closest("a")) sign.remove();
 }
 
 /** A hidden passage is a quote that begins with its level. */

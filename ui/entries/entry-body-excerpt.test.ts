@@ -8,6 +8,7 @@ test.each([
   ["# The gate", "The gate"],
   ["A **bold** word and [a link](https://a.example/b_c).", "A bold word and a link."],
   ["- one\n  - two\n\n1. three", "one two three"],
+  ["> - one\n> - two\n\n-\n- - three", "one two three"],
   ["| Who | Age |\n|---|:-:|\n| [[hesper\\|her]] | 40 |", "Who Age her 40"],
   ["> one\n>\n> two", "one two"],
   ["He left.\n\n---\n\n- - -\n\n## Dawn", "He left. Dawn"],

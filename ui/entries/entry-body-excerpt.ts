@@ -45,7 +45,9 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
     .replace(/\[\^[^\s[\]]+\]:?/g, "")
     .split("\n")
     .map((line) =>
-      line.startsWith("```") ? "" : line.replace(/^#+\s+|^[>*+-]\s+/, "").replace(/^\d+[.)]\s+|\\$/g, ""),
+      line.startsWith("```")
+        ? ""
+        : line.replace(/^(?:(?:#+|[>*+-])(?:\s+|$))+/, "").replace(/^\d+[.)]\s+|\\$/g, ""),
     )
     .join(" ")
     .replace(EMPHASIS, "$1$2")

@@ -77,6 +77,11 @@ test("a website opens outside the window, after a question; other addresses do n
   expect(screen.getAllByTestId("entry-link-blocked")).toHaveLength(2);
 });
 
+test("a link to a heading of the same page reads as its words", async () => {
+  await show("See [the cause](#the-cause).");
+  expect(screen.getByText(/^See/).textContent).toBe("See the cause.");
+});
+
 test("a table stays a table, with its links", async () => {
   await show("| Who | Where |\n|---|---|\n| [[hesper\\|Hes]] | *Saltmarsh* |");
   expect(screen.getAllByRole("columnheader").map((cell) => cell.textContent)).toEqual(["Who", "Where"]);

@@ -358,6 +358,8 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
 }
 
 function AddressLink({ href, children }: { href: string; children: ReactNode }): ReactNode {
+  // The heading of this page that it names is before the reader, and nothing was kept from them.
+  if (/^#(?!\/)/.test(href)) return children;
   const address = classifyAddress(href);
   switch (address.kind) {
     case "entry":

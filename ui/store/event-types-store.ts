@@ -1,6 +1,7 @@
 import { reasonOfSettingsRefusal } from "../../common/one-file.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { optionIn } from "../widgets/labels.ts";
 import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
@@ -18,6 +19,12 @@ interface EventTypesActions {
   /** Saves the whole list over the version the token stands for; null when the core refused and said why. */
   save(types: readonly EventTypeConfig[], token: string): Promise<string | null>;
 }
+
+/** The id of the event type that a text names. */
+export const eventTypeNamed = (
+  types: readonly Pick<EventTypeConfig, "id" | "name">[],
+  text: string,
+): string | undefined => types.find(({ id, name }) => optionIn([id, name], text) !== undefined)?.id;
 
 export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActions>({
   empty: { types: [], token: null, refusal: null, problem: null },

@@ -32,20 +32,26 @@ export function useMaskedEntries(): readonly LoadedEntry[] {
 }
 
 /**
- * For the views that draw a whole world: of a folder that holds several, only the one chosen in the settings. The
- * setting stays when another folder is opened; one that knows nothing of that world is shown whole.
+ * Of a folder that holds several worlds, the one to which the settings keep the views of a whole world. The setting stays
+ * when another folder is opened; one that knows nothing of that world is shown whole, and this is undefined.
  */
-export function useEntriesOfChosenWorld(rows: readonly LoadedEntry[]): readonly LoadedEntry[] {
+export function useChosenWorld(): string | undefined {
   const chosen = useSettingsStore((settings) => settings.view.worldFilter);
   // By what the reader sees: the settings offer no other world, and could not lift a choice that they do not show.
   const shown = useMaskedEntries();
-  const isKnown = useMemo(
-    () => chosen !== "all" && shown.some(({ entry }) => entry["world"] === chosen),
+  return useMemo(
+    () => (chosen !== "all" && shown.some(({ entry }) => entry["world"] === chosen) ? chosen : undefined),
     [shown, chosen],
   );
+}
+
+/** For the views that draw a whole world. */
+export function useEntriesOfChosenWorld(rows: readonly LoadedEntry[]): readonly LoadedEntry[] {
+  const chosen = useChosenWorld();
   return useMemo(
-    () => (isKnown ? rows.filter(({ entry }) => matchesWorldFilter(entry["world"], chosen)) : rows),
-    [rows, chosen, isKnown],
+    () =>
+      chosen === undefined ? rows : rows.filter(({ entry }) => matchesWorldFilter(entry["world"], chosen)),
+    [rows, chosen],
   );
 }
 

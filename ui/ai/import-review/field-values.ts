@@ -1,14 +1,16 @@
 /** Between the text of a proposed value and what a field stores. */
+import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { holdsList, isValueField, itemFromText, isForEntriesOf } from "../../entries/field-values.ts";
 import { slugify } from "../../store/entry-paths.ts";
+import { dateForField } from "../../store/rules/calendar.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { optionIn } from "../../widgets/labels.ts";
 import { optionsOf, type PickListResolver } from "../extraction/candidate-types.ts";
 import { uniqueBy, valueKey } from "../extraction/name-keys.ts";
-import type { Matchable } from "./entity-matcher.ts";
+import { createEntityMatcher, type Matchable } from "./entity-matcher.ts";
 
 export interface ExistingEntry extends Matchable {
   /** Its whole front matter. */
@@ -22,10 +24,18 @@ export interface MappingContext {
   /** By `existingKey`. */
   existing: ReadonlyMap<string, ExistingEntry>;
   pickList: PickListResolver;
+  /** In which the world counts its dates. */
+  calendar: CalendarDefinition | undefined;
   /** The entries that have this name or alias. */
   named: (name: string) => readonly Matchable[];
   /** What to call an entry on the screen. */
   nameOf: (id: string, type?: string) => string | undefined;
+}
+
+/** The names of these come before those of the world. */
+export function withNamesOf(things: readonly Matchable[], context: MappingContext): MappingContext {
+  const { named } = createEntityMatcher(things);
+  return { ...context, named: (name) => [...named(name), ...context.named(name)] };
 }
 
 export const existingKey = (type: string, id: string): string => `${type}::${id}`;
@@ -39,27 +49,47 @@ export function importableField(schema: Schema | undefined, fieldId: string): Sc
   return schema?.fields.find((field) => field.id === fieldId && isValueField(field));
 }
 
-export function splitItems(text: string): string[] {
-  const items = text.split(",").map((item) => item.trim());
-  return uniqueBy(
-    items.filter((item) => item !== ""),
-    valueKey,
-  );
+/** A longer text is no name, and a model may write any number of them. */
+const MOST_COMMAS_IN_ITEM = 8;
+
+/** The values of a list. Commas set them apart, but a known name or value may have some in it. */
+export function splitItems(field: SchemaFieldDef, text: string, context: MappingContext): string[] {
+  const parts = text.split(",");
+  const items: string[] = [];
+  for (let start = 0; start < parts.length;) {
+    let end = Math.min(parts.length, start + MOST_COMMAS_IN_ITEM + 1);
+    const item = () => parts.slice(start, end).join(",").trim();
+    while (end > start + 1 && !isKnownItem(field, item(), context)) end -= 1;
+    if (item() !== "") items.push(item());
+    start = end;
+  }
+  return uniqueBy(items, valueKey);
+}
+
+function isKnownItem(field: SchemaFieldDef, text: string, { pickList, named }: MappingContext): boolean {
+  if (field.type === "link_list") {
+    // Names are found whatever stands between their words, and "Oda, Vane" is not "Oda Vane".
+    return named(text).some(({ name, aliases }) =>
+      [name, ...aliases].some((one) => valueKey(one) === valueKey(text)),
+    );
+  }
+  const values = field.type === "enum_list" ? pickList(field.source) : optionsOf(field, pickList);
+  const withCommas = values.filter((value) => value.includes(","));
+  return optionIn(withCommas, text) !== undefined;
 }
 
 /** What the field would store for a text; undefined when it cannot take it. */
 export function readValue(field: SchemaFieldDef, text: string, context: MappingContext): unknown {
   if (mergeModeOf(field) === "replace") return readItem(field, text, context);
-  // An option may have a comma in it.
-  const whole = optionsOf(field, context.pickList).length > 0 ? readItem(field, text, context) : undefined;
-  const items =
-    whole === undefined ? splitItems(text).map((item) => readItem(field, item, context)) : [whole];
+  const items = splitItems(field, text, context).map((item) => readItem(field, item, context));
   return items.length > 0 && !items.includes(undefined) ? uniqueBy(items, itemKey) : undefined;
 }
 
 function readItem(field: SchemaFieldDef, text: string, context: MappingContext): unknown {
   const options = optionsOf(field, context.pickList);
   if (options.length > 0) return optionIn(options, text);
+  const date = field.type === "date" ? dateForField(text, field, context.calendar) : undefined;
+  if (date !== undefined) return date;
   return itemFromText(
     field,
     text,

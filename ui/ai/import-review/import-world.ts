@@ -2,10 +2,12 @@
 import { shallow } from "zustand/shallow";
 
 import type { CandidateType } from "../../../common/ai/proposals/extraction.ts";
+import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { isText } from "../../../common/unknown-values.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -35,9 +37,11 @@ export interface WorldFacts {
   entries: readonly LoadedEntry[];
   pickLists: readonly EnumList[];
   threshold: SpoilerThreshold;
+  calendar: CalendarDefinition | undefined;
 }
 
-export function importWorldContext({ schemas, entries, pickLists, threshold }: WorldFacts): ImportWorld {
+export function importWorldContext(facts: WorldFacts): ImportWorld {
+  const { schemas, entries, pickLists, threshold, calendar } = facts;
   // An asset stands for a file, and no text brings one.
   const sortedSchemas = sortSchemas(schemas.filter(({ id }) => id !== "asset"));
   const pickList: PickListResolver = (source) =>
@@ -54,6 +58,7 @@ export function importWorldContext({ schemas, entries, pickLists, threshold }: W
       schemas: sortedSchemas,
       existing: new Map(matchable.map((entry) => [existingKey(entry.type, entry.id), entry])),
       pickList,
+      calendar,
       named: matcher.named,
       nameOf: (id, type) => shownEntryName(entries, id, threshold, type),
     },
@@ -88,7 +93,8 @@ export function useImportWorld(): ImportWorld & { isReady: boolean } {
   const schemas = useSchemasStore((state) => state.schemas);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  const world = sharedImportWorld({ schemas, entries, pickLists, threshold });
+  const calendar = useCalendarsStore((state) => state.activeCalendar());
+  const world = sharedImportWorld({ schemas, entries, pickLists, threshold, calendar });
   return { ...world, isReady: status === "ready" || status === "error" };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { FactSupport } from "../../../common/ai/proposals/extraction.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
@@ -49,6 +50,7 @@ const { context, matcher, candidateTypes } = importWorldContext({
     schema("character", [
       field("post", "text"),
       field("age", "number"),
+      field("born", "date"),
       field("traits", "tags"),
       field("knows", "link_list"),
       field("mood", "enum", { source: "moods" }),
@@ -62,6 +64,7 @@ const { context, matcher, candidateTypes } = importWorldContext({
     { id: "ways", values: [{ value: "Slow, but sure" }, { value: "Sly" }] },
   ] as EnumList[],
   threshold: "public",
+  calendar: GREGORIAN_DEFINITION,
 });
 
 type Fact = readonly [fieldId: string, value: string, support?: FactSupport];
@@ -90,6 +93,7 @@ test("the model is offered only fields that can be filled, with their closed lis
   expect(offered).toEqual([
     "post",
     "age",
+    "born",
     "traits",
     "knows",
     "mood:Grim",
@@ -113,6 +117,7 @@ test("a new entry gets a free id and only what is ticked, read as its fields sto
   const wren = proposed(
     "Wren",
     ["age", "12,000"],
+    ["born", "1201"],
     ["post", "Queen", "unverified"],
     ["traits", "made up", "unverified"],
     ["traits", "bold, kind"],
@@ -124,13 +129,14 @@ test("a new entry gets a free id and only what is ticked, read as its fields sto
     ["portrait", "x"],
   );
   expect(wren.stranded.map(({ value }) => value)).toEqual(["merry", "x"]);
-  expect(wren.fields[2]?.alternatives).toMatchObject([{ value: "made up", support: "unverified" }]);
+  expect(wren.fields[3]?.alternatives).toMatchObject([{ value: "made up", support: "unverified" }]);
   const { writes } = planOf(wren, { ...proposed("Ash"), key: "one" }, proposed("Ash"), proposed("Мира"));
   expect(writes.map((write) => write.kind === "create" && write.base)).toEqual([
     {
       id: "wren-2",
       name: "Wren",
       age: 12_000,
+      born: "1201 AD",
       traits: ["bold", "kind", "wry"],
       knows: ["[[oda]]", "[[entry]]", "[[ash]]"],
       mood: "Grim",

@@ -17,6 +17,8 @@ export interface ColumnMapping {
   /** Whether an entry has the id already. */
   isExistingId: (id: string) => boolean;
   idOfEntryNamed?: IdOfEntryNamed;
+  /** What the field keeps of a text that means something in this world, such as a year, which has its era there. */
+  termOfWorld?: (text: string, field: SchemaFieldDef) => string | undefined;
 }
 
 export interface StubEntry {
@@ -38,8 +40,9 @@ export function csvRowsToStubs(rows: ParsedTable["rows"], mapping: ColumnMapping
     given.add(id);
     const fields = mapping.fields.flatMap((field) => {
       const column = mapping.fieldColumns.get(field.id);
-      const value =
-        column === undefined ? undefined : valueFromText(field, cellOf(row, column), mapping.idOfEntryNamed);
+      if (column === undefined) return [];
+      const cell = cellOf(row, column);
+      const value = mapping.termOfWorld?.(cell, field) ?? valueFromText(field, cell, mapping.idOfEntryNamed);
       return value === undefined ? [] : [[field.id, value] as const];
     });
     const base = { ...Object.fromEntries(fields), id, name, needs_followup: true as const };

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, test } from "vitest";
 
 import type { MappingResult } from "../../../common/ai/proposals/column-mapping.ts";
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
@@ -131,4 +132,25 @@ test("whoever leaves the page while the entries are made is told how it ended", 
   await expect
     .poll(() => useNotificationStore.getState().current?.message)
     .toBe("1 entry made from the spreadsheet.");
+});
+
+test("years and kinds of event in a spreadsheet become what the world calls them", async () => {
+  const fields: SchemaFieldDef[] = [
+    { id: "type", name: "Type", type: "text" },
+    { id: "date_start", name: "Start", type: "date" },
+  ];
+  core = installFakeBridge({ schemas: [fakeSchema("event", { fields })] });
+  core.openWorld().oneFile.calendar = [GREGORIAN_DEFINITION];
+  core.openWorld().eventTypes = [{ id: "naval-war", name: "Sea battle" }];
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
+  const rows = [
+    { Name: "Riot", Type: "sea battle", Start: "1201" },
+    { Name: "Feast", Type: "Feast", Start: "in spring" },
+  ];
+  render(<SpreadsheetToEntries table={{ columns: ["Name", "Type", "Start"], rows }} />);
+  fireEvent.change(screen.getByLabelText("Each row becomes"), { target: { value: "event" } });
+  fireEvent.click(screen.getByRole("button", { name: "Make 2 entries" }));
+  await screen.findByText("2 entries made.");
+  expect(core.file("event", "riot")!.frontmatter).toMatchObject({ type: "naval-war", date_start: "1201 AD" });
+  expect(core.file("event", "feast")!.frontmatter).toMatchObject({ type: "Feast", date_start: "in spring" });
 });

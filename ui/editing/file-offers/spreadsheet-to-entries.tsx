@@ -7,6 +7,9 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { isValueField, isForEntriesOf } from "../../entries/field-values.ts";
 import { markWorld, useNewestQuestion } from "../../services/newest-question.ts";
 import { useNotificationStore, type NotificationInput } from "../../services/notifications.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { eventTypeNamed, useEventTypesStore } from "../../store/event-types-store.ts";
+import { dateForField } from "../../store/rules/calendar.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -193,6 +196,8 @@ function useRowsToEntries(table: ParsedTable) {
       if (!isHere() && isSameWorld()) useNotificationStore.getState().push({ ...notice, isResult: true });
     };
     const { entries: rows, bulkCreateEntries } = useWorldStore.getState();
+    const calendar = useCalendarsStore.getState().activeCalendar();
+    const { types: eventTypes } = useEventTypesStore.getState();
     const existing = new Set(rows.map((row) => row.entry.id.toLowerCase()));
     const named = groupBy(rows, (row) => normaliseName(row.entry.name));
     try {
@@ -203,6 +208,11 @@ function useRowsToEntries(table: ParsedTable) {
           isExistingId: (id) => existing.has(id.toLowerCase()),
           idOfEntryNamed: (name, field) =>
             named.get(normaliseName(name))?.find(({ type }) => isForEntriesOf(type, field))?.entry.id,
+          termOfWorld(text, field) {
+            if (field.type === "date") return dateForField(text, field, calendar);
+            const isEventType = schema.id === "event" && field.id === "type";
+            return isEventType ? eventTypeNamed(eventTypes, text) : undefined;
+          },
         }),
       );
       setOutcome({ kind: "made", count: made.length, type: matches.type });

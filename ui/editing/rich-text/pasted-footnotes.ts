@@ -20,7 +20,9 @@ export function withFootnotes(html: string, around: string): string {
     if (note && note !== link && target(note) === link) {
       number += 1;
       joinParagraphs(note);
-      link.replaceWith(`[^${number}]`);
+      // Several signs can lead to one note.
+      const address = link.getAttribute("href");
+      for (const sign of links) if (sign.getAttribute("href") === address) sign.replaceWith(`[^${number}]`);
       note.replaceWith(`[^${number}]: `);
     } else link.replaceWith(...link.childNodes);
   }

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { afterEach, expect, test } from "vitest";
 
 import type { CrossRefIgnore } from "../../../common/review-findings.ts";
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import {
   FAKE_WORLD,
@@ -90,4 +91,17 @@ test("dates that the calendar cannot read are told of together", async () => {
   render(<CanonIssuesPanel entryId="siege" entryType="event" />);
   expect(await screen.findAllByText(/cannot be read with the active calendar/)).toHaveLength(1);
   expect(screen.getByText(/^the dates "3 Frost 12" and "9 Frost 12" cannot/)).toBeDefined();
+});
+
+test("a date of this earth is not blamed on the world's calendar", async () => {
+  const end: SchemaFieldDef = { id: "date_end", name: "End", type: "date", calendar_aware: false };
+  core = installFakeBridge({
+    entries: [{ type: "event", fields: { id: "siege", date_start: "3 Frost 12", date_end: "9 Frost 12" } }],
+    schemas: [fakeSchema("event", { fields: [end] })],
+  });
+  core.openWorld().oneFile.calendar = [GREGORIAN];
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
+  render(<CanonIssuesPanel entryId="siege" entryType="event" />);
+  await screen.findByText(/^the date "3 Frost 12" cannot be read with the active calendar/);
+  expect(screen.getByText(/^the date "9 Frost 12" cannot be read\. This field counts in/)).toBeDefined();
 });

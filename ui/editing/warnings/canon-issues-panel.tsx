@@ -2,7 +2,7 @@ import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
 import { counted, withReason } from "../../../common/display-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
-import { joinUnreadableDates } from "../../store/rules/calendar.ts";
+import { isForActiveCalendar, joinUnreadableDates } from "../../store/rules/calendar.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -170,9 +170,11 @@ interface ShownWarning {
 
 /** The wrong calendar makes every date unreadable at once; the way out of it need stand there only once. */
 function withDatesTogether(warnings: readonly EntryWarning[]): ShownWarning[] {
-  const dates = warnings.filter(({ rule }) => rule === "date-format");
+  const dates = warnings.filter(
+    ({ rule, message }) => rule === "date-format" && isForActiveCalendar(message),
+  );
   return warnings.flatMap((warning): ShownWarning[] => {
-    const told = warning.rule === "date-format" ? dates : [warning];
+    const told = dates.includes(warning) ? dates : [warning];
     if (told[0] !== warning) return [];
     const fields = told.flatMap(({ field }) => field || []);
     const message = told === dates ? joinUnreadableDates(dates.map((one) => one.message)) : warning.message;

@@ -317,6 +317,17 @@ export function normaliseDateValue(stored: unknown, calendar: CalendarDefinition
   return value === 0 && !calendar.year_zero ? null : yearWithEra(value, calendar);
 }
 
+/** The date that a text names, as its field keeps it: a year with its era. Undefined where it names none. */
+export function dateForField(
+  text: string,
+  field: SchemaFieldDef,
+  worldsCalendar: CalendarDefinition | undefined,
+): string | undefined {
+  const calendar = ownCalendarOf(field) ?? worldsCalendar;
+  const date = calendar && normaliseDateValue(text, calendar);
+  return date && parseCalendarDate(date, calendar) ? date : undefined;
+}
+
 export function resolveDateValue(value: unknown, calendar: CalendarDefinition): DateResolution {
   if (value === undefined || value === null) return { state: "absent" };
   if (typeof value === "string" && value.trim() === "") return { state: "absent" };
@@ -336,7 +347,14 @@ export function unreadableDateMessage(text: string, calendar: CalendarDefinition
   return `the date "${text}" cannot be read with the active calendar "${calendar.name}". Switch to a calendar with matching era markers and month names, or re-enter the date in the current calendar's format.`;
 }
 
+/** Of a field that keeps to its own calendar, which no other choice for the world would change. */
+export const unreadableOwnDateMessage = (text: string, { name }: CalendarDefinition): string =>
+  `the date "${text}" cannot be read. This field counts in the calendar "${name}", whatever calendar the world has.`;
+
 const UNREADABLE_DATE = /^the date (".*") (cannot be read with the active calendar .*)$/s;
+
+/** Whether another calendar for the world could mend the date that the message is about. */
+export const isForActiveCalendar = (message: string): boolean => UNREADABLE_DATE.test(message);
 
 /** One sentence in place of several from `unreadableDateMessage` that were made under one calendar. */
 export function joinUnreadableDates(messages: readonly string[]): string {
@@ -354,6 +372,7 @@ export function checkDateField(
   stored: unknown,
   calendar: CalendarDefinition | undefined,
   warnings: EntryWarning[],
+  messageFor = unreadableDateMessage,
 ): void {
   const value = withDateAsText(stored);
   if (!calendar || value === "" || (typeof value !== "string" && typeof value !== "number")) return;
@@ -363,7 +382,7 @@ export function checkDateField(
     entryId: typeof entry["id"] === "string" ? entry["id"] : "",
     entryType: typeof entry["entry_type"] === "string" ? entry["entry_type"] : "",
     field,
-    message: unreadableDateMessage(text, calendar),
+    message: messageFor(text, calendar),
     severity: "warning",
     rule: "date-format",
   });

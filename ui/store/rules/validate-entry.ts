@@ -9,7 +9,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
-import { checkDateField, ownCalendarOf, resolveDateValue } from "./calendar.ts";
+import { checkDateField, ownCalendarOf, resolveDateValue, unreadableOwnDateMessage } from "./calendar.ts";
 import type { ClassContext } from "./classes/class-data.ts";
 import { evaluateClasses } from "./classes/class-evaluation.ts";
 import type { ClassProblemKind } from "./classes/class-evaluation.ts";
@@ -63,14 +63,17 @@ export function validateEntry(entry: FrontMatter, options: EntryValidationOption
   }
   const dates = dateFieldsOf(entryType, entry).map(({ field, value }) => {
     const described = schema?.fields.find(({ id }) => id === field);
+    const own = ownCalendarOf(described);
     return {
       field,
       value,
       name: described?.name,
-      calendar: calendar && (ownCalendarOf(described) ?? calendar),
+      calendar: calendar && (own ?? calendar),
+      messageFor: own && unreadableOwnDateMessage,
     };
   });
-  for (const date of dates) checkDateField(entry, date.field, date.value, date.calendar, warnings);
+  for (const date of dates)
+    checkDateField(entry, date.field, date.value, date.calendar, warnings, date.messageFor);
   checkDateOrder(dates, report);
   if (entryType === "event" && eventTypeIds) checkEventType(entry, eventTypeIds, report);
   if (entryType === "faction" && calendar) {

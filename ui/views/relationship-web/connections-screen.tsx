@@ -7,9 +7,9 @@ import { useInSteps } from "../../store/use-in-steps.ts";
 import { useLastKnown } from "../../store/use-last-known.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { Button } from "../../widgets/button.tsx";
-import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
+import { NothingYet } from "../nothing-yet.tsx";
 import { RelationshipsFilterPanel, type WebFilter } from "./filter-panel.tsx";
 import { GRAPH_LAYERS, graphLayersOfTypes, type GraphLayerId } from "./graph-layers.ts";
 import { LayeredRelationshipWeb, useGraphLayerContext } from "./layered-relationship-web.tsx";
@@ -135,7 +135,7 @@ function WebScreen({ view }: { view: WebView }) {
       />
       {isEmpty && (
         <div className="canvas-empty">
-          <EmptyState
+          <NothingYet
             icon="waypoints"
             {...view.empty}
             action={{ label: "New entry", onClick: () => startNewEntry() }}

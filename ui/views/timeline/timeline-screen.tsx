@@ -23,6 +23,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
+import { NothingYet } from "../nothing-yet.tsx";
 import { TimelineCanvas, type TimelineSelection } from "./timeline-canvas.tsx";
 import {
   allEventTypeIdsWithUnspecified,
@@ -161,7 +162,7 @@ function NoEvents({ undated, unreadIn }: { undated: number; unreadIn: string | u
   }
   return (
     <div className="canvas-empty">
-      <EmptyState
+      <NothingYet
         icon="hourglass"
         title={undated > 0 ? "No event has a date yet" : "No events yet"}
         body={

@@ -15,7 +15,6 @@ import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
@@ -26,6 +25,7 @@ import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { toggled } from "../../widgets/toggled.ts";
+import { NothingYet } from "../nothing-yet.tsx";
 import { BranchEdge } from "./branch-edge.tsx";
 import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
 import { FactionCrest } from "./faction-crest.tsx";
@@ -95,7 +95,7 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
       />
       <MigrationOffer />
       {factions.length === 0 && isWorldReady && (
-        <EmptyState
+        <NothingYet
           icon="flag"
           title="No factions yet"
           body="Here you will see a faction’s offices and who holds them."

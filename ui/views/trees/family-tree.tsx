@@ -5,7 +5,6 @@ import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { BranchEdge, PartnerEdge } from "./branch-edge.tsx";
 import { DEFAULT_GENERATIONS, TreeCanvasBar, TreeEdgeLegend, TreeRange } from "./canvas-bar.tsx";
@@ -26,6 +25,7 @@ import { useLaidOutFamily } from "./use-laid-out-family.ts";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { NothingYet } from "../nothing-yet.tsx";
 
 const PATH = "/family-tree";
 
@@ -134,7 +134,7 @@ export function FamilyTreeScreen() {
       <div className="canvas-screen hvk-canvas tree-nothing">
         <TreeCanvasBar start={<TreeSwitcher type="family" />} />
         {isWorldReady && (
-          <EmptyState
+          <NothingYet
             icon="users-round"
             title="No characters yet"
             body="Here you will see who is whose parent, partner or rival."

@@ -7,7 +7,6 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { EmptyState } from "../../widgets/empty-state.tsx";
 import { entryTypeIcon } from "../../widgets/entry-types.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -27,6 +26,7 @@ import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { entriesForThreshold, HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { NothingYet } from "../nothing-yet.tsx";
 
 interface HierarchyTree {
   type: "culture" | "species" | "place";
@@ -203,7 +203,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
       <div className="canvas-screen hvk-canvas tree-nothing">
         <TreeCanvasBar start={<TreeSwitcher type={type} />} />
         {isWorldReady && (
-          <EmptyState
+          <NothingYet
             icon={entryTypeIcon(type)}
             title={tree.nothingYet}
             body={tree.nothingBody}

@@ -4,6 +4,7 @@ import type { Schema } from "../../../../common/schemas.ts";
 import { mapStringsDeep } from "../../../../common/unknown-values.ts";
 import { DEVICE_NAME } from "../../../store/entry-index.ts";
 import { slugify } from "../../../store/entry-paths.ts";
+import { eventTypeNamed } from "../../../store/event-types-store.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import {
   migrationAssetToken,
@@ -18,7 +19,6 @@ import { wikiLink } from "../../../store/rules/wiki-links.ts";
 import type { ImportParse } from "../import-parse.ts";
 import { assetsIn } from "../sources/convert-export.ts";
 import { fitFields, type FittingWorld } from "./fit-fields.ts";
-import { comparable } from "./guess-type.ts";
 import { actionOf, nameKey, type ImportSettings, type ReviewRow } from "./review-rows.ts";
 
 interface PlannedEntry {
@@ -92,10 +92,7 @@ export function planImport(
     return token && targetOf(token);
   }
 
-  const eventTypeIn = (text: string) => {
-    const word = comparable(text);
-    return world.eventTypes.find(({ id, name }) => [id, name].some((one) => comparable(one) === word))?.id;
-  };
+  const eventTypeIn = (text: string) => eventTypeNamed(world.eventTypes, text);
   const counts = { keepProperties: 0, tableRows: 0, unresolvedLinks: 0 };
   const linked = (text: string) =>
     replaceMigrationTokens(text, (token) => {

@@ -2,7 +2,7 @@ import { useDeferredValue, useMemo } from "react";
 
 import type { SchemaFieldDef } from "../../../../common/schemas.ts";
 import { useCalendarsStore } from "../../../store/calendars-store.ts";
-import { normaliseDateValue, ownCalendarOf, parseCalendarDate } from "../../../store/rules/calendar.ts";
+import { dateForField } from "../../../store/rules/calendar.ts";
 import { useEventTypesStore } from "../../../store/event-types-store.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
@@ -21,11 +21,7 @@ export function useReview({ parse, guesses, choices, settings }: Review) {
     [parse, guesses, choices, settings, entries],
   );
   const planNow = useMemo(() => {
-    const dateIn = (text: string, field: SchemaFieldDef) => {
-      const countedIn = ownCalendarOf(field) ?? calendar;
-      const date = countedIn && normaliseDateValue(text, countedIn);
-      return date && parseCalendarDate(date, countedIn) ? date : undefined;
-    };
+    const dateIn = (text: string, field: SchemaFieldDef) => dateForField(text, field, calendar);
     return () => planImport(parse, rows, settings, { entries, schemas, dateIn, eventTypes });
   }, [parse, rows, settings, entries, schemas, calendar, eventTypes]);
   // Planning thousands of notes takes a moment, so the notices follow a tick rather than hold it up.
