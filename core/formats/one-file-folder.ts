@@ -5,6 +5,7 @@ import path from "node:path";
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { isNotFound } from "../base/file-presence.ts";
+import { patiently } from "../base/patient-rename.ts";
 import { readPlainText } from "../base/plain-files.ts";
 import { oneFileObjectPath } from "./one-file-address.ts";
 import { readAllTombstones } from "./tombstone-store.ts";
@@ -31,7 +32,8 @@ export async function readObjectFiles(
   const files = await Promise.all(
     wanted.map(async (name) => {
       try {
-        return { name, text: await readPlainText(path.join(folder, name)) };
+        // Without the active calendar, every date of the world would count as one that cannot be read.
+        return { name, text: await patiently(() => readPlainText(path.join(folder, name))) };
       } catch (error) {
         console.warn(`[devadidov] ${objects}: read failed (${name}):`, error);
         return null;

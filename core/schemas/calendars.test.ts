@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
+import * as plainFiles from "../base/plain-files.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import {
   getActiveCalendar,
@@ -145,6 +146,14 @@ test("the listing tells a damaged text from a damaged calendar", async () => {
 
 const BOTH = [{ id: "gregorian" }, { id: "tides" }];
 const config = (): Promise<string> => readFile(inFolder("_config.json"), "utf8");
+
+test("a calendar that another program holds for a moment is listed all the same", async () => {
+  await put("tides.yaml", serialiseCalendarYaml(TIDES));
+  await listCalendars(world);
+  const held = Object.assign(new Error("held"), { code: "EBUSY" });
+  vi.spyOn(plainFiles, "readPlainText").mockRejectedValueOnce(held).mockRejectedValueOnce(held);
+  expect(await listCalendars(world)).toMatchObject(BOTH);
+});
 
 test("a choice is kept with everything else in its file, and repointed when its calendar is gone", async () => {
   await mkdir(inFolder(""));

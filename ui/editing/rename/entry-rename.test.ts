@@ -53,6 +53,15 @@ test("changes nothing when a file that names the entry was written meanwhile", a
   expect(core.requestsOf("entryRenameFollowUp")).toEqual([]);
 });
 
+test("says which file the disk did not give out", async () => {
+  const reason = "Another program holds inn.md at the moment.";
+  core.answer("crossFamilySaveIntent", () => () => Promise.reject(new Error(reason)));
+  expect(await applyEntryRename(await preview(), "place")).toEqual({
+    ok: false,
+    message: `The file name could not be changed. Nothing was changed. ${reason}`,
+  });
+});
+
 test("changes that were kept and never saved go along, with their links and under the new name", async () => {
   const keep = (id: string, body: string) =>
     keepDraft(recoveryDraftKey(FAKE_WORLD, "place", id), {

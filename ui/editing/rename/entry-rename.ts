@@ -3,6 +3,7 @@
  * read; applying it lands the renamed entry and every changed file as one save, or nothing. What changed meanwhile is
  * refused, and the person looks at a new preview.
  */
+import { withReason } from "../../../common/display-words.ts";
 import type { OneFileListing } from "../../../common/one-file.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
@@ -142,7 +143,7 @@ export async function applyEntryRename(
     const { status } = error as Partial<SaveRefusal>;
     // An interrupted rename is finished at the next opening, and the campaigns must still expect it then.
     if (status !== "interrupted-recoverable") await announced.undo();
-    return { ok: false, message: renameFailureSentence(status, typeName) };
+    return { ok: false, message: failureSentence(error, typeName) };
   }
   const { selfLinks, edits, edgeEdits } = plan;
   const links = edits.reduce((sum, edit) => sum + edit.links, selfLinks + edgeEdits.length);
@@ -202,8 +203,10 @@ const FAILURES: Partial<Record<PersistenceStatus, string>> = {
     "Tavro was interrupted while it changed the file name. Open the world again, and it will finish.",
 };
 
-export function renameFailureSentence(status: PersistenceStatus | undefined, typeName: string): string {
+function failureSentence(error: unknown, typeName: string): string {
+  const { status } = error as Partial<SaveRefusal>;
   if (status === "target-exists")
     return `Another ${typeName} already has this file name. Nothing was changed.`;
-  return (status && FAILURES[status]) ?? "The file name could not be changed. Nothing was changed.";
+  const known = status && FAILURES[status];
+  return known ?? withReason("The file name could not be changed. Nothing was changed.", error);
 }

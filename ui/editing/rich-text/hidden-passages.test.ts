@@ -76,11 +76,15 @@ const select =
   };
 const erase = (editor: Editor) => editor.commands.deleteSelection();
 
-const copyUp = ({ commands, state, view }: Editor) => {
-  commands.setTextSelection({ from: state.selection.from, to: state.doc.content.size - 2 });
+const pasteAt = (place: number, { commands, view }: Editor) => {
   const { dom } = view.serializeForClipboard(view.state.selection.content());
-  commands.setTextSelection(2);
+  commands.setTextSelection(place);
   view.pasteHTML(dom.innerHTML);
+};
+const copyTo = (place: number) => (editor: Editor) => {
+  const { commands, state } = editor;
+  commands.setTextSelection({ from: state.selection.from, to: state.doc.content.size - 2 });
+  pasteAt(place, editor);
 };
 
 test.each<[string, string, (editor: Editor) => unknown, string]>([
@@ -156,8 +160,29 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
   [
     "copying all of its words",
     "a\n\n> [spoiler:hidden] ‹One",
-    copyUp,
+    copyTo(2),
     "a\n\n> [spoiler:hidden] One\n\n> [spoiler:hidden] XOne",
+  ],
+  [
+    "copying one of its lines",
+    "a\n\n> [spoiler:hidden] One\n>\n> ‹Two",
+    copyTo(2),
+    "a\n\n> [spoiler:hidden] Two\n\n> [spoiler:hidden] XOne\n>\n> Two",
+  ],
+  [
+    "copying a table of it",
+    "a\n\n> [spoiler:hidden] One‹\n>\n> | b |\n> | --- |",
+    (editor) => {
+      editor.commands.setNodeSelection(editor.state.selection.to + 1);
+      pasteAt(2, editor);
+    },
+    "a\n\n> [spoiler:hidden]\n>\n> | b |\n> | --- |\n\n> [spoiler:hidden] XOne\n>\n> | b |\n> | --- |",
+  ],
+  [
+    "copying lines from one place in it to another",
+    "> [spoiler:hidden] One\n>\n> ‹Two\n>\n> Three",
+    copyTo(22),
+    "> [spoiler:hidden] OneTwo\n>\n> ThreeX\n>\n> Two\n>\n> Three",
   ],
   [
     "its first sentence written anew",

@@ -289,26 +289,64 @@ function withClosedPassages({ content, openStart, openEnd }: Slice): Slice {
   );
 }
 
-/** Whoever takes all words of a hidden passage elsewhere does not think of its marker. */
-function withMarkerOfAll(slice: Slice, { state }: EditorView): Slice {
+/** Whoever takes whole lines of a hidden passage elsewhere does not think of its marker. */
+function withMarkerOfLines(slice: Slice, { state }: EditorView): Slice {
   const { $from, $to } = state.selection;
   const passage = markedQuoteAround(state.selection, MARKER_OR_AUDIENCE);
   if (!passage) return slice;
   const { from, quote } = passage;
-  const areAllWords =
-    $from.pos <= from + 2 + keptBackBy(quote).length && $to.pos >= from + quote.nodeSize - 2;
-  return areAllWords ? new Slice(Fragment.from(quote), 0, 0) : slice;
+  const marker = keptBackBy(quote);
+  const words = from + 2 + marker.length;
+  const start = Math.max($from.pos, words);
+  const isWithinLine =
+    $from.sameParent($to) &&
+    $from.parent.isTextblock &&
+    (start > Math.max($from.start(), words) || $to.pos < $to.end());
+  if (isWithinLine || start > $to.pos) return slice;
+  const lines = quote.cut(start - from - 1, $to.pos - from - 1);
+  return new Slice(Fragment.from(withMarker(lines, marker)), 0, 0);
 }
 
-/** Inside a list or a quote, a passage goes below that, to stand on its own. One whose words were cut gives way to it. */
-function pasteBelow({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
+function withMarker(quote: Node, marker: string): Node {
+  const text = Fragment.from(quote.type.schema.text(marker));
+  const first = quote.firstChild!;
+  const { paragraph } = quote.type.schema.nodes;
+  return quote.copy(
+    first.type === paragraph
+      ? quote.content.replaceChild(0, first.copy(text.append(first.content)))
+      : Fragment.from(paragraph!.create(null, text)).append(quote.content),
+  );
+}
+
+/**
+ * Inside a list or a quote, a passage goes below that, to stand on its own. One whose words were cut gives way to it, and one
+ * that is as secret takes it in.
+ */
+function pasteBelow(
+  { selection, tr }: Pick<EditorState, "selection" | "tr">,
+  { content }: Slice,
+): Transaction | null {
   if (selection.$from.depth < 2 || !content.content.some((block) => keptBackBy(block) !== "")) return null;
   const { $from } = tr.deleteSelection().selection;
   const marker = keptBackBy($from.node(1));
   const isSpent = marker !== "" && $from.node(1).content.size === marker.length + 2;
+  const pasted = content.firstChild!;
+  if (!isSpent && content.childCount === 1 && keptBackBy(pasted).trimEnd() === marker.trimEnd()) {
+    const lines = pasted.content.cut(1 + keptBackBy(pasted).length);
+    return tr.replaceSelection(Slice.maxOpen(lines)).scrollIntoView();
+  }
   const place = isSpent ? $from.before(1) : $from.after(1);
   tr.replaceWith(place, $from.after(1), content);
   return tr.setSelection(TextSelection.near(tr.doc.resolve(place + content.size), -1)).scrollIntoView();
+}
+
+function dropBelow(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): Transaction | null {
+  const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+  if (!place) return null;
+  const { tr } = view.state;
+  if (isMoved) tr.deleteSelection();
+  tr.setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.map(place.pos))));
+  return pasteBelow({ selection: tr.selection, tr }, slice);
 }
 
 /**
@@ -423,9 +461,11 @@ export const hiddenPassages = Extension.create({
     new Plugin({
       appendTransaction: keepHidden,
       props: {
-        transformCopied: withMarkerOfAll,
+        transformCopied: withMarkerOfLines,
         transformPasted: withClosedPassages,
         handlePaste: (view, _event, slice) => dispatchIfAny(view, pasteBelow(view.state, slice)),
+        handleDrop: (view, event, slice, isMoved) =>
+          dispatchIfAny(view, dropBelow(view, event, slice, isMoved)),
         decorations: ({ doc }) => {
           const marks: Decoration[] = [];
           doc.forEach((block, at) => {

@@ -67,7 +67,7 @@ function MissingCalendar() {
       <EmptyState
         icon="calendar-days"
         title="No such calendar"
-        body="It may have been moved to the Bin, or its file may have a new name."
+        body="It may have been moved to the Bin, its file may have a new name, or Tavro could not read it."
       />
       <div className="hvk-actions">
         <Button onClick={() => void navigate(CALENDARS_ROUTE)}>Show all calendars</Button>
