@@ -68,12 +68,43 @@ test("the checker knows the names of the open world, and those of no other", asy
   await using tavro = await launchTavro({ dataFolder: home.dataFolder, env });
   const { page } = tavro;
   const known = () => page.evaluate(async () => (await globalThis.devadidov?.spellStatus())?.learnedCount);
-  // Each with both apostrophes of its genitive.
-  await expect.poll(known, { timeout: 20_000 }).toBe(6);
+  // Each with both apostrophes of its genitive, and all that in capitals.
+  await expect.poll(known, { timeout: 20_000 }).toBe(12);
   await page.getByTestId("world-menu").click();
   await page.getByRole("menuitem", { name: "Open or make a world" }).click();
-  await expect.poll(known, { timeout: 20_000 }).toBe(3);
+  await expect.poll(known, { timeout: 20_000 }).toBe(6);
   await page.reload();
   await expect.poll(known, { timeout: 20_000 }).toBe(0);
-  await expect.poll(known, { timeout: 20_000 }).toBe(3);
+  await expect.poll(known, { timeout: 20_000 }).toBe(6);
+});
+
+test("a long text is checked wherever somebody scrolls to", async () => {
+  const text = Array.from({ length: 400 }, () => "The quiett harbour lay under the moon.".repeat(3)).join(
+    "\n\n",
+  );
+  await using home = await worldOnDisk({ "documents/sea.md": `---\nname: Sea\n---\n${text}\n` });
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder, env: { LC_ALL: "en_GB.UTF-8" } });
+  const { page } = tavro;
+  await page.getByTestId("home-grid").waitFor();
+  await page.evaluate(() => void (location.hash = "/documents/sea"));
+  const lines = page.locator("[contenteditable=true] p");
+  await lines.first().click();
+  const isMarked = async () => {
+    const picture = await page.screenshot({ clip: { x: 240, y: 100, width: 640, height: 600 } });
+    const red = await page.evaluate(async (bytes) => {
+      const image = await createImageBitmap(
+        new Blob([Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0))]),
+      );
+      const pen = new OffscreenCanvas(image.width, image.height).getContext("2d")!;
+      pen.drawImage(image, 0, 0);
+      const { data } = pen.getImageData(0, 0, image.width, image.height);
+      return data.filter(
+        (value, at) => at % 4 === 0 && value > 130 && data[at + 1]! < 40 && data[at + 2]! < 40,
+      ).length;
+    }, picture.toString("base64"));
+    return red > 100;
+  };
+  await expect.poll(isMarked, { timeout: 20_000 }).toBe(true);
+  await lines.nth(200).scrollIntoViewIfNeeded();
+  await expect.poll(isMarked, { timeout: 20_000 }).toBe(true);
 });

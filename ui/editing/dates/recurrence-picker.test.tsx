@@ -67,5 +67,5 @@ test("says why a rule does not repeat", () => {
   expect(screen.getByText(/fill in what is missing above/)).toBeTruthy();
   cleanup();
   render(<Repeats start={{ frequency: "sometimes" }} />);
-  expect(screen.getByText(/choose how often it does/)).toBeTruthy();
+  expect(screen.getByText(/choose how often it repeats/)).toBeTruthy();
 });

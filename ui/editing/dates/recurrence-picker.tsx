@@ -90,8 +90,8 @@ export function RecurrencePicker({ value, onChange, startDate, disabled }: Recur
         <div className="hvk-wide">
           <SeverityNotice severity="warn" live>
             {/* The check's own reasons are for programmers, and each number says at its field what it takes. */}
-            This event does not repeat yet:{" "}
-            {rule ? "fill in what is missing above." : "choose how often it does."}
+            This event is not in the calendar yet:{" "}
+            {rule ? "fill in what is missing above." : "choose how often it repeats."}
           </SeverityNotice>
         </div>
       )}

@@ -62,6 +62,7 @@ class TextPieces {
     if (slot === this.#atCaret) return;
     this.#atCaret = slot;
     this.#chooseLaidOut();
+    checkSpellingAgain();
   }
 
   #arrange(): void {
@@ -115,6 +116,7 @@ function newPiece(): Piece {
   const slot = document.createElement("slot");
   // What stands in the margin of the text is drawn too.
   slot.style.cssText = "display: flow-root; overflow-clip-margin: 24px";
+  slot.addEventListener("contentvisibilityautostatechange", checkSpellingAgain);
   return { slot, blocks: [] };
 }
 
@@ -127,4 +129,16 @@ function withBlocks(piece: Piece, blocks: readonly Element[]): Piece {
   const lines = blocks.reduce((sum, { textContent }) => sum + 1 + textContent.length / LETTERS_IN_LINE, 0);
   piece.slot.style.containIntrinsicBlockSize = `auto ${Math.round(lines)}lh`;
   return { ...piece, blocks };
+}
+
+interface Checked {
+  readonly spellCheckCustomDictionary?: { readonly removeWords: (words: readonly string[]) => void };
+}
+
+/**
+ * The browser checks a text once, and passes over what is not laid out by then. It does so anew, and leaves the marks that
+ * are there, when a page takes back a word that it taught: this one nobody did.
+ */
+function checkSpellingAgain(): void {
+  (document as Checked).spellCheckCustomDictionary?.removeWords(["-"]);
 }

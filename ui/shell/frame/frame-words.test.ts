@@ -30,11 +30,8 @@ test("teaches each name once, and again what the spell checker did not take", as
   expect(taught).toEqual([words.slice(0, 500)]);
   isFull = false;
   await teachNames(entries);
-  expect(taught.flat()).toEqual([
-    ...words,
-    ...words.map((word) => `${word}'s`),
-    ...words.map((word) => `${word}’s`),
-  ]);
+  const forms = ["", "'s", "’s"].flatMap((ending) => words.map((word) => word + ending));
+  expect(taught.flat()).toEqual([...forms, ...forms.map((word) => word.toUpperCase())]);
   const { length } = taught;
   await teachNames(entries);
   expect(taught).toHaveLength(length);
@@ -42,7 +39,17 @@ test("teaches each name once, and again what the spell checker did not take", as
 
   const names = [{ entry: { name: "Ar-Gimilz", aliases: ["Kel’Thuzz 2"] } } as unknown as LoadedEntry];
   await teachNames(names);
-  const forms = ["Ar", "Gimilz", "Kel'Thuzz", "Kel’Thuzz", "Gimilz's", "Gimilz’s", "Kel’Thuzz’s"];
-  expect(taught.at(-1)).toEqual(expect.arrayContaining(forms));
+  const common = [
+    "Ar",
+    "Gimilz",
+    "Kel'Thuzz",
+    "Kel’Thuzz",
+    "Gimilz's",
+    "Gimilz’s",
+    "Kel’Thuzz’s",
+    "Kel’Thuzz's",
+    "KEL’THUZZ",
+  ];
+  expect(taught.at(-1)).toEqual(expect.arrayContaining(common));
   expect(taught.at(-1)).not.toContain("Ar-Gimilz");
 });

@@ -11,6 +11,8 @@ import { useWorldStore } from "../../store/world-store.ts";
 const SETTLE_MS = 2_000;
 /** The core takes no more at once. */
 const BATCH_SIZE = 500;
+/** The checker takes some thousands more, so there is room for names that are new in a large world. */
+const MOST_WORDS = 15_000;
 
 /** What was handed over since the world was opened. Then the checker forgets the names of the one before. */
 const learnedWords = new Set<string>();
@@ -33,7 +35,7 @@ export function useSpellCheckerWorldNames(): void {
 export async function teachNames(entries: readonly LoadedEntry[]): Promise<void> {
   const learn = bridgeIfPresent()?.spellLearnWords;
   if (!learn) return;
-  const words = [...namesOf(entries)].filter((word) => !learnedWords.has(word));
+  const words = [...wordsFor(entries)].filter((word) => !learnedWords.has(word));
   for (const word of words) learnedWords.add(word);
   for (let at = 0; at < words.length; at += BATCH_SIZE) {
     try {
@@ -47,7 +49,16 @@ export async function teachNames(entries: readonly LoadedEntry[]): Promise<void>
   }
 }
 
-/** The checker parts a text at its hyphens. It does not work out whose something is, and takes every apostrophe as it stands. */
+function wordsFor(entries: readonly LoadedEntry[]): Set<string> {
+  const words = new Set<string>();
+  for (const word of formsOf(namesOf(entries))) {
+    if (words.size === MOST_WORDS) break;
+    words.add(word);
+  }
+  return words;
+}
+
+/** The checker parts a text at its hyphens. */
 function namesOf(entries: readonly LoadedEntry[]): Set<string> {
   const names = new Set<string>();
   for (const { entry } of entries) {
@@ -58,6 +69,21 @@ function namesOf(entries: readonly LoadedEntry[]): Set<string> {
       }
     }
   }
-  const words = new Set([...names, ...[...names].map((name) => `${name}'s`)]);
-  return new Set([...words, ...[...words].map((word) => word.replaceAll("'", "’"))]);
+  return names;
+}
+
+/**
+ * The checker does not work out whose something is, and takes every apostrophe and capital as it stands; screenplays name
+ * people and places in capitals. What is met most comes first.
+ */
+function* formsOf(names: ReadonlySet<string>): Generator<string> {
+  for (const inCapitals of [false, true]) {
+    for (const ending of ["", "'s", "’s"]) {
+      for (const name of names) {
+        for (const written of [name, name.replaceAll("'", "’")]) {
+          yield inCapitals ? (written + ending).toUpperCase() : written + ending;
+        }
+      }
+    }
+  }
 }
