@@ -96,6 +96,23 @@ test("an import reads what people type, takes no id that is in use, and says wha
   ]);
 });
 
+test("a cell leads to the entry of its name, in the pack or further down the sheet", () => {
+  const type: Schema = {
+    ...PLACE,
+    fields: [{ id: "near", name: "Near", type: "link_list", target_type: "place" }],
+  };
+  const items = [{ name: "Weir", near: "Mill, Ford, Мира, Nowhere" }, { name: "Ford" }, { name: "Мира" }];
+  const [weir, ford, mira] = buildImportPlan(readJsonImport("a.json", JSON.stringify(items)), {
+    ...target,
+    types: [type],
+    defaultType: type,
+    members: [row("place", "mill-9", "", { name: "Mill" })],
+  });
+  const [fordId, miraId] = [ford, mira].map((one) => String(one?.entry?.base["id"]));
+  expect(fordId).not.toBe("ford");
+  expect(weir?.entry?.base["near"]).toEqual(["[[mill-9]]", `[[${fordId}]]`, `[[${miraId}]]`, "[[nowhere]]"]);
+});
+
 test("a folder's system files and unreadable files stay out, and an id cannot lead out of the world", () => {
   const read = readMarkdownFolderImport("world", [
     { path: "_author/x.md", text: "x" },

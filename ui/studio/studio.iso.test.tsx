@@ -519,4 +519,12 @@ test("a picture that the world holds keeps the asset it has, is added once, and 
   await press("Make primary");
   await screen.findByText("back.png is the primary image now.");
   expect(await tavro.read("assets/back.md")).toContain("spoiler_level: hidden");
+
+  await tavro.write("places/mill.md", `${await tavro.read("places/mill.md")}\nIt belongs to [[nobody]].`);
+  await tavro.bridge.artworkImportsUpdate("abcdef", { status: "pending" }, "fen");
+  await tavro.go("/owner/content/fen");
+  await tavro.go("/owner/content/fen/artwork");
+  await screen.findByText("mill.png");
+  await press("Approve");
+  await screen.findByText(/not approved yet\. Approve it here once the pack passes its validation\./);
 });

@@ -8,6 +8,8 @@ import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 /** In other scripts the words stand together, or little words are joined to them. */
 const HAS_WORDS_APART = /^[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\P{L}]*$/u;
 const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+/** A syllable or a sign of Korean and Japanese counts as one letter. */
+const fold = (text: string): string => asciiFold(text).normalize("NFC");
 
 /** Of the name and each alias: its words, or the whole of it where they do not stand apart. */
 type FoldedNames = readonly (readonly string[] | string)[];
@@ -17,7 +19,7 @@ const namesOf = ({ name, aliases = [] }: RetrievalEntry): string[] => [name, ...
 
 function foldedNames(names: readonly string[]): FoldedNames {
   return names
-    .map((one) => asciiFold(one).trim())
+    .map((one) => fold(one).trim())
     .map((one) => (HAS_WORDS_APART.test(one) ? wordsIn(one) : one))
     .filter(({ length }) => length > 0);
 }
@@ -35,13 +37,14 @@ export interface NamedInQuestion {
 export function entriesNamedIn(question: string, entries: readonly RetrievalEntry[]): NamedInQuestion {
   const names = namesOfLists.get(entries) ?? entries.map((entry) => foldedNames(namesOf(entry)));
   namesOfLists.set(entries, names);
-  const asked = asciiFold(question);
+  const asked = fold(question);
   const isAsked = wordFinder(wordsIn(asked));
   const isNamed = (name: readonly string[] | string) =>
     typeof name === "string" ? asked.includes(name) : name.every(isAsked);
   // People say "Мирослава" of Мирослава Кузнецова. The fuzzy search knows such a part by its Latin capital.
-  const isPart = wordFinder(capitalisedIn(question).map(asciiFold));
-  const isNamedInPart = (name: readonly string[] | string) => typeof name !== "string" && name.some(isPart);
+  const isPart = wordFinder(capitalisedIn(question).map(fold));
+  const isNamedInPart = (name: readonly string[] | string) =>
+    typeof name === "string" ? partsOf(name).some((part) => asked.includes(part)) : name.some(isPart);
   const inFull = entries.filter((_, place) => names[place]!.some(isNamed));
   const inPart = entries.filter((_, place) => names[place]!.some(isNamedInPart));
   return {
@@ -50,6 +53,17 @@ export function entriesNamedIn(question: string, entries: readonly RetrievalEntr
       .flatMap(namesOf)
       .filter((name) => !/\p{Script=Latin}/u.test(name) && foldedNames([name]).some(isNamed)),
   };
+}
+
+/** People say 花子 of 山田花子, 서연 of 김서연 and ليلى of ليلى حسن. Shorter parts stand in too many other words. */
+function partsOf(name: string): string[] {
+  const words = name.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  return words.flatMap((word) => {
+    const half = Math.max(2, Math.ceil(word.length / 2));
+    if (/^(\p{Script=Han}{2,}|\p{Script=Hangul}{2,})$/u.test(word))
+      return [word.slice(0, half), word.slice(-half)];
+    return word.length > 2 ? [word] : [];
+  });
 }
 
 const capitalisedIn = (question: string): string[] =>

@@ -63,12 +63,20 @@ test.each([
   ["could somebody please tell me who keeps the old mill these days?", "mill"],
   ["Где здесь можно поесть жареного угря?", "quay"],
   ["Видела ли Злата, как Мира ушла?", "mira zlata"],
+  ["花子さんは誰ですか", "hanako"],
+  ["アルバートの塔はどこ？", "albert"],
+  ["서연이는 어디 있어?", "seoyeon"],
+  ["من هي ليلى؟", "layla"],
 ])("finds what is named in small letters or another script: %s", async (question, ids) => {
   const world = [
     { ...entry("character", "Мира"), id: "mira" },
     { ...entry("character", "Злата Ковач"), id: "zlata" },
     { ...entry("character", "Μίρα"), id: "mira-greek" },
     { ...entry("character", "緑の丘の魔女"), id: "witch" },
+    { ...entry("character", "山田花子"), id: "hanako" },
+    { ...entry("character", "アルバート・ワイズ"), id: "albert" },
+    { ...entry("character", "김서연"), id: "seoyeon" },
+    { ...entry("character", "ليلى بن حسن"), id: "layla" },
     { ...entry("place", "The Old Mill"), id: "mill" },
     entry("place", "Quay", {}, "Жареного угря подают на рассвете."),
   ];

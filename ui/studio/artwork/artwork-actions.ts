@@ -266,10 +266,14 @@ async function approvePicture(packId: string, picture: ArtworkImportView): Promi
     report.kind === "ok" ? report.pairs.find((one) => approvalKey(one) === approvalKey(attached)) : undefined;
   const approval = manualArtworkApproval(pair, new Date());
   const { original_filename, match } = picture;
-  if (!approval)
-    throw new Error(
-      `${original_filename} was attached to ${name} but is not approved yet. Approve it in the list.`,
-    );
+  if (!approval) {
+    // While the pack does not pass, there is no list.
+    const remedy =
+      report.kind === "ok"
+        ? "Approve it in the list."
+        : "Approve it here once the pack passes its validation.";
+    throw new Error(`${original_filename} was attached to ${name} but is not approved yet. ${remedy}`);
+  }
   await bridge().artworkApprovalsApprove(
     {
       ...approval,

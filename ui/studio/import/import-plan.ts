@@ -3,7 +3,14 @@ import { counted } from "../../../common/display-words.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText, isFiniteNumber, isText, shown } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
-import { holdsList, isValueField, itemFromText, partsBetweenCommas } from "../../entries/field-values.ts";
+import type { IdOfEntryNamed } from "../../entries/field-kinds.ts";
+import {
+  holdsList,
+  isForEntriesOf,
+  isValueField,
+  itemFromText,
+  partsBetweenCommas,
+} from "../../entries/field-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -48,7 +55,11 @@ export function importColumnRole(column: string, schema: Schema): ColumnRole {
   return common ? { kind: "field", field: common } : { kind: "unused" };
 }
 
-export function importedValue(field: SchemaFieldDef, given: unknown): { value?: unknown; leftOut?: string } {
+function importedValue(
+  field: SchemaFieldDef,
+  given: unknown,
+  idOfEntryNamed: IdOfEntryNamed,
+): { value?: unknown; leftOut?: string } {
   const value = withDateAsText(given);
   if (isEmptyValue(value)) return {};
   if (!isValueField(field)) {
@@ -58,7 +69,7 @@ export function importedValue(field: SchemaFieldDef, given: unknown): { value?: 
       : { leftOut: `${field.name}: not written as a list, so it was left out` };
   }
   if (!holdsList(field)) {
-    const plain = typeof value === "object" ? undefined : itemFromText(field, shown(value));
+    const plain = typeof value === "object" ? undefined : itemFromText(field, shown(value), idOfEntryNamed);
     return plain === undefined
       ? { leftOut: `${field.name}: the value does not fit, so it was left out` }
       : { value: plain };
@@ -69,7 +80,9 @@ export function importedValue(field: SchemaFieldDef, given: unknown): { value?: 
       ? partsBetweenCommas(value)
       : [value];
   const kept = items
-    .map((item) => (isText(item) || isFiniteNumber(item) ? itemFromText(field, String(item)) : undefined))
+    .map((item) =>
+      isText(item) || isFiniteNumber(item) ? itemFromText(field, String(item), idOfEntryNamed) : undefined,
+    )
     .filter(isText);
   const lost = items.length - kept.length;
   const why =
@@ -134,9 +147,15 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
   const newIds = new Map<string, string | null>();
   const linksLeadTo = (id: string, ownId: string) =>
     ownId !== "" && newIds.set(ownId, newIds.has(ownId) ? null : id);
-  const plan = records.map((record): ImportPlanRow => {
+  const idOfEntryNamed: IdOfEntryNamed = (name, field) =>
+    target.types
+      .filter(({ id }) => isForEntriesOf(id, field))
+      .map(({ id }) => idsByName.get(`${id}/${nameKey(name)}`))
+      .find(isText);
+  const plan = records.map((record): ImportPlanRow | (() => ImportPlanRow) => {
     const schema = typeOfRecord(record, target, isSorted);
     const [fields, notes] = [new Map<string, unknown>(), [] as string[]];
+    const cells: [SchemaFieldDef, unknown][] = [];
     const own = { name: "", id: "", body: record.body ?? "" };
     for (const [column, value] of Object.entries(record.values)) {
       const role = importColumnRole(column, schema ?? target.defaultType);
@@ -147,9 +166,8 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
       if (namesItsType || role.kind === "type" || isEmptyValue(value)) continue;
       const isPlain = isText(value) || isFiniteNumber(value);
       if (role.kind === "field") {
-        const read = importedValue(role.field, value);
-        if (read.value !== undefined) fields.set(role.field.id, read.value);
-        if (read.leftOut) notes.push(read.leftOut);
+        cells.push([role.field, value]);
+        fields.set(role.field.id, undefined);
       } else if (role.kind !== "unused" && isPlain && own[role.kind] === "")
         own[role.kind] = String(value).trim();
       else if (IGNORED.has(nameKey(column))) continue;
@@ -170,11 +188,22 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
     const id = newId(schema.id, own.id || own.name);
     idsByName.set(key, id);
     linksLeadTo(id, own.id);
-    const base = { ...Object.fromEntries(fields), id, name: own.name };
-    return { row: record.row, name: own.name, entry: { type: schema.id, base, body: own.body }, notes };
+    // A cell may name an entry that a later record makes.
+    return () => {
+      for (const [field, value] of cells) {
+        const read = importedValue(field, value, idOfEntryNamed);
+        fields.set(field.id, read.value ?? fields.get(field.id));
+        if (read.leftOut) notes.push(read.leftOut);
+      }
+      const filled = [...fields].filter(([, value]) => value !== undefined);
+      const base = { ...Object.fromEntries(filled), id, name: own.name };
+      return { row: record.row, name: own.name, entry: { type: schema.id, base, body: own.body }, notes };
+    };
   });
   // An id that the world has is given anew, and what links to that entry must not lead to the world's.
-  return plan.map((row) => ({ ...row, entry: retargetWikiLinks(row.entry, newIds).value }));
+  return plan
+    .map((row) => (typeof row === "function" ? row() : row))
+    .map((row) => ({ ...row, entry: retargetWikiLinks(row.entry, newIds).value }));
 }
 
 export async function landImportPlan(
