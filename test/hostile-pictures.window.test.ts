@@ -54,10 +54,13 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
     "documents/mural.md": entryWith("mural.svg"),
     "documents/photo.md": entryWith("photo.svg"),
     "documents/planet.md": entryWith("planet.png"),
+    "documents/restless.md": entryWith("restless.svg"),
     "images/endless.svg": endlessPicture(),
     "images/huge.svg": svgAround(22_000),
     "images/mural.svg": svgAround(3000),
     "images/photo.svg": svgAround(900),
+    // What it will be by then, nobody can tell from how it begins.
+    "images/restless.svg": svg(`<circle r="9"><set attributeName="r" to="40" begin="9s"/></circle>`),
     "images/seal.svg": svg(`<circle cx="45" cy="45" r="40"/>`),
   });
   await writeFile(join(home.world, "images/planet.png"), pngOf(8200));
@@ -68,5 +71,5 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
   await cards.locator("[data-initial=H]").waitFor({ timeout: 30_000 });
   const widths = () =>
     cards.locator("img").evaluateAll((found) => found.map((img) => (img as HTMLImageElement).naturalWidth));
-  await expect.poll(widths).toEqual([1024, 90, 1024, 90]);
+  await expect.poll(widths).toEqual([1024, 90, 1024, 1024, 90]);
 });

@@ -42,6 +42,8 @@ beforeAll(async () => {
   await writeFile(path.join(root, "endless.svg"), "<svg/>");
   await writeFile(path.join(root, "seal.svg"), "<svg/>");
   await writeFile(path.join(root, "mural.svg"), "<svg/>");
+  await writeFile(path.join(root, "moving.svg"), "<svg/>");
+  await writeFile(path.join(root, "moving.gif"), Buffer.from("GIF89a\xff\x0f\xff\x0f", "latin1"));
   await writeFile(path.join(root, "huge.png"), pngHeader(22_000, 22_000));
   await writeFile(path.join(root, "huge.txt"), pngHeader(22_000, 22_000));
   await writeFile(path.join(root, "planet.png"), pngHeader(22_000, 11_000));
@@ -60,8 +62,11 @@ async function get(url: string, request: Partial<AssetRequest> = {}, world: stri
     {
       activeWorldRoot: () => world,
       serveCatalogueArt: () => ({ status: 299 }),
-      tryVector: async (file) =>
-        path.basename(file) === "mural.svg" ? Buffer.from("drawn") : path.basename(file) !== "endless.svg",
+      tryVector: async (file) => {
+        const name = path.basename(file);
+        const drawn = { bytes: Buffer.from("drawn"), isForAll: name === "moving.svg" };
+        return /^(?:mural|moving)/.test(name) ? drawn : name !== "endless.svg";
+      },
       smallPicture: async () => Buffer.from("small"),
     },
   );
@@ -120,7 +125,9 @@ test("in the place of a very large picture a card gets a small one, and whoever 
   expect(await answerTo("planet.png")).toBe("small");
   expect(await answerTo("mural.svg")).toBe("drawn");
   expect(await answerTo("seal.svg")).toBe("<svg/");
+  expect(await answerTo("moving.gif")).toBe("small");
   expect(String((await get(worldAssetUrlFor("mural.svg"))).body)).toBe("<svg/>");
+  expect(String((await get(worldAssetUrlFor("moving.svg"))).body)).toBe("drawn");
   expect(await answerTo("x.png")).toBe(String(bytes.subarray(0, 5)));
   expect((await get(worldAssetUrlFor("planet.png"))).body).toEqual(pngHeader(22_000, 11_000));
   expect(cardPictureAddress("/halvek-asset/world/a.png?save=1")).toBe(

@@ -7,8 +7,8 @@ import path from "node:path";
 import { ASSET_HOST, ASSET_SCHEME, CATALOGUE_ART_HOST, isForCard } from "../../../common/asset-url.ts";
 import type { AssetAnswer, AssetHandler, AssetRequest, Assets } from "../../../runtime/index.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
-import { MOST_PIXELS, readPixelCount } from "./picture-size.ts";
-import { MOST_PIXELS_ON_A_CARD, type SmallPictures } from "./small-pictures.ts";
+import { mayMove, MOST_PIXELS, readPixelCount } from "./picture-size.ts";
+import { MOST_MOVING_PIXELS_ON_A_CARD, MOST_PIXELS_ON_A_CARD, type SmallPictures } from "./small-pictures.ts";
 import type { VectorTrial } from "./vector-trial.ts";
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -74,9 +74,13 @@ export async function answerAssetRequest(
       const drawn = isVector && (await tryVector(realFile, facts));
       const pixels = isVector ? 0 : ((await readPixelCount(realFile)) ?? 0);
       if (isVector ? !drawn : pixels > MOST_PIXELS) return { status: 404 };
-      if (isForCard(request.url)) {
-        if (drawn instanceof Uint8Array) return answerSmall(drawn);
-        if (pixels > MOST_PIXELS_ON_A_CARD) return answerSmall(await smallPicture(realFile, facts));
+      const isOnCard = isForCard(request.url);
+      if (typeof drawn === "object" && (isOnCard || drawn.isForAll)) return answerSmall(drawn.bytes);
+      if (isOnCard) {
+        const isHeavy =
+          pixels > MOST_PIXELS_ON_A_CARD ||
+          (pixels > MOST_MOVING_PIXELS_ON_A_CARD && (await mayMove(realFile)));
+        if (isHeavy) return answerSmall(await smallPicture(realFile, facts));
       }
     }
     return await answerFile(request, realFile, facts.size);

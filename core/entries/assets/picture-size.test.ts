@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { dimensionsFromImageBytes } from "./picture-size.ts";
+import { dimensionsFromImageBytes, pixelCountOf } from "./picture-size.ts";
 
 const ascii = (text: string) => [...Buffer.from(text, "latin1")];
 const zeros = (count: number) => Array<number>(count).fill(0);
@@ -40,4 +40,25 @@ test.each([
   ["nothing", [], null],
 ])("%s", (_what, bytes, size) => {
   expect(dimensionsFromImageBytes(Uint8Array.from(bytes))).toBe(size);
+});
+
+const sizeNote = (width: number, height: number) => [
+  ...u32(20),
+  ...ascii("ispe"),
+  ...zeros(4),
+  ...u32(width),
+  ...u32(height),
+];
+
+test.each([
+  ["a BMP whose rows stand from the top down", [40, 0, 0, 0, 100, 0, 0, 0, 0xf6, 0xff, 0xff, 0xff], 1000],
+  ["an old BMP", [12, 0, 0, 0, 100, 0, 10, 0, 1, 0, 24, 0], 1000],
+])("%s counts its pixels", (_what, header, pixels) => {
+  expect(pixelCountOf(Buffer.from([...ascii("BM"), ...zeros(12), ...header]))).toBe(pixels);
+});
+
+test("an AVIF counts the pixels of the whole, not of its parts", () => {
+  const notes = [...sizeNote(512, 512), ...sizeNote(16_000, 15_000), ...sizeNote(160, 150)];
+  const picture = Buffer.from([...u32(32), ...ascii("ftypavif"), ...zeros(20), ...notes]);
+  expect(pixelCountOf(picture)).toBe(240_000_000);
 });

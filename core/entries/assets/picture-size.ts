@@ -1,6 +1,6 @@
 /**
  * Reads how many pixels a picture has from the first bytes of its file, by what the bytes say and not by the file's name.
- * Formats without a plain size in their header (AVIF, SVG, PDF) answer null, like everything that is no picture.
+ * Formats without a plain size in their header (SVG, PDF) answer null, like everything that is no picture.
  */
 import { readBeginning } from "../../base/plain-files.ts";
 
@@ -20,8 +20,16 @@ export async function readPixelCount(absolutePath: string): Promise<number | nul
   return pixelCountOf(await readHeader(absolutePath));
 }
 
+/** Such a picture is decoded again for each of its frames, for as long as it is shown. Of a GIF, the header does not tell. */
+export async function mayMove(absolutePath: string): Promise<boolean> {
+  const header = await readHeader(absolutePath);
+  if (png.matches(header)) return header.subarray(0, header.indexOf("IDAT")).includes("acTL");
+  if (webp.matches(header)) return textAt(header, 12, 16) === "VP8X" && (header[20]! & 2) !== 0;
+  return gif.matches(header) || textAt(header, 4, 12) === "ftypavis";
+}
+
 export function pixelCountOf(picture: Buffer): number | null {
-  const size = sizeIn(picture, [...FORMATS, bmp]);
+  const size = sizeIn(picture, [...FORMATS, bmp, avif]);
   return size && size[0] * size[1];
 }
 
@@ -101,10 +109,34 @@ const webp: PictureFormat = {
   },
 };
 
-/** No entry tells its size, but the window draws it. Its rows may stand from the top down. */
+// No entry tells the size of the next two, but the window draws them.
+
+const OLD_BMP_HEADER = 12;
+
 const bmp: PictureFormat = {
   matches: (header) => header.length >= 26 && textAt(header, 0, 2) === "BM",
-  measure: (header) => [Math.abs(header.readInt32LE(18)), Math.abs(header.readInt32LE(22))],
+  measure: (header) =>
+    header.readUInt32LE(14) === OLD_BMP_HEADER
+      ? [header.readUInt16LE(18), header.readUInt16LE(20)]
+      : // Its rows may stand from the top down.
+        [Math.abs(header.readInt32LE(18)), Math.abs(header.readInt32LE(22))],
+};
+
+/** Begins the note of a size: its length, its name and its version. */
+const AVIF_SIZE = Buffer.from("\0\0\0\x14ispe\0\0\0\0", "latin1");
+
+const avif: PictureFormat = {
+  matches: (header) => textAt(header, 4, 8) === "ftyp",
+  measure(header) {
+    // The parts that a picture is put together from have sizes too.
+    let largest: Size = [0, 0];
+    for (let at = header.indexOf(AVIF_SIZE); at >= 0 && at + 20 <= header.length;) {
+      const size: Size = [header.readUInt32BE(at + 12), header.readUInt32BE(at + 16)];
+      if (size[0] * size[1] > largest[0] * largest[1]) largest = size;
+      at = header.indexOf(AVIF_SIZE, at + 20);
+    }
+    return largest;
+  },
 };
 
 const FORMATS: readonly PictureFormat[] = [png, gif, jpeg, webp];

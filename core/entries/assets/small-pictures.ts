@@ -13,6 +13,8 @@ import { type FileVersion, oncePerVersion } from "./once-per-version.ts";
 
 /** A quarter of a gigabyte in memory. */
 export const MOST_PIXELS_ON_A_CARD = 8192 * 8192;
+/** A few larger ones that move would keep the window busy for as long as the library is open. On its card, such a one stands still. */
+export const MOST_MOVING_PIXELS_ON_A_CARD = 2048 * 2048;
 
 const PATIENCE_MS = 20_000;
 /** For a minute after a failure. The window asks for its screens in the same queue as for its pictures. */

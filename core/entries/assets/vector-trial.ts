@@ -2,7 +2,7 @@
  * A vector picture of a kilobyte can take minutes to draw, and would take the window with it. So each is drawn once in a
  * process of its own first. The pictures that lie in it are measured there before they are decoded.
  */
-import { isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText } from "../../../common/unknown-values.ts";
 import type { Windows } from "../../../runtime/index.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
 import { createHiddenWorker } from "../../shell/hidden-worker.ts";
@@ -21,8 +21,14 @@ const LITTLE_PATIENCE_MS = 500;
 /** With more pixels in the pictures that lie in it, a vector picture is large too, and many of them on cards add up. */
 const MANY_PIXELS_INSIDE = 2048 * 2048;
 
-/** Whether the window may draw this file. Of a large one, the answer is a small WebP picture for its card. */
-export type VectorTrial = (file: string, version: FileVersion) => Promise<boolean | Uint8Array>;
+/** What the window may draw in place of the file, as a WebP picture: everywhere, or only on its card. */
+export interface DrawnVector {
+  readonly bytes: Uint8Array;
+  readonly isForAll: boolean;
+}
+
+/** Whether the window may draw this file. Of a large or restless one, the answer is a picture of it. */
+export type VectorTrial = (file: string, version: FileVersion) => Promise<boolean | DrawnVector>;
 
 export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): VectorTrial {
   let failures = 0;
@@ -38,7 +44,10 @@ export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): V
       ARTWORK_MAX_EDGE,
       ARTWORK_WEBP_QUALITY,
     ]).then(
-      (drawn) => (isText(drawn) ? Buffer.from(drawn, "base64") : drawn === true),
+      (drawn) => {
+        if (!isMapping(drawn) || !isText(drawn["picture"])) return drawn === true;
+        return { bytes: Buffer.from(drawn["picture"], "base64"), isForAll: drawn["isRestless"] === true };
+      },
       () => {
         failures += 1;
         return false;
@@ -53,6 +62,19 @@ const TRIAL_PAGE = `<!doctype html>
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; img-src data:; connect-src data:">
 <script>
   const VECTOR = "data:image/svg+xml";
+
+  let isRestless = false;
+
+  // Drawn in an instant here, it can take for ever a moment later, or at another size.
+  function mayChange(vector) {
+    const styles = Array.from(vector.querySelectorAll("style"), (style) => style.textContent).join("");
+    const isStyledFromOutside = [...vector.childNodes].some((node) => node.nodeName === "xml-stylesheet");
+    return (
+      vector.querySelector("animate, animateMotion, animateTransform, set, link") !== null ||
+      isStyledFromOutside ||
+      /@(?!font-face|charset|namespace)|\\\\/i.test(styles)
+    );
+  }
 
   async function load(address) {
     const picture = new Image();
@@ -76,7 +98,10 @@ const TRIAL_PAGE = `<!doctype html>
       request.onloadend = done;
       request.send();
     });
-    const parts = [...(request.responseXML?.querySelectorAll("*") ?? [])];
+    const vector = request.responseXML;
+    if (!vector) return 0;
+    isRestless ||= mayChange(vector);
+    const parts = [...vector.querySelectorAll("*")];
     const texts = parts.flatMap((part) => [
       ...Array.from(part.attributes, ({ value }) => value),
       part.localName === "style" ? part.textContent : "",
@@ -89,6 +114,7 @@ const TRIAL_PAGE = `<!doctype html>
 
   async function drawn(base64, mostPixels, manyPixels, longestEdge, quality) {
     const address = VECTOR + ";base64," + base64;
+    isRestless = false;
     const pixels = await pixelsIn(address);
     if (pixels > mostPixels) return false;
     const picture = await load(address);
@@ -101,10 +127,10 @@ const TRIAL_PAGE = `<!doctype html>
     const pen = canvas.getContext("2d", { willReadFrequently: true });
     pen.drawImage(picture, 0, 0, width, height);
     pen.getImageData(0, 0, 1, 1);
-    if (pixels <= manyPixels) return true;
+    if (pixels <= manyPixels && !isRestless) return true;
     const reader = new FileReader();
     reader.readAsDataURL(await canvas.convertToBlob({ type: "image/webp", quality }));
     await new Promise((done) => (reader.onloadend = done));
-    return reader.result.split(",")[1];
+    return { picture: reader.result.split(",")[1], isRestless };
   }
 </script>`;

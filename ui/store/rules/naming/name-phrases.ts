@@ -1,4 +1,5 @@
 /** Where prose may name something: runs of capitalised words. */
+import { commentsIn } from "../../../../common/markdown-comments.ts";
 
 export interface NamePhrase {
   phrase: string;
@@ -7,8 +8,8 @@ export interface NamePhrase {
   end: number;
 }
 
-/** Links name their entry already; code, addresses and hidden notes are no prose. */
-const MARKUP = /!?\[\[[^\]]*\]\]|`[^`]*`|\]\([^)\s]*\)|https?:\/\/\S+|<!--[\s\S]*?-->/g;
+/** Links name their entry already; code and addresses are no prose. */
+const MARKUP = /!?\[\[[^[\]]*\]\]|`[^`]*`|\]\([^)\s]{0,2000}\)|https?:\/\/\S+/g;
 /** In a heading, capitals say nothing. */
 const HEADING = /^ {0,3}#{1,6} .*$/gm;
 
@@ -33,15 +34,18 @@ const STOP_PHRASES = new Set([
 ]);
 
 export function scanProperNounPhrases(text: string): NamePhrase[] {
-  const excluded = [MARKUP, HEADING].flatMap((pattern) => {
-    return [...text.matchAll(pattern)].map(({ 0: { length }, index }) => ({
-      start: index,
-      end: index + length,
-    }));
-  });
+  const noProse = [MARKUP, HEADING].flatMap((pattern) =>
+    Array.from(text.matchAll(pattern), ({ 0: { length }, index }) => ({ start: index, end: index + length })),
+  );
+  const excluded = [...noProse, ...commentsIn(text)].toSorted((one, other) => one.start - other.start);
+  let next = 0;
+  let excludedTo = 0;
   return [...text.matchAll(CAPITALISED_WORDS)].flatMap(({ 0: words, index }) => {
     const end = index + words.length;
-    if (excluded.some((stretch) => index < stretch.end && stretch.start < end)) return [];
+    while (next < excluded.length && excluded[next]!.start < end) {
+      excludedTo = Math.max(excludedTo, excluded[next++]!.end);
+    }
+    if (index < excludedTo) return [];
     const firstWord = /^(\S+)\s+/.exec(words);
     const lead = firstWord && LEADING_WORDS.has(firstWord[1]!) ? firstWord[0].length : 0;
     const phrase = words.slice(lead);

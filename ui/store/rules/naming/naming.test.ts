@@ -45,3 +45,10 @@ test("finds the names of a text, without the word that only begins a sentence", 
   expect(phrases.map(({ phrase }) => phrase)).toEqual(["Iron Gate", "Élise", "Arc"]);
   for (const { phrase, start, end } of phrases) expect(text.slice(start, end)).toBe(phrase);
 });
+
+test.each(["[[a", "[a](", "<!-- A", "[[a]] Bob, "])(
+  "a text full of %j is gone through in no time",
+  (sign) => {
+    expect(scanProperNounPhrases(`Ash. ${sign.repeat(100_000)}`)[0]?.phrase).toBe("Ash");
+  },
+);
