@@ -11,6 +11,7 @@ test.each([
   // Its words tell as much where the link is none.
   ["a \\[b](images/spy.png) ![c \\[ d](images%2Fspy.png)", "a \\ "],
   ["a <img alt='b < c' src='images/spy.png'> d\n\n> [e]: images/spy.png\n", "a  d\n\n\n"],
+  ["[e]:images/spy.png\n[f]:\n  <images/spy.png>\n[g]:\nh", "\n\n[g]:\nh"],
 ])("a hidden picture goes from %j with its words", (text, shown) => {
   expect(withoutPicturesIn(text, files)).toBe(shown);
 });

@@ -30,7 +30,7 @@ const WORDS = `(?:\\[(?:!\\[[^[\\]]*\\]${ADDRESS}|[^[\\]])*)?\\]`;
  * among them are found from their end: looked for from each bracket, ten thousand in a row would take minutes.
  */
 const WITH_ADDRESS = new RegExp(
-  `(${WORDS})${ADDRESS}|${/<img\b(?:(?!<img\b)[^>])*>|^[ \t>]*\[[^\]\n]+\]:[ \t].*$/.source}`,
+  `(${WORDS})${ADDRESS}|${/<img\b(?:(?!<img\b)[^>])*>|^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:\n[ \t>]*\S+[ \t]*|.*)$/.source}`,
   "gim",
 );
 

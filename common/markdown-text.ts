@@ -44,10 +44,15 @@ function parseBlock(block: string): FrontMatter {
   const parsed = loadFrontMatter(block) ?? {};
   // Read as an empty mapping, a list would be gone after the next save.
   if (!isMapping(parsed)) throw new Error("the front matter is not a mapping of keys to values");
-  for (const key of ["id", "name"]) {
-    const value = parsed[key] ?? "";
-    if ((isText(value) ? value : JSON.stringify(value)).length > LONGEST_NAME)
-      throw new Error(`the ${key} has more than ${LONGEST_NAME} characters`);
-  }
+  const problem = longNameProblem(parsed);
+  if (problem !== null) throw new Error(problem);
   return parsed;
+}
+
+export function longNameProblem(entry: FrontMatter): string | null {
+  const long = ["id", "name"].find((key) => {
+    const value = entry[key] ?? "";
+    return (isText(value) ? value : JSON.stringify(value)).length > LONGEST_NAME;
+  });
+  return long === undefined ? null : `the ${long} has more than ${LONGEST_NAME} characters`;
 }

@@ -57,7 +57,8 @@ export type SpoilerPart =
  * "!". Editors of markdown may put a backslash before each bracket, and go on showing the passage as hidden. A heading is
  * one also by the line below it, which the writer may have meant as a line across the page.
  */
-const MARKER = /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
+const MARKER =
+  /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*(?:>\s*)*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
 /** In a quote that goes on without a ">". */
 const BARE_MARKER = /^(\s*)()\\?\[spoiler:(\w+)\\?\] ?/;
 const QUOTE_PREFIX = /^([ \t]*)(?:![ \t]*)?> ?/;

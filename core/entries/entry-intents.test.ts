@@ -194,6 +194,11 @@ test.each<[string, EntryIntentMember[], string]>([
     'no folder registered for entry type "ghost"',
   ],
   ["an id that is a path", [member("place", "../x", ABSENT)], "not a usable object id"],
+  [
+    "a name that no file is read with",
+    [member("place", "home", ABSENT, { name: "a".repeat(1001) })],
+    "the name has more than 1000 characters",
+  ],
   ["a token in capitals", [member("place", "home", "AB".repeat(32))], "must be sha256 hex"],
   [
     "an effect before its cause",

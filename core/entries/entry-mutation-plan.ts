@@ -3,6 +3,7 @@
  * that records a world's history both plan and serialise here, so they write the same bytes for the same intent.
  */
 import { ABSENT } from "../../common/persistence.ts";
+import { longNameProblem } from "../../common/markdown-text.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD, type ObjectIdentityFields } from "../disk/object-uid.ts";
 import { isContentToken } from "../disk/byte-token.ts";
@@ -71,6 +72,10 @@ export function planEntryMutations(
       );
     }
     targets.add(key);
+    // Written all the same, the entry could not be read again.
+    const badName = longNameProblem(mutation.frontmatter);
+    if (badName)
+      throw new EntryMutationPlanError("invalid-target", `'${key}': ${badName}. Nothing was saved.`);
     const badCause = causeProblem(mutations, index);
     if (badCause) throw new EntryMutationPlanError("invalid-cause", `'${key}' ${badCause}`);
     const badRestore = restoreProblem(mutation);

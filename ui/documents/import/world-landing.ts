@@ -1,4 +1,5 @@
 /** An import writes through the same saves as everything else in the window. */
+import { longNameProblem } from "../../../common/markdown-text.ts";
 import { assetEntryOfFile, nameFromStem } from "../../editing/assets/asset-entries.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
@@ -18,8 +19,10 @@ export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): Landi
     importAsset: (absPath, exportPath, { isHidden }) =>
       importAssetFile(absPath, exportPath, { freeId, isHidden }),
     async createMany(entries) {
-      // What was made by hand while the import ran is not replaced.
-      const free = entries.filter(({ type, base }) => !findEntryById(world().entries, base.id, type));
+      // What was made by hand while the import ran is not replaced, and a name that no entry can have keeps no others out.
+      const free = entries.filter(
+        ({ type, base }) => !findEntryById(world().entries, base.id, type) && longNameProblem(base) === null,
+      );
       return (await world().bulkCreateEntries(free)).map((row) => row.entry.id);
     },
     async overwrite(type, entryId, patch, body) {

@@ -14,7 +14,11 @@ const entries = [
   rowOf("book", { name: "The Sea" }, "> [audience:dm] Odo did it."),
   first,
   rowOf("second", { name: "The Confession", part_of: "[[book]]", chapter_order: 2, spoiler_level: "hidden" }),
-  rowOf("scene", { name: "A Scene", part_of: "[[second]]", format: "screenplay" }, "ODO\nI did it."),
+  rowOf(
+    "scene",
+    { name: "A Scene", part_of: "[[second]]", format: "screenplay" },
+    "ODO\nI did it.\n\n<!-- Why? -->",
+  ),
   rowOf("odo", { type: "asset", name: "his portrait", file_path: "images/odo.png" }),
   rowOf("odo", { type: "character", name: "Odo Pell" }),
   rowOf("the-aunt", { type: "character", name: "The Drowned Queen", spoiler_level: "hidden" }),

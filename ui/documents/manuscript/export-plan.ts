@@ -73,9 +73,10 @@ export function planExport(
   const cleared = (row: LoadedEntry): LoadedEntry => {
     const shown = shownBody(row, threshold);
     const isScript = isScreenplay(row);
+    // Alone, a screenplay prints all its words. In a book it is prose, where a comment is none.
     const { text, hidBytes } =
       threshold === "all"
-        ? { text: isScript ? shown : withoutComments(shown), hidBytes: false }
+        ? { text: isScript && !book ? shown : withoutComments(shown), hidBytes: false }
         : textForStrangers(shown, threshold);
     hidesSomething ||= hidBytes || hidesPassages(row, threshold);
     const body = unwrapSpoilerBlocks(withoutPicturesIn(text, hiddenFiles(entries, threshold)));

@@ -18,6 +18,9 @@ export function withLineFeeds(text: string): string {
   return text.includes("\r") ? text.replace(/\r\n?/g, "\n") : text;
 }
 
+/** Behind the sign of another element, or a bracket, it would be hidden from nobody. */
+export const HIDDEN_PASSAGE = /^[ \t]*(?:\\?>[ \t]*)+\\?\[(?:spoiler|audience):\w/m;
+
 export interface BlockKind {
   /** Of the first line. Under a `character` the other lines are the speech. */
   type: ScriptElementType;
@@ -73,6 +76,8 @@ function readBlock(block: string): ScriptElement[] {
   const [first = "", ...others] = block.split("\n");
   const { type, isForced } = blockKind(first, others.length + 1);
   if (type === "action") return [{ type, text: isForced ? block.trimStart().slice(1) : block }];
+  // Written by hand without the "!", it is no transition either.
+  if (type === "transition" && HIDDEN_PASSAGE.test(block)) return [{ type: "action", text: block }];
 
   const elements: ScriptElement[] = [
     {

@@ -1,6 +1,6 @@
 /** A document changes its format. */
 import { speechEnd } from "./elements.ts";
-import { parseScript } from "./read-script.ts";
+import { HIDDEN_PASSAGE, parseScript } from "./read-script.ts";
 import { writeScript } from "./write-script.ts";
 
 export function scriptToProse(source: string): string {
@@ -9,11 +9,17 @@ export function scriptToProse(source: string): string {
   for (let index = 0; index < elements.length; index += 1) {
     const { type, text } = elements[index]!;
     if (type === "character") {
-      const spoken = elements.slice(index + 1, speechEnd(elements, index));
-      paragraphs.push(
-        `${text}: ${spoken.map((element) => element.text.replaceAll("\n", " ")).join(" ")}`.trim(),
-      );
-      index += spoken.length;
+      const end = speechEnd(elements, index);
+      const speech = elements
+        .slice(index + 1, end)
+        .map((element) => element.text)
+        .join("\n");
+      // In the midst of a paragraph, its sign would hide nothing.
+      const hidden = speech.search(HIDDEN_PASSAGE);
+      const open = hidden < 0 ? speech : speech.slice(0, hidden);
+      paragraphs.push(`${text}: ${open.replaceAll("\n", " ")}`.trim());
+      if (hidden >= 0) paragraphs.push(speech.slice(hidden));
+      index = end - 1;
     } else paragraphs.push(type === "scene_heading" ? `## ${text}` : text);
   }
   return paragraphs.length === 0 ? "" : `${paragraphs.join("\n\n")}\n`;

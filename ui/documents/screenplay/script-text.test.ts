@@ -24,6 +24,7 @@ describe("reading", () => {
       ".THE FLATS\n\n...\n\n> out\n\n> THE END <\n\n@Mc Gee",
       ["scene_heading|THE FLATS", "action|...", "transition|out", "action|> THE END <", "character|Mc Gee"],
     ],
+    ["> [spoiler:hidden] Odo did it.", ["action|> [spoiler:hidden] Odo did it."]],
     [
       "\uFEFFЖЕНЯ (cont'd)  \r\n(low)\r\n one\r (two)\r\n",
       ["character|ЖЕНЯ (cont'd)", "parenthetical|(low)", "dialogue|one\n(two)"],
@@ -160,6 +161,7 @@ describe("changing the format", () => {
     ["prose", "[spoiler:hidden]", "  "],
     ["screenplay", "[spoiler:hidden]", "- Rain.\n\n  "],
     ["screenplay", "[spoiler:hidden]", "> "],
+    ["prose", "[spoiler:hidden]", "SAM\nHi.\n"],
   ] as const)("in %s, a passage behind %s stays hidden", (format, tag, before: string = "") => {
     const changed = bodyInFormat(`Dark.\n\n${before}> ${tag} Odo did it.\n`, format);
     expect(changed).toContain("Odo did it.");

@@ -7,7 +7,7 @@ import {
   type ScriptElement,
   type ScriptElementType,
 } from "./elements.ts";
-import { blockKind, isParenthetical, parseScript, withLineFeeds } from "./read-script.ts";
+import { blockKind, HIDDEN_PASSAGE, isParenthetical, parseScript, withLineFeeds } from "./read-script.ts";
 import { beginsTitlePage, titlePageFields, withTitleValues, writeTitlePage } from "./title-page.ts";
 
 const oneLine = (text: string) => text.replaceAll("\n", " ").trim();
@@ -21,9 +21,7 @@ export function inParentheses(text: string): string {
   return `(${oneLine(text).replace(/^\(/, "").replace(/\)$/, "").trim()})`;
 }
 
-/** Behind the sign of another element, or a bracket, it would be hidden from nobody. */
-const HIDDEN_PASSAGE = /^[ \t]*\\?>[ \t]*\\?\[spoiler:\w/m;
-/** Nor would it behind the words of the block above, which a Backspace joined it to. */
+/** A hidden passage would be hidden from nobody behind the words of a line that it was pasted into. */
 const JOINED_PASSAGE = /\\?>[ \t]*\\?\[spoiler:(?<=\p{L}.*>[ \t]*\\?\[spoiler:)/gu;
 
 /** An element as it can stand in the text: none when it is empty, several when it has empty lines or a hidden passage. */

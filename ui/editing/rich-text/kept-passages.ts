@@ -17,6 +17,8 @@ export interface Line {
   markerLength: number;
 }
 
+/** Most texts keep nothing back, and need no judge. */
+export const MAY_KEEP = /\[\s*(?:spoiler|audience)\s*:/i;
 const MARKER = /^\[(?:spoiler:\w+|audience:[^\]]+)\]\s*/i;
 
 const NONE: readonly Line[] = [];
@@ -40,8 +42,10 @@ export function keptLineAt(document: Node, place: number): Line | undefined {
 }
 
 function judged(block: Node): readonly Line[] {
-  if (!/\[\s*(?:spoiler|audience)\s*:/i.test(block.textContent)) return NONE;
-  const written = [...writtenLines(block, 0, "")];
+  return MAY_KEEP.test(block.textContent) ? judgeLines([...writtenLines(block, 0, "")]) : NONE;
+}
+
+export function judgeLines(written: readonly WrittenLine[]): Line[] {
   const text = written.map((line) => line.sign + line.words).join("\n");
   const spoilers = spoilerBlocks(text).map((found) => ({ ...found, marker: `[spoiler:${found.level}]` }));
   const spoilerAt = markersOf(spoilers);
@@ -76,6 +80,7 @@ const TAG = /^[\s>]*>\s*(\[audience:[^\]]+\])/i;
 
 /** What is for one audience only. */
 function taggedPassages(text: string): Passage[] {
+  if (!/\[audience:/i.test(text)) return [];
   const { lines, continuesQuote } = readLines(text);
   const passages: Passage[] = [];
   let isOpen = false;
@@ -90,7 +95,7 @@ function taggedPassages(text: string): Passage[] {
   return passages;
 }
 
-interface WrittenLine {
+export interface WrittenLine {
   /** Tells which quotes the line is in. */
   sign: string;
   words: string;
@@ -98,7 +103,7 @@ interface WrittenLine {
   from: number | null;
 }
 
-function* writtenLines(block: Node, at: number, sign: string): Generator<WrittenLine> {
+export function* writtenLines(block: Node, at: number, sign: string): Generator<WrittenLine> {
   if (block.isTextblock) {
     let from = at + 1;
     let lineSign = block.type.name === "heading" ? `${sign}# ` : sign;

@@ -50,6 +50,7 @@ test.each([
   "- a\n  > [spoiler:hidden] x\n  > x",
   "- > [spoiler:hidden] x",
   "> > [spoiler:hidden] x\n> x",
+  "!> > [spoiler:hidden] x",
   "- > [spoiler:hidden] x\n  >\n  > x",
   "> [spoiler:hidden] x <!-- a\n\nb --> x\nx",
   "> [spoiler:hidden] x\n> [//]: # (a)\n> x",

@@ -24,6 +24,7 @@ import {
 } from "../editor-document.ts";
 import { keepingUntouched } from "../kept-script.ts";
 import { parseScript } from "../read-script.ts";
+import { hiddenLines } from "./hidden-lines.ts";
 import { screenplayKeymap, typeAtCursor } from "./script-commands.ts";
 import { CUE_BUTTONS, PAGE_BREAKS, scriptMarks } from "./script-decorations.ts";
 import { plainBlock, scriptNodes } from "./script-nodes.ts";
@@ -140,6 +141,7 @@ export class ScriptSession {
       extensions: [
         ...scriptNodes,
         scriptTyping,
+        hiddenLines,
         textPieces,
         wikiLinkSuggestion.configure({
           onTyping: (typed) => this.#owner?.onTyping(typed),
