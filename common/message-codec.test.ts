@@ -6,6 +6,7 @@ const carry = (value: unknown) => decodeMessage(encodeMessage(value));
 
 test.each<[string, unknown]>([
   ["text with half a character", "a\ud800b\u0000"],
+  ["typographic signs, in a key and behind a backslash too", { "Nora’s": "\\’ “two” … three—four" }],
   ["numbers that JSON has no word for", [Number.NaN, -0, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY]],
   ["absent values, inside lists and records", [undefined, { a: undefined, b: null }]],
   ["dates, an impossible one too", { born: new Date(-1), never: new Date(Number.NaN) }],

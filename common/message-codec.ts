@@ -36,6 +36,13 @@ const ARRAY = MARK + "a";
 const PAIRS = MARK + "p";
 const MARKED = MARK + "m";
 
+/**
+ * Dashes, quotation marks and the like. A single one among plain letters would have the browser take a message apart letter
+ * by letter, for twice as long as it reads one with JSON's own escapes.
+ */
+const TYPOGRAPHIC = /[\u2010-\u2027]/g;
+const escaped = (sign: string): string => `\\u${sign.charCodeAt(0).toString(16)}`;
+
 const HEADER_BYTES = 4;
 
 // Both sides have these; the type libraries of `common/` do not know them.
@@ -48,7 +55,7 @@ const textDecoder = new TextDecoder();
 export function encodeMessage(value: unknown): string | Uint8Array {
   const arrays: Uint8Array[] = [];
   const marked = mark(value, arrays);
-  const text = JSON.stringify(marked === value ? value : { [MARKED]: marked });
+  const text = JSON.stringify(marked === value ? value : { [MARKED]: marked }).replace(TYPOGRAPHIC, escaped);
   return arrays.length === 0 ? text : joined(textEncoder.encode(text), arrays);
 }
 

@@ -9,6 +9,7 @@ const VALUES = [
   "🗺️",
   "12",
   "2024-05-01",
+  "0412.png",
   "60bc5e47-0d1e-4f55-9a3b-1c2d3e4f5a6b",
   "",
   "two\nlines",
@@ -86,6 +87,7 @@ test("reads an entry's head as the writer lays it out", () => {
     ties: [{ to: "[[marl]]", since: 1204 }, { to: "[[iven]]" }],
     pin: { x: 3, y: 4 },
     notes: [],
+    file: "0412.png",
   };
   expect(readPlainYaml(yamlCompat.dump(head))).toStrictEqual(head);
 });

@@ -10,8 +10,9 @@ const INDENTATION = / */y;
 const DEEPEST_INDENTATION = 60;
 
 const NUMBER = /^(?:0|-?[1-9]\d{0,14}|-?\d{1,15}\.\d{1,20})$/;
+/** Those that begin with a digit hold a letter that stands in no number and no time, as in `3 bells` or `0412.png`. */
 const WORDS =
-  /^[A-Za-z\u00C0-\u1FFF\u2100-\uD7FF\u{1F000}-\u{1FFFF}](?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF\u{1F000}-\u{1FFFF}]|\uFE0F| (?![ #]|$)|:(?! |$))*$/u;
+  /^(?:[A-Za-z\u00C0-\u1FFF\u2100-\uD7FF\u{1F000}-\u{1FFFF}]|\d(?=.*[G-NP-Sg-np-s]))(?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF\u{1F000}-\u{1FFFF}]|\uFE0F| (?![ #]|$)|:(?! |$))*$/u;
 const PRINTABLE = /^(?:[ -~\u00A1-\u2027\u2030-\uD7FF\u{1F000}-\u{1FFFF}]|\uFE0F)*$/u;
 /** What every entry carries; most begin with a digit and are no words. */
 const UID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;

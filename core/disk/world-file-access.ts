@@ -79,7 +79,7 @@ function resolveByText(worldRoot: string, relativePath: string): string {
   const target = path.resolve(root, relativePath);
   const inside = root.endsWith(path.sep) ? root : root + path.sep;
   if (target !== root && !target.startsWith(inside)) throw new PathEscapeError(relativePath);
-  if (namesStream(path.relative(root, target))) throw new PathEscapeError(relativePath);
+  if (namesStream(target.slice(root.length))) throw new PathEscapeError(relativePath);
   return target;
 }
 

@@ -113,13 +113,15 @@ test("looking ahead while the browser starts spares the opening its scan, lists 
   );
   const files = await readdir(world, { recursive: true });
   setActiveWorld(world);
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   await lookAheadAtWorld();
+  vi.runAllTimers();
+  vi.useRealTimers();
   const { builds } = occupancyIndexStats();
 
   await occupancyForProof(world, { characters: "character" });
   expect(occupancyIndexStats().builds).toBe(builds);
-  expect(console.log).toHaveBeenCalledWith(
-    `[devadidov] found 1 markdown file(s):\n  - ${join("characters", "mira.md")}`,
-  );
+  const list = `[devadidov] found 1 markdown file(s):\n  - ${join("characters", "mira.md")}`;
+  await vi.waitFor(() => expect(console.log).toHaveBeenCalledWith(list));
   expect(await readdir(world, { recursive: true })).toEqual(files);
 });

@@ -85,9 +85,12 @@ export async function logInitialScan(services: StartScanServices): Promise<void>
   console.log(`[devadidov] doverodiz path: ${root}`);
 }
 
+/** By then the page has read the world, and shows it. */
+const LISTED_AFTER_MS = 10_000;
+
 /**
  * For the time in which the browser starts: reads who holds which identity, which the opening asks first, and prints the
- * world's files. Writes nothing, and never fails.
+ * world's files once nobody waits any more. Writes nothing, and never fails.
  */
 export async function lookAheadAtWorld(): Promise<void> {
   const root = activeWorldRoot();
@@ -100,7 +103,7 @@ export async function lookAheadAtWorld(): Promise<void> {
   } catch {
     // The opening meets the same, and tells the person.
   }
-  await printEntryFiles(root);
+  setTimeout(() => void printEntryFiles(root), LISTED_AFTER_MS).unref();
 }
 
 /**

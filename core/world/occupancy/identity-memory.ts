@@ -35,6 +35,7 @@ export async function openIdentityMemory(
 ): Promise<(IdentityMemory & { keep(): Promise<void> }) | null> {
   if (file === null) return null;
   const target = file;
+  const place = resolve(root);
   const text = (await readTextIfPresent(target).catch(() => null)) ?? "";
   const known = new Map(Array.from(text.matchAll(ROW), ([, mark, identity]) => [mark!, identity!]));
   const rows: string[] = [];
@@ -45,7 +46,7 @@ export async function openIdentityMemory(
     recall(relativePath) {
       const facts = factsOf(root, relativePath);
       if (!facts || !isSettled(facts)) return null;
-      const mark = markOf(root, relativePath, facts);
+      const mark = markOf(place, relativePath, facts);
       const identity = known.get(mark);
       if (identity === undefined) {
         asked.set(relativePath, mark);
@@ -71,6 +72,6 @@ export async function openIdentityMemory(
   };
 }
 
-function markOf(root: string, relativePath: string, { ctimeMs, mtimeMs, size, ino }: FileFacts): string {
-  return hash("sha1", JSON.stringify([resolve(root), relativePath, ctimeMs, mtimeMs, size, ino]), "base64");
+function markOf(place: string, relativePath: string, { ctimeMs, mtimeMs, size, ino }: FileFacts): string {
+  return hash("sha1", JSON.stringify([place, relativePath, ctimeMs, mtimeMs, size, ino]), "base64");
 }

@@ -170,13 +170,14 @@ function readingOf(text: string | null): Reading {
 // ---- Judging -----------------------------------------------------------------------------------------------
 
 function inspect({ relativePath, kind, type, format }: IdentityFile, reading: Reading): ObjectIdentityRecord {
-  const known = { relativePath, kind, type };
   if ("recalled" in reading) {
     const { recalled } = reading;
+    // Written out: to copy them from one object takes a fifth of the scan, of which nearly all files come this way.
     return recalled === NO_IDENTITY
-      ? { ...known, state: "missing" }
-      : { ...known, state: "identified", objectUid: recalled };
+      ? { relativePath, kind, type, state: "missing" }
+      : { relativePath, kind, type, state: "identified", objectUid: recalled };
   }
+  const known = { relativePath, kind, type };
   if ("failure" in reading) return { ...known, state: "unreadable", reason: reading.failure };
   const { text } = reading;
   return {

@@ -33,13 +33,11 @@ export function searchedText(body: string, isScript: boolean): string {
   );
 }
 
-function phrasesOf(paragraph: string) {
-  const prose = maskNonProse(
-    paragraph
-      .replace(/^[ \t]*#{1,6}[ \t].*/gm, covered)
-      .replace(/\[[^[\]\n]*\]\((?:[^()\n]|\([^()\n]*\))*\)/g, covered),
-  );
-  return scanProperNounPhrases(prose).filter(
+function phrasesOf(paragraph: string, prose = maskNonProse(paragraph)) {
+  const searched = paragraph
+    .replace(/^[ \t]*#{1,6}[ \t].*/gm, covered)
+    .replace(/\[[^[\]\n]*\]\((?:[^()\n]|\([^()\n]*\))*\)/g, covered);
+  return scanProperNounPhrases(searched === paragraph ? prose : maskNonProse(searched)).filter(
     ({ phrase, end }) =>
       phrase.length > 2 &&
       !NO_NAME.test(phrase) &&
@@ -95,7 +93,8 @@ export class NameTally {
       if (count > 0) counts.set(key, count);
       else counts.delete(key);
     };
-    for (const { phrase, start } of phrasesOf(paragraph)) {
+    const prose = maskNonProse(paragraph);
+    for (const { phrase, start } of phrasesOf(paragraph, prose)) {
       add(this.phrases, phrase);
       const isFirst =
         !/\s/.test(phrase) && SENTENCE_BEGINS.test(paragraph.slice(Math.max(0, start - 9), start));
@@ -103,8 +102,7 @@ export class NameTally {
     }
     for (const { id } of extractWikiLinks(paragraph)) add(this.linkedIds, id.toLowerCase());
     // The file name in a link is in small letters without being a word.
-    for (const word of maskNonProse(paragraph).match(/(?<![\p{L}'’])\p{Ll}[\p{L}'’]*/gu) ?? [])
-      add(this.#smallWords, word);
+    for (const word of prose.match(/(?<![\p{L}'’])\p{Ll}[\p{L}'’]*/gu) ?? []) add(this.#smallWords, word);
   }
 }
 
