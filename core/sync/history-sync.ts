@@ -12,6 +12,7 @@ import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { caseInsensitiveSibling } from "../entries/entry-rename-planning.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
+import { assetManifestRelativePath } from "../formats/asset-manifest.ts";
 import { entryExists, type FolderMap } from "../formats/entry-file-format.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
@@ -128,7 +129,8 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
     );
     const verdict = await withoutRefused(run.root, classifyIncoming(change, folderToType, free));
     if ("skip" in verdict) {
-      run.leftAlone.set(verdict.path, verdict.skip);
+      // Pictures are listed here as they land, so the other computer's list is never missed.
+      run.leftAlone.set(verdict.path, verdict.path === assetManifestRelativePath ? "" : verdict.skip);
       continue;
     }
     recorded.push(verdict);

@@ -75,7 +75,10 @@ export interface SyncRun extends SyncSetting {
   plan: SyncPlan;
   /** The account's bytes, for each path that the plan takes from it and that is not left alone. */
   arrived: ReadonlyMap<string, FetchedFile>;
-  /** The reason, by path. Such a path keeps its base value, so the next sync decides about it anew. */
+  /**
+   * The reason, by path; empty where nobody need be told. Such a path keeps its base value, so the next sync decides
+   * about it anew.
+   */
   leftAlone: Map<string, string>;
 }
 
@@ -314,7 +317,7 @@ export function summaryOf(
   const conflicts = run.plan.actions
     .filter(({ kind, path }) => kind === "conflict" && !run.leftAlone.has(path))
     .map(({ path }) => path);
-  const skipped = [...run.leftAlone].map(([path, reason]) => ({ path, reason }));
+  const skipped = [...run.leftAlone].flatMap(([path, reason]) => (reason ? { path, reason } : []));
   const kept = run.unseen.length;
   const { same } = run.plan;
   return {

@@ -229,6 +229,8 @@ test("with history, what cannot be saved here holds up nothing else, and a relat
   await desk.erase("calendars/gregorian.yaml");
   await desk.put("_config/a.yaml", "a: 1");
   await laptop.put("_config/a.yaml", "a: 2");
+  // Each computer keeps its own list of pictures, so this one is not missed.
+  await desk.put("_world/asset-manifest.yaml", "assets: []\n");
   await desk.sync();
   const leftAlone = ["_config/a.yaml", "calendars/gregorian.yaml", "relationships/half.yaml"];
   const skipped = leftAlone.map((path) => ({ path }));

@@ -6,6 +6,7 @@ import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { freeEntryId } from "../store/entry-index.ts";
+import { keepDraft, recoveryDraftKey } from "../store/kept-drafts.ts";
 import { useNamePatternsStore } from "../store/name-patterns-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 
@@ -61,6 +62,28 @@ test("where the version of another program is kept, the person reads, whoever fi
   // The core looks ten seconds after it has opened a world.
   const toast = await screen.findByText(/^Another program changed/, {}, { timeout: 60_000 });
   expect(toast.textContent).toContain("the other one is kept beside it as flood.md.other-version");
+});
+
+test("what was typed and not saved follows an entry that was renamed elsewhere, also when another has its old name", async () => {
+  const [mill, tower] = ["6d2d22c5-a0b1-4c70-a223-c009369df372", "0a88812c-65b5-4018-9daf-052da363fa86"];
+  await using tavro = await pageOnCore({
+    files: { "places/mill.md": file(`name: Mill\nobject_uid: ${mill}`) },
+    route: "/entries/mill",
+  });
+  const { entry, body, byteHash } = world().getEntryById("mill")!;
+  const draft = { loadedAs: byteHash, base: { entry, body }, entry, body: "Typed." };
+  keepDraft(recoveryDraftKey(tavro.world, "place", "mill"), draft);
+  await tavro.go("/timeline");
+  const link = () => within(screen.getByTestId("kept-drafts")).getByRole("link");
+  await expect.poll(link).toMatchObject({ textContent: "Mill" });
+
+  await tavro.write("places/old-mill.md", file(`name: Old Mill\nobject_uid: ${mill}`));
+  await tavro.write("places/mill.md", file(`name: Tower\nobject_uid: ${tower}`));
+  await act(() => world().takeInChanges());
+  await expect.poll(link).toMatchObject({ textContent: "Old Mill" });
+  await tavro.go("/entries/old-mill");
+  await press("Restore changes");
+  await screen.findByText("Typed.");
 });
 
 test("a finding that needs the calendar is there when the world opens, before any save", async () => {

@@ -4,7 +4,14 @@ import { useLocation } from "react-router";
 import { keptChanges } from "../editing/form/entry-edit.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
-import { keptDraftsOf, loadKeptDraft, tellUnreadable } from "../store/kept-drafts.ts";
+import {
+  keptDraftsOf,
+  loadKeptDraft,
+  type RecoveryDraft,
+  recoveryDraftKey,
+  replaceKeptDraft,
+  tellUnreadable,
+} from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -28,11 +35,13 @@ export function KeptDraftsNotice() {
 function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss: () => void }) {
   const [rows, setRows] = useState<readonly LoadedEntry[]>([]);
   const threshold = useSpoilerThreshold();
+  const { byKey } = entryIndexOf(useWorldStore((state) => state.entries));
+  const areLatest = rows.every((row) => byKey.get(rowKey(row)) === row);
   useEffect(() => {
     let isCurrent = true;
     void entriesWithKeptDrafts(world).then((found) => isCurrent && setRows(found));
     return () => void (isCurrent = false);
-  }, [world]);
+  }, [world, areLatest]);
   if (rows.length === 0) return null;
   return (
     <SeverityNotice
@@ -67,8 +76,8 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
 
 /** The entries whose pages would offer something back. */
 async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntry[]> {
-  const { byKey } = entryIndexOf(useWorldStore.getState().entries);
-  const places = await findWorkOfLostFolders(world, byKey)
+  const index = entryIndexOf(useWorldStore.getState().entries);
+  const places = await findWorkOfLostFolders(world, index.byKey)
     .then(() => keptDraftsOf(world))
     .catch((error: unknown) => {
       tellUnreadable(error);
@@ -76,10 +85,27 @@ async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntr
     });
   const rows = await Promise.all(
     places.map(async ({ key, type, id }) => {
-      const row = byKey.get(entryKey(type, id));
-      const draft = row && (await loadKeptDraft(key));
-      return draft && keptChanges(draft, row) ? [row] : [];
+      const draft = await loadKeptDraft(key);
+      if (!draft) return [];
+      const row = index.byKey.get(entryKey(type, id));
+      const renamed = renamedElsewhere(draft, row, index.byType.get(type));
+      if (!renamed) return row && keptChanges(draft, row) ? [row] : [];
+      const nextKey = recoveryDraftKey(world, type, renamed.entry.id);
+      // What was typed under the new name is not replaced.
+      if (!keptChanges(draft, renamed) || (await loadKeptDraft(nextKey))) return [];
+      await replaceKeptDraft(key, draft, nextKey);
+      return [renamed];
     }),
   );
   return rows.flat();
+}
+
+/** The entry that was typed into, when another computer or program gave its file another name. */
+function renamedElsewhere(
+  { entry: { object_uid: uid } }: RecoveryDraft,
+  row: LoadedEntry | undefined,
+  ofItsType: readonly LoadedEntry[] = [],
+): LoadedEntry | undefined {
+  if (uid === undefined || row?.entry["object_uid"] === uid) return undefined;
+  return ofItsType.find(({ entry }) => entry["object_uid"] === uid);
 }

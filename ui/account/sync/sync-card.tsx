@@ -67,7 +67,7 @@ function OpenWorldSyncCard() {
       </p>
       <p className="hvk-note">
         Text files and pictures of up to 6 MB each are synced. To begin on another computer, copy the world’s
-        folder there once.
+        folder there once, and sync there before you write.
       </p>
       <Outcome activity={activity} />
     </AccountCard>
