@@ -11,6 +11,7 @@ import {
 } from "./capture-wording.ts";
 import { useListening } from "./dictation/use-dictation-take.ts";
 import { endLocalRecording, useLocalRecording } from "./recorder/local-recording.ts";
+import { isOwnFromElsewhere } from "./section/meeting-texts.ts";
 import { isInCall, runVoiceCommand, useVoiceStore } from "./section/voice-store.ts";
 
 /** Says on every screen that something is listening, here or on the computer of a meeting's host. */
@@ -105,12 +106,15 @@ function RunningCapture() {
     );
   }
   if (!view.capture) return null;
+  const { name, route } = wordingOf("vodeziz-eviz");
+  const toAnswer = view.myConsent === "agreed" ? "Withdraw or review" : "Answer or review";
+  const isOwn = isOwnFromElsewhere(view);
   return (
     <Indicator
       state={view.capture.paused ? "paused" : view.capture.state}
-      sentence={meetingIndicatorSentence(view)}
-      action={view.myConsent === "agreed" ? "Withdraw or review" : "Answer or review"}
-      onAction={() => void navigate(wordingOf("vodeziz-eviz").route)}
+      sentence={isOwn ? "Your earlier meeting capture is still on." : meetingIndicatorSentence(view)}
+      action={isOwn ? `${name} controls` : toAnswer}
+      onAction={() => void navigate(route)}
     />
   );
 }

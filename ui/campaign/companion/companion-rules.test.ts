@@ -12,7 +12,7 @@ import { scrubForLog } from "./client/scrub-for-log.ts";
 import { conditionFromInput, fightControlsView, stageControlsView } from "./codm/control-views.ts";
 import { invitationFromPaste } from "./join-link.ts";
 import { dragOutcome } from "./map/map-view.ts";
-import { classChoiceSubmission, noticesDue } from "./pages/character-view.ts";
+import { classChoiceSubmission, noticesAfter } from "./pages/character-view.ts";
 import { familyGroups, fieldValueText } from "./pages/lore.ts";
 import { closingNotice } from "./table/closing-notice.ts";
 
@@ -95,14 +95,16 @@ test("only picks that the choice offers, and no more than it allows, are sent", 
   for (const picks of [[], ["a", "b"], ["c"]]) expect(classChoiceSubmission(IVEN, choice, picks)).toBeNull();
 });
 
-test("a player is told of each answer once", () => {
+test("a player is told of each answer once, while it holds", () => {
   const asked: SharedCharacter = { ...IVEN, requests: [{ status: "waiting", atIso: "1" }] };
-  const answered: SharedCharacter = { ...IVEN, requests: [{ status: "refused", atIso: "1" }] };
-  expect(noticesDue(IVEN, asked)).toEqual([]);
-  expect(noticesDue(asked, answered)).toMatchObject([
-    { text: "The entry you chose is not yours to read yet." },
-  ]);
-  expect(noticesDue(answered, { ...answered, raised: { className: "Pilot", level: 4 } })).toHaveLength(1);
+  const shared: SharedCharacter = { ...IVEN, requests: [{ status: "shared", atIso: "1" }] };
+  expect(noticesAfter([], IVEN, asked)).toEqual([]);
+  const notices = noticesAfter([], asked, shared);
+  expect(notices).toMatchObject([{ text: "Your DM shared the entry you chose. It is in What I know." }]);
+  const raised = { className: "Pilot", level: 4 };
+  expect(noticesAfter([], shared, { ...shared, raised })).toHaveLength(1);
+  expect(noticesAfter(notices, shared, { ...shared, raised })).toHaveLength(2);
+  expect(noticesAfter(notices, shared, IVEN)).toEqual([]);
 });
 
 test.each([

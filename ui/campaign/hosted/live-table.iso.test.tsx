@@ -23,6 +23,7 @@ import { signIn } from "../../../test/signed-in.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { addPlayer } from "../audience/roster.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
+import { shareWithPlayer } from "../characters/access-requests.ts";
 import { createCampaignFile, openCampaignFile } from "../files/campaign-files.ts";
 import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
 import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
@@ -89,7 +90,8 @@ async function hosting() {
       ...filesOf(campaign),
       "images/gate.png": "picture",
       "sounds/rain.ogg": "OggS rain",
-      "characters/odo.md": `---\nid: odo\nname: Odo Pell\nobject_uid: ${ODO}\n---\n`,
+      "images/odo.gif": "GIF89a",
+      "characters/odo.md": `---\nid: odo\nname: Odo Pell\nobject_uid: ${ODO}\nimages: [{ path: images/odo.gif }]\n---\n`,
     },
     env: standIns.env,
     prepare: signIn,
@@ -308,6 +310,13 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   write("Or was it Iven?");
   await startAnew();
   expect(bramSees()).toContain("Odo did it");
+  for (const [verb, isSeen] of [
+    ["blackout", false],
+    ["lights-up", true],
+  ] as const) {
+    await until(async () => expect(await press(verb, null)).toMatchObject({ outcome: "ok" }));
+    await until(() => expect(bramSees().includes("Odo did it"), verb).toBe(isSeen));
+  }
   await click("Send the edits");
   await until(() => expect(bramSees()).toContain("Or was it Iven?"));
 
@@ -345,6 +354,21 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   answer();
   await act(() => ending);
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
+});
+
+test("the table does not wait for the picture of an entry that was shared whole", async () => {
+  const { service, server, text, reveal, bramSees, putLive } = await hosting();
+  await putLive();
+  const held = service.table().media.size;
+  const arrive = server.fault({ kind: "stall", on: "/media" });
+  const now = { atIso: new Date().toISOString(), sessionUid: null };
+  await act(async () => {
+    changeCampaign((campaign) => shareWithPlayer(campaign, "Bram", ODO, "full", now));
+    await reveal(text, true);
+  });
+  expect(bramSees()).toMatch(/(?=.*artProjectionUid).*The last page/);
+  arrive();
+  await until(() => expect(service.table().media.size).toBe(held + 1));
 });
 
 test("a look at another campaign changes nothing at the table, and a press on its way is recorded all the same", async () => {
@@ -394,6 +418,13 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   await putLive();
   await tavro.go("/campaign?tab=scene");
   fireEvent.click(await screen.findByRole("radio", { name: "Run" }, SLOW));
+  await click("Play to the table");
+  await screen.findByRole("button", { name: "Stop" }, SLOW);
+  // Only the answer is lost, so the phones fall silent, and the screen finds that out.
+  const findAnswers = server.fault({ kind: "lose-answer", on: "session/playback" });
+  await click("Pause");
+  await screen.findByText(/^Tavro can’t reach/, {}, SLOW);
+  findAnswers();
   await click("Play to the table");
   await screen.findByRole("button", { name: "Stop" }, SLOW);
   // As after a restart, Tavro knows nothing of this table's sound and asks a service whose clock is ahead. Whoever comes

@@ -89,9 +89,13 @@ export async function pressSound(
     note(sessionUid, path, { ...was, ...taken, tracks, lastAttempt });
 }
 
+/** Only the answer to the press may have been lost. */
+const isInDoubt = ({ working, lastAttempt }: Playing): boolean =>
+  !working && (lastAttempt?.outcome === "unreachable" || lastAttempt?.outcome === "unreadable-reply");
+
 /**
- * Whoever is sent the Scene while its sound plays joins in where it is. Of a table from before a restart, the service
- * tells what it plays.
+ * Whoever is sent the Scene while its sound plays joins in where it is. Of a table from before a restart, and after a
+ * press that nobody answered, the service tells what it plays.
  */
 export async function followSound(
   sessionUid: string,
@@ -99,8 +103,10 @@ export async function followSound(
   offered: readonly string[],
 ): Promise<void> {
   if (offered.length === 0) return;
-  if (usePlayback.getState().sessionUid !== sessionUid) await recallSound(sessionUid, path, offered);
-  const was = soundsAt(usePlayback.getState(), sessionUid).get(path) ?? SILENCE;
+  const known = () => soundsAt(usePlayback.getState(), sessionUid).get(path) ?? SILENCE;
+  if (usePlayback.getState().sessionUid !== sessionUid || isInDoubt(known()))
+    await recallSound(sessionUid, path, [...known().tracks, ...offered]);
+  const was = known();
   const newcomers = offered.filter((track) => !was.tracks.includes(track));
   if (was.working || was.sinceMs === null || newcomers.length === 0) return;
   note(sessionUid, path, { ...was, working: true });
@@ -112,17 +118,22 @@ export async function followSound(
     note(sessionUid, path, allTaken ? { ...was, tracks: [...was.tracks, ...newcomers] } : was);
 }
 
-async function recallSound(sessionUid: string, path: string, offered: readonly string[]): Promise<void> {
+async function recallSound(sessionUid: string, path: string, mayHear: readonly string[]): Promise<void> {
+  const before = usePlayback.getState();
   const answer = await askTable(() => bridge().campaignSessionSnapshot(), snapshotFrom);
-  if (answer.outcome !== "ok" || usePlayback.getState().sessionUid === sessionUid) return;
-  const heard = answer.value.playback.filter(({ sessionMediaUid }) => offered.includes(sessionMediaUid));
-  const { positionMs = 0, playing = false, atIso = "" } = heard[0] ?? {};
+  // A press that was made meanwhile knows better.
+  if (answer.outcome !== "ok" || usePlayback.getState() !== before) return;
+  const held = answer.value.playback.filter(({ sessionMediaUid }) => mayHear.includes(sessionMediaUid));
+  const heard = held.filter(({ playing }) => playing);
+  // Where a press reached only some, the others count as newcomers and join them.
+  const told = heard.length > 0 ? heard : held;
+  const { positionMs = 0, playing = false, atIso = "" } = told[0] ?? {};
   note(sessionUid, path, {
     ...SILENCE,
     positionMs,
     // The service's clock may be ahead, and no sound can be told to begin before its beginning.
     sinceMs: playing ? Math.min(Date.parse(atIso), Date.now()) : null,
-    tracks: heard.map(({ sessionMediaUid }) => sessionMediaUid),
+    tracks: told.map(({ sessionMediaUid }) => sessionMediaUid),
   });
 }
 

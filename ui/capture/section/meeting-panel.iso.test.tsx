@@ -72,6 +72,8 @@ test("a host whose capture a crash has left on is told so, and can end it", asyn
     route: "/vodeziz-eviz?tab=voice",
   });
   await screen.findByText("Your earlier capture is still on");
+  // The frame asks nobody about a capture of their own.
+  await screen.findByRole("button", { name: "Meeting capture controls" });
   await press("Start capturing");
   await screen.findByText(/^Meeting capture needs an active voice call/);
   const { voice } = useVoiceStore.getState();

@@ -83,7 +83,15 @@ function answersOn(character: SharedCharacter): AnswerNotice[] {
   return raised ? [{ key: raised.title, text: `${raised.title}.`, ...toSheet }, ...answers] : answers;
 }
 
-export function noticesDue(before: SharedCharacter, now: SharedCharacter): AnswerNotice[] {
-  const old = new Set(answersOn(before).map(({ key }) => key));
-  return answersOn(now).filter(({ key }) => !old.has(key));
+/** What holds no longer, such as an entry that was taken back since, is not said any more. */
+export function noticesAfter(
+  shown: readonly AnswerNotice[],
+  before: SharedCharacter,
+  now: SharedCharacter,
+): AnswerNotice[] {
+  const [old, standing] = [answersOn(before), answersOn(now)];
+  const isIn = (notices: readonly AnswerNotice[]) => (notice: AnswerNotice) =>
+    notices.some(({ key }) => key === notice.key);
+  const due = standing.filter((notice) => !isIn(old)(notice) && !isIn(shown)(notice));
+  return [...shown.filter(isIn(standing)), ...due];
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 
 import { useTable } from "../table/table-context.ts";
-import { type AnswerNotice, noticesDue } from "./character-view.ts";
+import { type AnswerNotice, noticesAfter } from "./character-view.ts";
 import type { PlayerPage } from "./tab-news.ts";
 
 /** Tells a player that their DM has answered. The notices go when the character page is opened. */
@@ -17,12 +17,8 @@ export function useAnswerNotices(page: PlayerPage) {
           now.publication?.payload.character,
           before.publication?.payload.character,
         ];
-        if (!character || character === previous) return;
-        const due = previous ? noticesDue(previous, character) : [];
-        setNotices((shown) => [
-          ...shown,
-          ...due.filter(({ key }) => !shown.some((other) => other.key === key)),
-        ]);
+        if (character && previous && character !== previous)
+          setNotices((shown) => noticesAfter(shown, previous, character));
       }),
     [model],
   );
