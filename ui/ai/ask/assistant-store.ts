@@ -408,12 +408,11 @@ async function foldersMovedHere(messages: readonly AssistantMessage[]): Promise<
   for (const [folder, said] of groupBy(elsewhere, ({ worldPath = "" }) => worldPath)) {
     const ids = said.flatMap(({ retrievedEntryIds = [] }) => retrievedEntryIds);
     if (ids.length === 0 || !ids.every((id) => findEntryById(entries, id))) continue;
-    const isGone = await bridge()
-      .recentFoldersMetadata(folder)
-      .then(({ exists }) => !exists)
-      // It is in no list of worlds any more, so nothing tells what became of it.
-      .catch(() => false);
-    if (isGone) moved.add(folder);
+    // Another world may lie on a drive that is not connected now.
+    const left = await bridge()
+      .recentFoldersWhereabouts(folder)
+      .catch(() => "unknown");
+    if (left === "gone") moved.add(folder);
   }
   return moved;
 }

@@ -4,8 +4,10 @@ import { EVERYONE } from "../../../common/campaign/audiences.ts";
 import { buildControlManifest } from "../../../common/campaign/hosted/control-manifest.ts";
 import type { SessionParticipant } from "../../../common/campaign/hosted/wire-types.ts";
 import { revokeAccess } from "../audience/grants.ts";
+import { addScene, changeScene } from "../scenes/deck-edits.ts";
 import { emptyLiveStage } from "../scenes/live-stage.ts";
-import { newCampaign } from "../store/campaign-record.ts";
+import { newCampaign, serialiseCampaign } from "../store/campaign-record.ts";
+import { emptyDeck } from "../store/scene-deck.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { addJournalLine, startSession } from "../store/sessions.ts";
 import { readCampaignCall, readHostedOpen, readLiveState } from "./answer-reading.ts";
@@ -29,6 +31,7 @@ import {
   recordPublished,
   type ShownStage,
 } from "./publishing/stage-presses.ts";
+import { stageFrom, stageToKeep } from "./publishing/stage-receipt.ts";
 import type { TablePointerReading } from "./publishing/table-clients.ts";
 import { companionJoinLinks } from "./table-links.ts";
 
@@ -222,6 +225,20 @@ test("a Co-DM's press is checked against this screen's own stage, the first fail
   expect(cases.map(([change]) => whyNotAdmitted({ ...press, ...change }, facts))).toEqual(
     cases.map(([, refusal]) => refusal),
   );
+});
+
+test("after a restart the Scene on the table is known by what was sent, blanks around a typed name aside", () => {
+  const rung = { label: "", lines: [], includesEntryProse: false, shownName: "The carter " };
+  const scene = newScene({
+    title: "Toll",
+    items: [newSceneItem({ kind: "entry", entryRef: "odo", ladder: { rungs: [rung] } })],
+  });
+  const campaign = { ...newCampaign("c", ""), sceneDeck: addScene(emptyDeck(), scene) };
+  const live = { ...emptyLiveStage("s"), liveSceneUid: scene.scene_uid };
+  const receipt = { publicationUid: "", stage: stageToKeep(campaign, { live, scene })! };
+  expect(stageFrom(receipt, serialiseCampaign(campaign), "s")?.scene?.items).toHaveLength(1);
+  const edited = changeScene(campaign.sceneDeck, scene.scene_uid, (now) => ({ ...now, items: [] }));
+  expect(stageFrom(receipt, { ...campaign, sceneDeck: edited }, "s")).toEqual({ live, scene: null });
 });
 
 describe("generations", () => {

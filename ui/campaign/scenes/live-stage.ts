@@ -111,7 +111,7 @@ function journalName(live: LiveStage, scene: CampaignScene, itemUid: string): st
   if (!item) return "a piece";
   if (item.kind !== "entry") return `a ${ITEM_KIND_LABELS[item.kind].toLowerCase()}`;
   if (!isForTheTable(item)) return "a piece";
-  return item.ladder.rungs[rungIndexOf(item, live.rungs)]?.shownName ?? "a piece";
+  return item.ladder.rungs[rungIndexOf(item, live.rungs)]?.shownName?.trim() ?? "a piece";
 }
 
 /** Begins a line about a whisper. No recap takes it over: the others would learn that somebody was told something. */

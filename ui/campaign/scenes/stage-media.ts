@@ -70,13 +70,13 @@ export async function deliverStageMedia(request: StageMediaRequest): Promise<Sta
   return sentence === null ? tiles : { ok: false, sentence };
 }
 
-/** Players read on without a picture that does not arrive, so none of these holds the table up. */
+/** After a publication, which does not wait for these: players read on, and their pages ask until a picture is there. */
 export async function deliverEntryArt(sessionUid: string, art: readonly RequiredMedia[]): Promise<void> {
   const { ledger } = tableHoldings(sessionUid);
-  const transport = mediaTransport();
   for (const media of art) {
     if (ledger.has(media.sessionMediaUid)) continue;
-    const failure = await sendAllMedia([media], ledger, transport);
+    // Each reads its file anew: all of them together may be more than the memory holds.
+    const failure = await sendAllMedia([media], ledger, mediaTransport());
     // What the table will not have is not offered again with every change of the stage.
     if (failure && failure.delivery.because !== "failed") ledger.set(media.sessionMediaUid, "");
   }

@@ -163,7 +163,7 @@ const readSnapshots = list(
 
 const readAudio = optional(object<SceneAudio>({ assetRef: filled, loop: flag, volume: number, name: text }));
 
-const readScene = object<CampaignScene>(
+export const readScene = object<CampaignScene>(
   {
     scene_uid: filled,
     title: text,

@@ -51,20 +51,20 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
   history: [],
 }));
 
-const noteTypedWords = watchUnsavedWork(LOST_WITH_IT);
-useTranslatorStore.subscribe(({ result }) => {
-  const isTyped = ({ editing, word }: ProposalRow) =>
-    editing !== null && JSON.stringify(editing) !== JSON.stringify(word);
-  noteTypedWords(result?.proposals.some(isTyped) ?? false);
-});
-
 /**
  * The results that gave way to another, by the id of their record: the history keeps only what was answered first, and
  * neither the proposals nor what the writer changed.
  */
 const setAside = new Map<string, TranslatorResultView>();
-useTranslatorStore.subscribe(({ result }, { result: before }) => {
+const noteTypedWords = watchUnsavedWork(LOST_WITH_IT);
+const isTyped = ({ editing, word }: ProposalRow) =>
+  editing !== null && JSON.stringify(editing) !== JSON.stringify(word);
+
+useTranslatorStore.subscribe(({ result, history }, { result: before }) => {
   if (before && before.key !== result?.key) setAside.set(before.historyId, before);
+  // One that has left the history is out of reach.
+  const inReach = history.map(({ id }) => (id === result?.historyId ? null : setAside.get(id)));
+  noteTypedWords([result, ...inReach].some((one) => one?.proposals.some(isTyped)));
 });
 
 export const resultSetAside = (historyId: string): TranslatorResultView | undefined =>

@@ -97,13 +97,18 @@ test("an accepted word is pinned and recorded; once in the Bin it is neither acc
 test("what was typed for a proposed word is there again after a look elsewhere, and holds the window", async () => {
   await using open = await openTranslator();
   const { tavro, broker } = open;
-  broker.script("translate", ANSWER);
+  broker.script("translate", ANSWER, '{"translation": "Karn."}');
   await press("Translate");
   await press("Edit veth");
   fireEvent.change(await screen.findByLabelText("Headword"), { target: { value: "vethra" } });
   expect(unsavedWork().dirty).toBe(true);
   await tavro.go("/languages");
   await tavro.go("/translator");
+  await screen.findByDisplayValue("vethra");
+  await press("Translate");
+  await screen.findByDisplayValue("Karn.");
+  expect(unsavedWork().dirty).toBe(true);
+  fireEvent.click(await screen.findByTitle(/Veth karn/));
   await screen.findByDisplayValue("vethra");
   await press("Use this word");
   await screen.findByDisplayValue("Vethra karn.");

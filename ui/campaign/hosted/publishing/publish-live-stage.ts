@@ -2,7 +2,7 @@
 import { audienceChoices } from "../../audience/audience-choices.ts";
 import { buildRuntimeBoard } from "../../scenes/live-board.ts";
 import { previewsForChairs } from "../../scenes/scene-projection.ts";
-import { deliverEntryArt, deliverStageMedia } from "../../scenes/stage-media.ts";
+import { deliverStageMedia } from "../../scenes/stage-media.ts";
 import { mintUid } from "../../store/uids.ts";
 import type { TableNote } from "../table-messages.ts";
 import { EMPTY_STORE, type GenerationStore, type Publication } from "./generation-store.ts";
@@ -80,8 +80,6 @@ export async function publishLiveStage(
       generations: { ...known, store },
       mayHeal: true,
     };
-
-  await deliverEntryArt(live.sessionUid, built.entryArt);
 
   const generation = Math.max(store.current ?? 0, known.last) + 1;
   const shares = built.shares.map((share) => {

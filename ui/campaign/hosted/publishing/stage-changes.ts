@@ -20,6 +20,7 @@ import {
 } from "../../scenes/live-board.ts";
 import { emptyLiveStage } from "../../scenes/live-stage.ts";
 import { sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts";
+import { deliverEntryArt } from "../../scenes/stage-media.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
 import { sharingAvailability } from "../closing-warnings.ts";
@@ -43,7 +44,7 @@ import {
   recordPublished,
   type ShownStage,
 } from "./stage-presses.ts";
-import { stageFrom } from "./stage-receipt.ts";
+import { keepSentScene, stageFrom } from "./stage-receipt.ts";
 import { tableClients } from "./table-clients.ts";
 
 export interface StageFailure {
@@ -311,6 +312,7 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   const { campaignUid, press, plan, built, publication, isDeclared } = sent;
   const before = own.shown;
   own.shown = plan.after;
+  if (before.scene !== plan.after.scene) keepSentScene(plan.after.scene);
   show(own, { shown: plan.after, previews: plan.after.scene ? built.previews : [] });
   forgetFailure(own, press);
   // The same stage again is nothing new to record.
@@ -326,6 +328,7 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   own.holds = runtimeCaveat === null ? built.fingerprint : null;
   own.owesRefresh = false;
   show(own, { runtimeCaveat });
+  void deliverEntryArt(own.sessionUid, built.entryArt);
 }
 
 /** Whether it is now known what the table holds. */

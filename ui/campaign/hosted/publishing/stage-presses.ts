@@ -1,7 +1,7 @@
 /** What a press would make of the stage, and what the campaign records once the table has it. Both are pure. */
 import { audienceKey, EVERYONE } from "../../../../common/campaign/audiences.ts";
 import { byCodeUnits } from "../../../../common/text-order.ts";
-import { isMapping } from "../../../../common/unknown-values.ts";
+import { isMapping, isText } from "../../../../common/unknown-values.ts";
 import {
   blackoutStage,
   clearedStage,
@@ -33,8 +33,8 @@ export type Press =
 export interface ShownStage {
   live: LiveStage;
   /**
-   * As it was when it was sent. Null between Scenes, and after a restart for one that was edited since: what players have
-   * of it is not known here any more, and what was changed has not been shown to anybody.
+   * As it was when it was sent. Null between Scenes, and after a crash for one that was edited since, if this computer had
+   * not kept it yet: what players have of it is not known here any more.
    */
   scene: CampaignScene | null;
 }
@@ -141,12 +141,15 @@ export function hasUnsentEdits(shown: ShownStage, { sceneDeck }: Campaign): bool
   );
 }
 
-/** The same for a Scene that has been through its file, which may hold the members in another order. */
+/**
+ * The same for a Scene that has been through its file, which may hold the members in another order, and names without the
+ * blanks around them.
+ */
 export function sentParts({ items, audio, transition }: CampaignScene): string {
   const pieces = items.map((item) => ({ ...item, andKnow: undefined, initiallyShown: undefined }));
-  return JSON.stringify([pieces, audio, transition], (_, value: unknown) =>
-    isMapping(value)
-      ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => byCodeUnits(one, other)))
-      : value,
-  );
+  return JSON.stringify([pieces, audio, transition], (_, value: unknown) => {
+    if (isText(value)) return value.trim();
+    if (!isMapping(value)) return value;
+    return Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => byCodeUnits(one, other)));
+  });
 }

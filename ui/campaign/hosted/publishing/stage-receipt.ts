@@ -5,7 +5,7 @@
 import { sha256Hex } from "../../../../common/sha256.ts";
 import type { LiveStage } from "../../scenes/live-stage.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
-import type { CampaignScene } from "../../store/scene-deck.ts";
+import { type CampaignScene, readScene } from "../../store/scene-deck.ts";
 import {
   filled,
   flag,
@@ -68,11 +68,32 @@ export function readReceipt(bytes: unknown): Receipt | null {
   }
 }
 
+const SENT_SCENE_KEY = "halvek.campaign.sentScene";
+
+/** Its edits wait for the game master, also after a restart, and until then the table goes on with this one. */
+export function keepSentScene(scene: CampaignScene | null): void {
+  try {
+    if (scene) localStorage.setItem(SENT_SCENE_KEY, JSON.stringify(scene));
+    else localStorage.removeItem(SENT_SCENE_KEY);
+  } catch (error) {
+    console.warn("[devadidov] the Scene on the table was not kept:", error);
+  }
+}
+
+function keptScene(): CampaignScene | null {
+  try {
+    return readScene(JSON.parse(localStorage.getItem(SENT_SCENE_KEY) ?? ""));
+  } catch {
+    return null;
+  }
+}
+
 /** Null while no Scene is on the table. */
 export function stageFrom({ stage }: Receipt, campaign: Campaign, sessionUid: string): ShownStage | null {
   if (!stage) return null;
   const { sceneDigest, ...live } = stage;
-  const scene = campaign.sceneDeck.scenes.find(({ scene_uid }) => scene_uid === live.liveSceneUid);
-  const isAsSent = scene && sceneDigest === digestOf(campaign, scene);
-  return { live: { ...live, sessionUid }, scene: isAsSent ? scene : null };
+  const asSent = [...campaign.sceneDeck.scenes, keptScene()].find(
+    (scene) => scene?.scene_uid === live.liveSceneUid && sceneDigest === digestOf(campaign, scene),
+  );
+  return { live: { ...live, sessionUid }, scene: asSent ?? null };
 }
