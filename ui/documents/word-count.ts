@@ -30,7 +30,7 @@ export function countWords(text: string): number {
 }
 
 /** Without the title page of a screenplay. */
-function storyOf(row: LoadedEntry): string {
+export function storyOf(row: LoadedEntry): string {
   if (!isScreenplay(row)) return row.body;
   return splitScript(row.body)
     .blocks.map(({ text }) => text)

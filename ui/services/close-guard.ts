@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
 import type { CloseRequest } from "../../common/bridge/application.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
+import { writeOn } from "../widgets/keyboard-place.ts";
 import { connectTypedWords } from "../widgets/typed-words.ts";
 import { choiceDialog, isDialogOpen } from "./dialogs.tsx";
 
@@ -288,6 +289,7 @@ async function askToLeave(
   });
   if (choice === "save") return save();
   if (choice === "discard") await letGo(discard);
+  else writeOn();
   return choice === "discard";
 }
 

@@ -2,6 +2,7 @@
  * When the control that has the keyboard is taken away, the browser drops the focus at the top of the window. This hands
  * it to the control that opened what has gone, or else to the one that stands nearest to where that was.
  */
+import { isForTyping } from "./typing-target.ts";
 
 interface Place {
   /** Null when it had left the page before another one got the focus: it would keep its whole screen in memory. */
@@ -20,9 +21,21 @@ const HARMLESS =
 const PATIENCE_MS = 60;
 const MOST_REMEMBERED = 30;
 
+/** Where the keyboard was, the last one first. */
+let places: Place[] = [];
+
+/** Back to the field in which somebody wrote last, before a press elsewhere. */
+export function writeOn(): void {
+  // A question gives the keyboard back to what was pressed, and that comes first.
+  setTimeout(() => {
+    const field = places.find(({ control }) => control?.isConnected && isForTyping(control))?.control;
+    if (field && isUsable(field)) field.focus({ preventScroll: true });
+  });
+}
+
 /** Answers its own undo. */
 export function keepKeyboardPlace(): () => void {
-  let places: Place[] = [];
+  places = [];
   let isHeld = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { classNames } from "./class-names.ts";
+import { keepCaret } from "./typing-target.ts";
 
 export interface PageProps {
   /** At most 760 pixels wide. */
@@ -30,7 +31,11 @@ export function Page({ narrow, flush, foot, className, children, "data-testid": 
           {children}
         </div>
       </div>
-      {foot && <footer className="hvk-footbar">{foot}</footer>}
+      {foot && (
+        <footer className="hvk-footbar" onMouseDown={keepCaret}>
+          {foot}
+        </footer>
+      )}
     </>
   );
 }

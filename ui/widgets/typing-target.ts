@@ -1,4 +1,4 @@
-import type { WheelEvent } from "react";
+import type { MouseEvent, WheelEvent } from "react";
 
 const NOT_TYPED_INTO = new Set(["button", "checkbox", "color", "file", "radio", "range", "reset", "submit"]);
 
@@ -7,6 +7,16 @@ export function isForTyping(target: EventTarget | null): boolean {
   if (target instanceof HTMLInputElement) return !NOT_TYPED_INTO.has(target.type);
   if (target instanceof HTMLTextAreaElement || target instanceof HTMLSelectElement) return true;
   return target instanceof HTMLElement && target.isContentEditable;
+}
+
+/**
+ * For buttons beside a long text: a press leaves the caret there, and whoever wrote writes on. From a button, their next
+ * letters would go nowhere, or be taken for shortcuts.
+ */
+export function keepCaret(event: MouseEvent): void {
+  if (!(event.target as Element).closest("button")) return;
+  // Some other fields take over what was typed only when they are left.
+  if (document.activeElement?.matches("[contenteditable=true]")) event.preventDefault();
 }
 
 /** For a native number field: the wheel would turn the number that the caret was left in, and not scroll the page. */

@@ -3,6 +3,7 @@ import { SaveProblem } from "../../editing/form/entry-footer.tsx";
 import { useEditState } from "../../editing/form/use-edit-controller.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
+import { keepCaret } from "../../widgets/typing-target.ts";
 import { wordCountText, wordsOfDocument } from "../word-count.ts";
 import type { DeskState } from "./use-desk.ts";
 import { useWritingRecord } from "./use-writing-record.ts";
@@ -25,7 +26,7 @@ export function DeskFooter({
   return (
     <>
       {problem && <SaveProblem save={problem} controller={controller} testIdPrefix="desk" />}
-      <footer className="hvk-footbar">
+      <footer className="hvk-footbar" onMouseDown={keepCaret}>
         <Button
           look="primary"
           busy={isSaving}

@@ -32,6 +32,17 @@ test("a name is linked to the person, the undo keys mean the text from beside it
   await tavro.go("/documents");
   await tavro.go("/documents/tide");
   expect((await editor()).state.selection.head).toBe(30);
+
+  // Neither Tab for an indent, a press on Save nor a thought of leaving takes the keyboard from who writes on.
+  (await editor()).commands.setTextSelection(1);
+  expect(fireEvent.keyDown(await text(), { key: "Tab" })).toBe(false);
+  expect(fireEvent.mouseDown(screen.getByRole("button", { name: "Save" }))).toBe(false);
+  (await editor()).commands.insertContent("!");
+  await screen.findByText("Unsaved changes");
+  screen.getByRole("link", { name: "Settings" }).focus();
+  await tavro.go("/settings");
+  await press("Keep editing");
+  await waitFor(async () => expect(document.activeElement).toBe(await text()));
 });
 
 test("a long document opens whole, with what was typed until then, and an early save changes nothing", async () => {
@@ -59,4 +70,20 @@ test("a linked name without an entry gets one by a press on it", async () => {
   fireEvent.click(await screen.findByText("Odo Marsh"));
   await press("Make the entry");
   await expect.poll(() => tavro.read("characters/odo-marsh.md")).toContain("name: Odo Marsh");
+});
+
+test("the title page of a screenplay is no part of the day's words", async () => {
+  await using tavro = await pageOnCore({
+    route: "/documents/tide",
+    files: { "documents/tide.md": "---\nname: Tide\nformat: screenplay\n---\nINT. PIER" },
+  });
+  const today = async () => (await screen.findByRole("button", { name: /^Today/ })).textContent;
+  const before = await today();
+  await press("Title page…");
+  fireEvent.change(await screen.findByLabelText(/^Author/), { target: { value: "Ann Ode" } });
+  await press("Set the title page");
+  await press("Save");
+  await screen.findByText("Saved ✓");
+  expect(await tavro.read("documents/tide.md")).toContain("Author: Ann Ode");
+  expect(await today()).toBe(before);
 });

@@ -16,6 +16,7 @@ import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { keepCaret } from "../../widgets/typing-target.ts";
 import { nameOfDocument } from "../books.ts";
 import { BesidePanel } from "../panels/beside-panel.tsx";
 import { CastPanel } from "../panels/cast-panel.tsx";
@@ -135,6 +136,7 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
           aria-label="The world around the text"
           data-open={openPane === "world" || undefined}
           onClick={desk.followLink}
+          onMouseDown={keepCaret}
         >
           {beside && <BesidePanel key={rowKey(beside)} row={beside} onClose={desk.closeBeside} />}
           {isScript && <CastPanel source={shownText} onOpen={desk.openBeside} />}

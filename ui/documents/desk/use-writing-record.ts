@@ -5,6 +5,7 @@ import { promptDialog } from "../../services/dialogs.tsx";
 import { useWorldStore } from "../../store/world-store.ts";
 import { readNumber } from "../../widgets/typed-number.ts";
 import { MovedText } from "./moved-text.ts";
+import { storyOf } from "../word-count.ts";
 import {
   changeWritingRecord,
   dayOf,
@@ -24,15 +25,15 @@ export function useWritingRecord(controller: EntryEditController) {
 
   useEffect(() => {
     let added = 0;
-    return controller.state.subscribe(({ save, body }, before) => {
+    return controller.state.subscribe(({ save, draft, body }, before) => {
       if (save.kind === "saving" && before.save.kind !== "saving") {
         const { entries, getEntryById } = useWorldStore.getState();
         const saved = getEntryById(controller.id, controller.type);
         const others = entries.filter((row) => row.type === "document" && row !== saved);
         added = saved
           ? movedText.wordsWritten(
-              saved.body,
-              body,
+              storyOf(saved),
+              storyOf({ ...saved, entry: draft, body }),
               others.map((row) => row.body),
             )
           : 0;

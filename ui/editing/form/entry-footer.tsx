@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { keepCaret } from "../../widgets/typing-target.ts";
 import type { EntryEditController, SaveRemedy, SaveState } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
@@ -22,7 +23,7 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer", end }: 
       {save.kind === "error" && (
         <SaveProblem save={save} controller={controller} testIdPrefix={testIdPrefix} />
       )}
-      <footer className="hvk-footbar editing-foot">
+      <footer className="hvk-footbar editing-foot" onMouseDown={keepCaret}>
         <Button
           look="primary"
           busy={isSaving}

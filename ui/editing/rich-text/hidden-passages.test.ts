@@ -106,6 +106,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     press("Enter", "Enter"),
     "> [spoiler:hidden] One\n\nX",
   ],
+  [
+    "its hiding, while somebody writes there",
+    "One‹ two",
+    (editor) => editor.commands.hidePassage(),
+    "> [spoiler:hidden] OneX two",
+  ],
   ["words before the marker", "> ‹[spoiler:teased] One", () => {}, "> [spoiler:teased] XOne"],
   [
     "bold",

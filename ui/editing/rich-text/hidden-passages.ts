@@ -87,11 +87,13 @@ export function hidePassage(state: EditorState, tr: Transaction): boolean {
   if (!range) return false;
   tr.wrap(range, [{ type: blockquote }]);
   markQuote(tr, range.start, HIDDEN_BLOCK_MARKER);
-  // The words stay selected, so that the same button shows them again.
-  const quote = tr.doc.nodeAt(range.start)!;
-  const words = range.start + 2 + markerOf(quote).length;
-  const last = range.start + quote.nodeSize - 1;
-  tr.setSelection(TextSelection.between(tr.doc.resolve(words), tr.doc.resolve(last)));
+  // Selected words stay selected. Whoever was only writing there writes on, and replaces nothing.
+  if (!selection.empty) {
+    const quote = tr.doc.nodeAt(range.start)!;
+    const words = range.start + 2 + markerOf(quote).length;
+    const last = range.start + quote.nodeSize - 1;
+    tr.setSelection(TextSelection.between(tr.doc.resolve(words), tr.doc.resolve(last)));
+  }
   tr.setStoredMarks([]).scrollIntoView();
   return true;
 }

@@ -33,6 +33,15 @@ test("Enter takes the place of selected items, also where only a rule is left of
   editor.destroy();
 });
 
+test("Enter after the signs of a scene break leaves no empty line", () => {
+  const editor = open("Dusk.\n\n---\n\nD");
+  editor.chain().focus("end").deleteRange({ from: 9, to: 10 }).run();
+  fireEvent.keyDown(editor.view.dom, ENTER);
+  editor.commands.insertContent("Dawn.");
+  expect(editor.state.doc.children.map((block) => block.textContent)).toEqual(["Dusk.", "", "Dawn."]);
+  editor.destroy();
+});
+
 test("a redo with nothing left to do undoes nothing, whatever Caps Lock makes of its letter", () => {
   const editor = open("One.");
   editor.commands.insertContentAt(5, " Two.");

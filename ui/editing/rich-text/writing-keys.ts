@@ -17,7 +17,7 @@ export const writingKeys = Extension.create({
     return {
       Enter: () => {
         removeSelectedBlocks(editor);
-        return beginTable(editor) || endCode(editor);
+        return beginTable(editor) || endCode(editor) || isBelowNewRule(editor);
       },
       // With Caps Lock on, the library would take a redo that has nothing left to do for an undo.
       "Shift-Mod-z": () => {
@@ -53,6 +53,13 @@ function beginTable({ state, view }: Editor): boolean {
   tr.insertText("\n", end).setSelection(TextSelection.create(tr.doc, end + 1));
   view.dispatch(tr.scrollIntoView());
   return true;
+}
+
+/** A rule stands as soon as its signs are typed. The Enter after them leaves no empty line. */
+function isBelowNewRule({ state: { doc, selection } }: Editor): boolean {
+  const { $from, empty } = selection;
+  if (!empty || $from.depth !== 1 || $from.parent.content.size > 0) return false;
+  return doc.resolve($from.before()).nodeBefore?.type.name === "horizontalRule";
 }
 
 /** Whoever begins code with a fence ends it with one. */
