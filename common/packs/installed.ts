@@ -11,10 +11,14 @@ export interface InstalledPackEntry {
   entry_type: string;
   /** What the entry is called in this world. */
   entry_id: string;
+  /** What it was called when this version was installed, if that was something else. All baselines go by those names. */
+  installed_as?: string;
   /** This world's identity of the entry. */
   object_uid: string;
   /** The fingerprint of the pack's own copy, at the version that is installed. */
   baseline: string;
+  /** The fingerprint of the entry as Tavro left it when it wrote new file names into it. */
+  followed?: string;
 }
 
 export interface InstalledPackRecord {
@@ -33,7 +37,7 @@ export interface InstalledPackRecord {
   forgotten?: NamedPackEntry[];
 }
 
-type NamedPackEntry = Pick<InstalledPackEntry, "key" | "entry_type" | "entry_id">;
+export type NamedPackEntry = Pick<InstalledPackEntry, "key" | "entry_type" | "entry_id" | "installed_as">;
 
 /** The record lies in a file that a hand may have edited: only the rows that name an entry. */
 function naming<Row extends NamedPackEntry>(rows: readonly Row[] | undefined): Row[] {
@@ -49,6 +53,11 @@ export const trackedEntriesOf = ({ entries }: InstalledPackRecord): InstalledPac
 /** By their keys, also those that were forgotten: the pack's texts go on calling them what they were called here. */
 export function knownEntriesOf(record: InstalledPackRecord): Map<string, NamedPackEntry> {
   return new Map([...naming(record.forgotten), ...trackedEntriesOf(record)].map((row) => [row.key, row]));
+}
+
+/** Whether a fingerprint tells of a text that no person has touched. */
+export function isAsLanded({ baseline, followed }: InstalledPackEntry, contentHash: string): boolean {
+  return contentHash === baseline || contentHash === followed;
 }
 
 /** What any request about a pack of the open world may be answered before anything is read. */
@@ -96,7 +105,7 @@ export interface UninstallEntry {
   relative_path: string;
 }
 
-export type EntryKeptReason = "unreadable" | "not-the-pack-object" | "edited";
+export type EntryKeptReason = "unreadable" | "not-the-pack-object" | "edited" | "in-use";
 export type PictureKeptReason = "unreadable" | "changed" | "in-use";
 
 /** Only what is provably the pack's own and untouched leaves. All paths are world-relative. */

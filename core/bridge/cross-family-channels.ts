@@ -5,7 +5,7 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { readCrossFamilyIntentRequest } from "../entries/cross-family/cross-family-request.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../saving/cross-family-types.ts";
-import { withBaselinesFollowing } from "../packs/install/tracked-entries.ts";
+import { withPackEntriesFollowing } from "../packs/install/tracked-entries.ts";
 import { issueReadToken, type ReadTokenFamily, redeemReadToken } from "../singletons/read-tokens.ts";
 import { PathEscapeError } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
@@ -27,7 +27,7 @@ export function registerCrossFamilyChannels(
     if ("ok" in exchanged) return exchanged;
     try {
       const { typeToFolder } = await buildSchemaFolderMaps(root);
-      const intent = withBaselinesFollowing(exchanged, typeToFolder);
+      const intent = withPackEntriesFollowing(exchanged, typeToFolder);
       const outcome = await persistCrossFamilyIntent(root, intent, typeToFolder);
       if (!outcome.ok) return outcome;
       const landedList = request.members.findIndex(

@@ -164,6 +164,13 @@ test("an entry with a new file name is still its pack's, and so are those whose 
   expect(await bridge.marketplaceUninstallPack(TEST_PACK, true)).toMatchObject({
     plan: { remove: [{ entry_id: "bob" }, { entry_id: "cy" }], kept: [{ entry_id: "di", reason: "edited" }] },
   });
+  // The author has changed nothing, and no answer is needed.
+  await putInCache(home.dataFolder, TEST_PACK, "2.0.0", archive);
+  expect(await bridge.marketplacePreviewPackUpdate(TEST_PACK, "2.0.0")).toMatchObject({
+    plan: {
+      entries: ["unchanged", "unchanged", "local-only-change"].map((classification) => ({ classification })),
+    },
+  });
 });
 
 test("a malformed request is told so before a missing world is", async () => {

@@ -127,10 +127,12 @@ const NAMED_AFTER_GIT = /(?:^|[/\\])\.git/;
 async function pipesNamedAfterGit(root: string, way = ""): Promise<string[]> {
   // Git says itself what it cannot read.
   const items = await readdir(path.join(root, way), { withFileTypes: true }).catch(() => []);
-  const found = items.map(async (item) => {
+  // A world can have 50,000 files, and every save asks this several times.
+  const others = items.filter((item) => !item.isFile());
+  const found = others.map(async (item) => {
     const name = path.join(way, item.name);
     if (item.isDirectory()) return pipesNamedAfterGit(root, name);
-    return !item.isFile() && NAMED_AFTER_GIT.test(name) && isPipe(path.join(root, name)) ? [name] : [];
+    return NAMED_AFTER_GIT.test(name) && isPipe(path.join(root, name)) ? [name] : [];
   });
   return (await Promise.all(found)).flat();
 }

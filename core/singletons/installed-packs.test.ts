@@ -51,11 +51,23 @@ test("every change carries along what it is not about", () => {
   expect(after({ replace: record })).toEqual(holding(record));
   expect(after({ add: third })).toEqual(holding({ ...record, later: 3 }, third));
   expect(after({ renameEntry })).toEqual(
-    holding({ ...record, later: 3, entries: [{ ...record.entries[0], entry_id: "ida" }] }),
+    holding({
+      ...record,
+      later: 3,
+      entries: [{ ...record.entries[0], entry_id: "ida", installed_as: "ada" }],
+    }),
   );
   expect(plan(prior, { renameEntry: { ...renameEntry, type: "place" } })).toBeNull();
   expect(() => plan(prior, { add: record })).toThrow("already installed at version 1.0.0");
   expect(() => plan(prior, { remove: "sea-folk" })).toThrow("no row to remove");
+});
+
+test("an entry that an update let go follows its new name too, or the pack's texts would lead to the old one", () => {
+  const forgotten = [{ key: "f", entry_type: "character", entry_id: "ada" }];
+  const prior = yamlCompat.dump({ installed: [{ ...record, entries: [], forgotten }] });
+  expect(yamlCompat.load(plan(prior, { renameEntry }) ?? "")).toMatchObject({
+    installed: [{ forgotten: [{ entry_id: "ida" }] }],
+  });
 });
 
 test.each(["installed:", "- a list", "installed: ["])("never writes over %j", (prior) => {

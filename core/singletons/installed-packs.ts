@@ -10,6 +10,7 @@ import type { SingletonAction } from "../../common/cross-family.ts";
 import {
   type InstalledPackEntry,
   type InstalledPackRecord,
+  knownEntriesOf,
   trackedEntriesOf,
 } from "../../common/packs/installed.ts";
 import { isMapping, isText, shown } from "../../common/unknown-values.ts";
@@ -76,11 +77,11 @@ export function recordsAmong(rows: readonly unknown[]): InstalledPackRecord[] {
 
 /** The new text of the file; null when nothing changes. Refuses by throwing. */
 export function planInstalledPacksAction(prior: string | null, action: SingletonAction): string | null {
-  const { renameEntry, baselineAfter, replace, remove, add } = action;
+  const { renameEntry, followedAfter, replace, remove, add } = action;
   if (isMapping(renameEntry)) {
     const { type, from, to } = renameEntry;
     if (isText(type) && isText(from) && isText(to)) {
-      return planInstalledPacksRenameEntry(prior, { type, from, to }, baselineAfter as BaselineAfter);
+      return planInstalledPacksRenameEntry(prior, { type, from, to }, followedAfter as FollowedAfter);
     }
   }
   if (isRecord(replace)) return planInstalledPacksReplace(prior, replace);
@@ -111,21 +112,29 @@ export function planInstalledPacksRemove(prior: string | null, packUid: string):
   throw refusal(`${packUid} is not installed in this world, so there is no row to remove`);
 }
 
-/** The baseline of an entry that the same save writes; undefined where it stays as it is. */
-export type BaselineAfter = ((entry: InstalledPackEntry) => string | undefined) | undefined;
+/** The fingerprint of an entry that the same save writes new names into; undefined for any other. */
+export type FollowedAfter = ((entry: InstalledPackEntry) => string | undefined) | undefined;
 
 export function planInstalledPacksRenameEntry(
   prior: string | null,
   { type, from, to }: { type: string; from: string; to: string },
-  baselineAfter: BaselineAfter,
+  followedAfter: FollowedAfter,
 ): string | null {
   if (prior === null) return null;
   const rows = rowsOf(prior);
-  const entries = recordsAmong(rows).flatMap(trackedEntriesOf);
-  const renamed = entries.filter((entry) => entry.entry_type === type && entry.entry_id === from);
+  const records = recordsAmong(rows);
+  const renamed = records
+    .flatMap((record) => [...knownEntriesOf(record).values()])
+    .filter((entry) => entry.entry_type === type && entry.entry_id === from);
   if (renamed.length === 0) return null;
-  for (const entry of renamed) entry.entry_id = to;
-  for (const entry of entries) entry.baseline = baselineAfter?.(entry) ?? entry.baseline;
+  for (const entry of renamed) {
+    entry.installed_as ??= from;
+    entry.entry_id = to;
+  }
+  for (const entry of records.flatMap(trackedEntriesOf)) {
+    const followed = followedAfter?.(entry);
+    if (followed !== undefined) entry.followed = followed;
+  }
   return textWith(rows, prior);
 }
 

@@ -57,8 +57,11 @@ export async function classifyArchive(root: string, archive: LoadedArchive): Pro
       return { incoming, existing, conflict: classifyEntry(incoming, said, packId, assetUids) };
     };
     const key = keyOf(incoming);
-    const possible = [namesakes.get(key), ...(renamedEntries.get(key) ?? [])].map(classified);
-    return possible.find(({ conflict }) => conflict.classification === "content-equal") ?? possible[0]!;
+    const namesake = classified(namesakes.get(key));
+    // Also when the person edited it and has the pack's text beside it: they say whether it is replaced.
+    if (namesake.conflict.existing_pack_id === packId) return namesake;
+    const isEqual = ({ conflict }: ClassifiedEntry) => conflict.classification === "content-equal";
+    return (renamedEntries.get(key) ?? []).map(classified).find(isEqual) ?? namesake;
   });
 }
 

@@ -104,6 +104,15 @@ test("overwriting keeps the identity of the world's entry, and the same import a
   expect(await world.snapshot()).toEqual(before);
 });
 
+test("an edited entry is replaced when the person says so, though the pack's text lies beside it", async () => {
+  await using world = await packTestWorld();
+  await world.importPack(pair);
+  await world.append("characters/ada.md", " and mine");
+  await world.importPack(pair, "rename-all");
+  await world.importPack(pair, "overwrite-all");
+  expect(await world.entry("characters/ada.md")).toMatchObject({ content: "The pack's Ada" });
+});
+
 test("renaming finds the first free name, and the relationship follows", async () => {
   await using world = await packTestWorld({
     "characters/ada.md": own,

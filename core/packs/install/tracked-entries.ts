@@ -1,5 +1,6 @@
 /** What the world holds now at the places where a pack's record says that its entries are. */
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
+import { isAsLanded } from "../../../common/packs/installed.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
@@ -10,7 +11,7 @@ import type {
   CrossFamilyMember,
   PlannedCrossFamilyMember,
 } from "../../saving/cross-family-types.ts";
-import type { BaselineAfter } from "../../singletons/installed-packs.ts";
+import type { FollowedAfter } from "../../singletons/installed-packs.ts";
 import { canonicalPackContentHash } from "../format/content-hash.ts";
 
 export type LocalEntry = { relativePath: string } & (
@@ -54,7 +55,7 @@ export async function readLocalEntry(
  * A new file name is written into all that links to the entry. Nobody edited those entries, so what was as the pack left
  * it still counts as that.
  */
-export function withBaselinesFollowing(
+export function withPackEntriesFollowing(
   intent: CrossFamilyIntent,
   typeToFolder: FolderMap,
 ): CrossFamilyIntent {
@@ -63,27 +64,27 @@ export function withBaselinesFollowing(
     const { action } = member;
     return {
       ...member,
-      derive: (planned) => ({ ...action, baselineAfter: baselinesAfter(planned, typeToFolder) }),
+      derive: (planned) => ({ ...action, followedAfter: followedAfter(planned, typeToFolder) }),
     };
   });
   return { ...intent, members };
 }
 
-function baselinesAfter(
+function followedAfter(
   planned: readonly (PlannedCrossFamilyMember | undefined)[],
   typeToFolder: FolderMap,
-): BaselineAfter {
+): FollowedAfter {
   const written = new Map(planned.map((member) => [member?.relativePath, member]));
   const hashOf = (text: string) => {
     const { data, content } = parseMarkdownUncached(text);
     return canonicalPackContentHash(data, content);
   };
-  return ({ entry_type, entry_id, baseline }) => {
-    const member = written.get(slotPath(typeToFolder, entry_type, entry_id));
+  return (entry) => {
+    const member = written.get(slotPath(typeToFolder, entry.entry_type, entry.entry_id));
     const before =
       member?.family === "entry-rename"
         ? member.fromBytes
         : member?.family === "entry" && member.prepared.currentBytes;
-    return member && before && hashOf(before) === baseline ? hashOf(member.proposedBytes) : undefined;
+    return member && before && isAsLanded(entry, hashOf(before)) ? hashOf(member.proposedBytes) : undefined;
   };
 }

@@ -8,6 +8,7 @@ import type { AssetRecord } from "../../../common/assets.ts";
 import { groupBy } from "../../../common/groups.ts";
 import {
   type InstalledPackRecord,
+  isAsLanded,
   type PackUninstallPlan,
   type PictureKeptReason,
   trackedEntriesOf,
@@ -59,17 +60,43 @@ export async function planUninstall(
     if (local.state === "absent") plan.already_gone += 1;
     else if (local.state === "unreadable") plan.kept.push({ ...entry, reason: "unreadable" });
     else if (local.identity !== row.object_uid) plan.kept.push({ ...entry, reason: "not-the-pack-object" });
-    else if (local.contentHash !== row.baseline) plan.kept.push({ ...entry, reason: "edited" });
+    else if (!isAsLanded(row, local.contentHash)) plan.kept.push({ ...entry, reason: "edited" });
     else {
       plan.remove.push(entry);
       plan.tokens[local.relativePath] = local.token;
     }
   }
+  await keepShownAssets(root, plan);
   if (archive) {
     await planEdges(root, archive, plan);
     await planPackImages(root, archive, folderToType, plan);
   }
   return plan;
+}
+
+async function stayingFiles(
+  root: string,
+  plan: PackUninstallPlan,
+  onUnlisted?: () => void,
+): Promise<string[]> {
+  const leaving = new Set(plan.remove.map(({ relative_path }) => relative_path));
+  return (await listMarkdownFiles(root, onUnlisted))
+    .map((path) => path.replaceAll(sep, "/"))
+    .filter((path) => !leaving.has(path) && !isInSafetyCopy(path));
+}
+
+/** An entry names its picture by the picture's own entry, and one that the person edited is not to lose its portrait. */
+async function keepShownAssets(root: string, plan: PackUninstallPlan): Promise<void> {
+  const assets = plan.remove.filter(({ entry_type: type }) => type === "asset");
+  if (assets.length === 0) return;
+  const { inUse } = await findMentions(root, assets, await stayingFiles(root, plan), ({ entry_id: id }) =>
+    ["]]", "|", "#"].map((end) => `[[${id}${end}`),
+  );
+  plan.remove = plan.remove.filter((entry) => !inUse.has(entry));
+  for (const entry of inUse) {
+    plan.kept.push({ ...entry, reason: "in-use" });
+    delete plan.tokens[entry.relative_path];
+  }
 }
 
 /** One that the person drew stays, even between two entries that leave: the archive does not have it. */
@@ -120,11 +147,8 @@ async function planPackImages(
     .map(([archivePath, record]) => ({ archivePath, record }))
     .toSorted((a, b) => (a.record.path < b.record.path ? -1 : 1));
   if (pictures.length === 0) return;
-  const leavingEntries = new Set(plan.remove.map(({ relative_path }) => relative_path));
   let isListed = true;
-  const staying = (await listMarkdownFiles(root, () => (isListed = false)))
-    .map((path) => path.replaceAll(sep, "/"))
-    .filter((path) => !leavingEntries.has(path) && !isInSafetyCopy(path));
+  const staying = await stayingFiles(root, plan, () => (isListed = false));
   const { inUse, isComplete } = await findMentions(root, pictures, staying, ({ archivePath, record }) => {
     const file = posix.basename(archivePath);
     return [file, encodeURIComponent(file), record.path, record.asset_uid];

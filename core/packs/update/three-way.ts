@@ -1,5 +1,6 @@
 /** Compares each entry and picture three ways: its baseline, what the world holds, and what the other version brings. */
 import { groupBy } from "../../../common/groups.ts";
+import { isAsLanded } from "../../../common/packs/installed.ts";
 import {
   classificationBlocks,
   type EntryUpdateClass,
@@ -48,9 +49,7 @@ export function compareEntries(target: UpdateTarget, facts: LocalFacts): Compare
   function compared(key: string, entry_type: string, tracked: TrackedEntry | undefined): ComparedEntry {
     const incoming = target.entries.get(key);
     const local = tracked?.local.state === "present" ? tracked.local : undefined;
-    const classification = tracked
-      ? classifyTrackedEntry(tracked.row.baseline, local?.contentHash, incoming?.contentHash)
-      : "new-upstream";
+    const classification = tracked ? classified(tracked, local?.contentHash, incoming) : "new-upstream";
     const named = hasText(local?.name) ? { name: local.name } : incoming && nameInPack(incoming);
     const item = {
       key,
@@ -69,6 +68,13 @@ export function compareEntries(target: UpdateTarget, facts: LocalFacts): Compare
     ...facts.entries.map((tracked) => compared(tracked.row.key, tracked.row.entry_type, tracked)),
     ...additions.map(([key, { entry_type }]) => compared(key, entry_type, undefined)),
   ];
+}
+
+/** New file names are nobody's change, neither in the world's copy nor in how the other version reads here. */
+function classified({ row }: TrackedEntry, local: Hash, incoming: IncomingEntry | undefined) {
+  const here = local !== undefined && isAsLanded(row, local) ? row.baseline : local;
+  const there = incoming?.earlierHash === row.baseline ? row.baseline : incoming?.contentHash;
+  return classifyTrackedEntry(row.baseline, here, there);
 }
 
 /** A picture that the other version no longer has is neither listed nor removed. */

@@ -194,7 +194,7 @@ interface EntryWrite extends Pick<InstalledPackEntry, "key" | "entry_type" | "en
 /** One that the world will have after the update. */
 interface PlacedEntry extends EntryWrite {
   /** Of a world's copy that stays; absent when the pack's is written. */
-  kept?: { row: InstalledPackEntry; contentHash: string | undefined };
+  kept?: { row: InstalledPackEntry; contentHash: string | undefined; isUnchanged: boolean };
 }
 
 async function decideEntries(
@@ -243,7 +243,8 @@ async function decideEntries(
       placed.push({ key, entry_type, entry_id, incoming, expected: ABSENT });
     } else if (tracked && (effect === "write" || effect === "keep")) {
       const { row } = tracked;
-      const kept = effect === "keep" ? { kept: { row, contentHash: present?.contentHash } } : {};
+      const isUnchanged = classification === "unchanged";
+      const kept = effect === "keep" ? { kept: { row, contentHash: present?.contentHash, isUnchanged } } : {};
       placed.push({ key, entry_type, entry_id: row.entry_id, incoming, expected, ...kept });
     }
   }
@@ -270,12 +271,22 @@ function withNamesOfWorld(
   for (const { kept: local, ...entry } of placed) {
     const read = asCalledHere(entry.incoming);
     const incoming = { ...read, contentHash: contentHashOf(read) };
-    const isOutdated =
-      local?.contentHash === entry.incoming.contentHash && local.contentHash !== incoming.contentHash;
-    if (local && !isOutdated) kept.push({ ...local.row, baseline: incoming.contentHash });
+    const wasAlike = local?.isUnchanged || local?.contentHash === entry.incoming.contentHash;
+    const isOutdated = wasAlike && entry.incoming.contentHash !== incoming.contentHash;
+    if (local && !isOutdated) kept.push(keptRow(local, incoming.contentHash));
     else writes.push({ ...entry, incoming });
   }
   return { kept, writes };
+}
+
+/** All baselines go by the names of now. */
+function keptRow(
+  { row, contentHash, isUnchanged }: NonNullable<PlacedEntry["kept"]>,
+  baseline: string,
+): InstalledPackEntry {
+  const { installed_as: _before, followed: _earlier, ...rest } = row;
+  const isFollowed = isUnchanged && contentHash !== undefined && contentHash !== baseline;
+  return { ...rest, baseline, ...(isFollowed && { followed: contentHash }) };
 }
 
 /** The regions of a map's drawing follow too. One that the world has already does so at the next update. */

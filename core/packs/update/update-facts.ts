@@ -3,6 +3,7 @@ import {
   type InstalledPackEntry,
   type InstalledPackRecord,
   knownEntriesOf,
+  type NamedPackEntry,
   trackedEntriesOf,
 } from "../../../common/packs/installed.ts";
 import type { PackUpdatePlanRefusal } from "../../../common/packs/update.ts";
@@ -34,6 +35,8 @@ import { NO_PACK_IDENTITY, packKeyOf, packOriginOf } from "../landing/pack-membe
 export interface IncomingEntry extends ArchiveEntry {
   /** With the names that the world's record of the pack gives to its entries and pictures. */
   contentHash: string;
+  /** With those that they had when the installed version landed. */
+  earlierHash: string;
 }
 
 /** The version that the pack is to move to. */
@@ -97,18 +100,30 @@ export async function gather(
   const known = knownEntriesOf(record);
   const manifest = await loadAssetManifest(root);
   const brought = recordsOfPack(manifest.state === "valid" ? manifest.assets : [], packId);
-  const names = carried.entries.map((entry) => {
-    const { entry_type, entry_id } = entry;
-    return { entry_type, entry_id, id: known.get(packKeyOf(entry) ?? "")?.entry_id ?? entry_id };
-  });
+  const namesFrom = (idOf: (row: NamedPackEntry) => string) =>
+    carried.entries.map((entry) => {
+      const { entry_type, entry_id } = entry;
+      const row = known.get(packKeyOf(entry) ?? "");
+      return { entry_type, entry_id, id: row ? idOf(row) : entry_id };
+    });
+  const names = namesFrom((row) => row.entry_id);
   const archive = { ...carried, zip: zipUnderNames(carried.zip, names) };
   const moved = movedPictures(archive, (path) => brought.get(path)?.path);
   const asCalledHere = readerOfNames(archive, names, moved);
+  const asInstalled = readerOfNames(
+    archive,
+    namesFrom((row) => row.installed_as ?? row.entry_id),
+    moved,
+  );
   const entries = new Map<string, IncomingEntry>();
   for (const entry of archive.entries) {
     const key = packKeyOf(entry);
     if (key === null) return { kind: "lineage-unsupported" };
-    entries.set(key, { ...entry, contentHash: contentHashOf(asCalledHere(entry)) });
+    entries.set(key, {
+      ...entry,
+      contentHash: contentHashOf(asCalledHere(entry)),
+      earlierHash: contentHashOf(asInstalled(entry)),
+    });
   }
   let pictures: Map<string, string>;
   try {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import type { PackRelease } from "../../../common/owner/answers.ts";
@@ -211,6 +211,8 @@ function LiveProduct({ pack, checks, product, work, release }: FaceProps & { rel
   // Whoever wrote on while the first version was being published meant the listing.
   const { notes = "", category: _known, ...unsent } = typed ?? {};
   const setNotes = (text: string) => setListingDraft(pack.pack_id, { notes: text });
+  // The answer to the release that brought it there may have been lost.
+  useEffect(() => clearSentListing(pack.pack_id, listingOf(release)), [pack.pack_id, release]);
   const isOlder = live !== null && !versionProblem(version) && semverCompare(version.trim(), live) <= 0;
   const problem = isOlder ? `It must be higher than ${live}.` : versionProblem(version);
   async function update(): Promise<string> {

@@ -33,7 +33,9 @@ export function listingDraftOf(
 /** Once they are in the Marketplace. What was typed meanwhile stays, and so does the category, for a duplicate of the pack. */
 export function clearSentListing(packId: string, sent: Partial<ListingForm>): void {
   const { category = "", ...typed } = listingDraftOf(packId) ?? {};
-  const later = Object.entries(typed).filter(([key, text]) => text !== sent[key as keyof ListingForm]);
+  const later = Object.entries(typed).filter(
+    ([key, text]) => text.trim() !== sent[key as keyof ListingForm]?.trim(),
+  );
   useListingDrafts.setState({ [packId]: { category, ...Object.fromEntries(later) } });
 }
 
