@@ -23,6 +23,9 @@ export function plainId(name: string, joint: "-" | "_" = "-"): string {
   return (plain.match(/[a-z0-9]+/g) ?? []).join(joint);
 }
 
+/** Windows keeps these names for devices. */
+export const DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
+
 /** The wanted text, or with the lowest number that makes it free: `inn`, `inn-2`, `inn-3`. */
 export function firstFree(
   wanted: string,

@@ -205,6 +205,8 @@ test("accepting never replaces a word, even when two are accepted at once", asyn
   });
   // An accent makes another word of it, which needs a file of its own.
   expect(await accept("kárn")).toMatchObject({ word: { id: "karn-2", headword: "kárn" } });
+  // Windows has no file of that name.
+  expect(await accept("aux")).toMatchObject({ word: { id: "aux-2" } });
   expect(await accept("?!")).toMatchObject({ error: { kind: "invalid" } });
   expect(await accept("veth", " ")).toMatchObject({ error: { kind: "invalid" } });
   const both = await Promise.all([accept("veth", "one"), accept("veth", "other")]);

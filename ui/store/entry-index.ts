@@ -1,5 +1,5 @@
 import { addTo } from "../../common/groups.ts";
-import { firstFree } from "../../common/new-ids.ts";
+import { DEVICE_NAME, firstFree } from "../../common/new-ids.ts";
 import { entryKey, fileIdOf, rowKey, type LoadedEntry } from "./loaded-entry.ts";
 
 /** Quick ways to the rows of one state of the world. */
@@ -112,9 +112,6 @@ export function isFreeEntryId(entries: readonly LoadedEntry[], type: string, id:
   const rows = entryIndexOf(entries).byType.get(type) ?? [];
   return !rows.some((row) => namesOf(row).includes(id.toLowerCase()));
 }
-
-/** Windows keeps these names for devices. */
-export const DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
 
 /**
  * The wanted id, or the first of `-2`, `-3` … that no entry has. A link says no type: an entry that took the id of one of

@@ -419,6 +419,22 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   await screen.findByText(/1 entry and 0 pictures exported to/);
 });
 
+test("what a first release has brought to the Marketplace does not wait to be sent, though no answer told of it", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  const store = await standIns.use(storeStandIn);
+  const prepare = (bridge: NonNullable<typeof devadidov>) => signInOwner(bridge).then(() => makePack(bridge));
+  const route = "/owner/content/fen/publishing";
+  await using _tavro = await pageOnCore({ files: FILES, env: standIns.env, prepare, route });
+  await screen.findByText("Fen 1.0.0 is ready to publish.");
+  await type("Title", "Fen and its mill ");
+  store.server.fault({ kind: "lose-answer", times: 2 });
+  await press("Publish to the Marketplace");
+  await screen.findByText(/could not check the Marketplace either/);
+  await screen.findByText("Fen and its mill");
+  await expect.poll(() => screen.queryByText(/It waits under Edit listing/)).toBeNull();
+});
+
 test("a core that is killed at its suggestions and drafts leaves the finished ones, marked and paid for", async () => {
   await using standIns = await startStandIns();
   await standIns.use(ownerStandIn);
@@ -527,4 +543,50 @@ test("a picture that the world holds keeps the asset it has, is added once, and 
   await screen.findByText("mill.png");
   await press("Approve");
   await screen.findByText(/not approved yet\. Approve it here once the pack passes its validation\./);
+});
+
+test("a picture for an entry whose type has no primary image goes where the entry shows it, in front when asked", async () => {
+  const importOf = (id: string) => ({
+    id,
+    original_filename: `${id}.png`,
+    file: `_author/imports/${id}.webp`,
+    sha256: id.padEnd(64, "0"),
+    status: "pending",
+    match: {
+      entry_type: "place",
+      entry_id: "mill",
+      score: 1,
+      method: "name",
+      band: "high",
+      ambiguous: false,
+    },
+  });
+  const imports = [importOf("aaaaaa"), importOf("bbbbbb")];
+  async function prepare(bridge: NonNullable<typeof devadidov>, { world }: WorldOnDisk): Promise<void> {
+    await makePack(bridge);
+    const folder = `${world}/_packs/fen`;
+    await mkdir(`${folder}/_author/imports`, { recursive: true });
+    for (const { id, file } of imports) await writeFile(`${folder}/${file}`, plainPicture(id, "square"));
+    await writeFile(`${folder}/_author/artwork-imports.yaml`, JSON.stringify({ imports }));
+  }
+  await using tavro = await pageOnCore({
+    files: {
+      ...FILES,
+      "_schemas/.do-not-delete-schemas-will-reset": "",
+      "_schemas/place.yaml": "id: place\nname: Place\nfolder: places\nsort_order: 1\nfields: []\n",
+    },
+    env: AS_OWNER,
+    prepare,
+    route: "/owner/content/fen/artwork",
+  });
+  await screen.findAllByText("Mill");
+  for (const _ of imports) {
+    fireEvent.click((await screen.findAllByRole("button", { name: "Approve" }))[0]!);
+    await screen.findByText("Approved for Mill as an additional image.");
+  }
+  await press("Make primary");
+  await screen.findByText("mill-art-2.webp is the primary image now.");
+  const saved = await tavro.read("places/mill.md");
+  expect(saved).not.toContain("hero_image");
+  expect(saved).toMatch(/mill-art-2\.webp[^]*mill-art\.webp/);
 });

@@ -28,6 +28,14 @@ test("Enter, a comma and leaving the field each add a value; a known one only cl
   expect(input().value).toBe("");
 });
 
+test("a pasted list of lines becomes a value a line, and one line goes into the input", () => {
+  render(<Aliases start="Ebb" />);
+  const paste = (text: string) => fireEvent.paste(input(), { clipboardData: { getData: () => text } });
+  expect(paste("Slack")).toBe(true);
+  paste("Ebb\r\nSlack\n\n Flood, Neap \n");
+  expect(chips()).toEqual(["Ebb", "Slack", "Flood", "Neap"]);
+});
+
 test("Backspace in the empty input takes the last chip, a chip's button takes that chip", () => {
   render(<Aliases start={["Ebb", "Slack", "Flood"]} />);
   type("x");

@@ -1,4 +1,5 @@
-import { useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useRef, useState, type ClipboardEvent, type KeyboardEvent, type ReactNode } from "react";
+import { pastedLines } from "./pasted-lines.ts";
 import { Tag } from "./tag.tsx";
 
 export interface ChipEditorProps {
@@ -26,12 +27,21 @@ export function ChipEditor(props: ChipEditorProps) {
   const [text, setText] = useState("");
   const input = useRef<HTMLInputElement>(null);
 
-  const commit = () => {
-    // A pasted list has its commas inside.
-    const typed = text.split(",").map((value) => value.trim());
+  /** A pasted list has its commas inside. */
+  const add = (list: string) => {
+    const typed = list.split(",").map((value) => value.trim());
     const added = new Set(typed.filter((value) => value !== "" && !values.includes(value)));
     if (added.size > 0) onChange([...values, ...added]);
+  };
+  const commit = () => {
+    add(text);
     if (text.trim() !== "") setText("");
+  };
+  const onPaste = (event: ClipboardEvent<HTMLInputElement>) => {
+    const pasted = pastedLines(event);
+    if (!pasted) return;
+    add(pasted.lines.join(","));
+    if (pasted.replaces) setText("");
   };
   const remove = (position: number) => {
     onChange(values.filter((_, at) => at !== position));
@@ -77,6 +87,7 @@ export function ChipEditor(props: ChipEditorProps) {
         value={text}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={onKeyDown}
+        onPaste={onPaste}
         onBlur={commit}
       />
     </div>

@@ -231,6 +231,28 @@ test("whatever the person changed, made or still uses stays", async () => {
   });
 });
 
+test("an edited entry keeps its portrait, which it names by the picture's own entry", async () => {
+  await using world = await packTestWorld();
+  const portrait = (id: string) => ({
+    [`assets/${id}-art.md`]: packEntry(`${id}-art`, "", { file_path: `images/assets/${id}.png` }),
+    [`images/assets/${id}.png`]: `A picture of ${id}`,
+    [`characters/${id}.md`]: packEntry(id, "", { hero_image: `[[${id}-art]]` }),
+  });
+  await world.install({ ...portrait("ada"), ...portrait("bo") });
+  await world.append("characters/ada.md", " Edited");
+  expect(await uninstall(world, true)).toMatchObject({
+    plan: {
+      remove: [{ entry_id: "bo-art" }, { entry_id: "bo" }],
+      kept: [
+        { entry_id: "ada", reason: "edited" },
+        { entry_id: "ada-art", reason: "in-use" },
+      ],
+      images: ["images/assets/bo.png"],
+      images_kept: [{ relative_path: "images/assets/ada.png", reason: "in-use" }],
+    },
+  });
+});
+
 test("an entry that an import had already brought, under other names for the rest, counts as untouched", async () => {
   await using world = await packTestWorld({ "characters/bo.md": "Mine" });
   const files = {

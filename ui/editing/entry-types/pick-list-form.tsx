@@ -8,7 +8,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { pastedLines } from "./pasted-lines.ts";
+import { pastedLines } from "../../widgets/pasted-lines.ts";
 import { movePickListToBin } from "./pick-list-removal.ts";
 import { usePickListForm, weightProblem, type OpenedPickList, type ValueRow } from "./use-pick-list-form.ts";
 

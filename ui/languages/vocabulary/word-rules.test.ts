@@ -17,11 +17,12 @@ test.each([
   expect(planWordSave(draftOf(fields), "wall", {}, [])).toMatchObject({ ok: false, title });
 });
 
-test("a new word that differs from another by an accent, or only in meaning, gets a file of its own", () => {
+test("a new word gets a file of its own, which every computer can hold", () => {
   const words = [row("käl", "moon", { id: "kal" }), row("tor")];
   const idOf = (headword: string) =>
     planWordSave(draftOf({ headword, meanings: STONE }), "wall", {}, words) as { wordId: string };
-  expect(["kal", "Tor", "karn"].map((headword) => idOf(headword).wordId)).toEqual(["kal-2", "tor-2", "karn"]);
+  const ids = ["kal", "Tor", "karn", "Cön"].map((headword) => idOf(headword).wordId);
+  expect(ids).toEqual(["kal-2", "tor-2", "karn", "con-2"]);
   expect(rootLinks(["kal", "käl"], [], words)).toEqual(["[[kal-2]]", "[[kal]]"]);
 });
 

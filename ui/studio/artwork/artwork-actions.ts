@@ -166,8 +166,18 @@ async function changeEntry(
   await useWorldStore.getState().updateEntry({ ...row, entry: { ...row.entry, ...change(row.entry) } });
 }
 
-const primaryAssetOf = ({ entry }: LoadedEntry): EntryRecord | undefined =>
-  findEntryById(worldEntries(), wikiLinkTarget(entry["hero_image"]) ?? "", "asset")?.entry;
+const schemaNow = (type: string) => schemaOf(useSchemasStore.getState().schemas, type);
+
+/** A type that somebody made may have none. Its entries are shown with the first picture of their gallery. */
+function primaryFieldOf(type: string): string | undefined {
+  const schema = schemaNow(type);
+  return schema ? schema.fields.find((field) => field.type === "image_asset")?.id : "hero_image";
+}
+
+function primaryAssetOf({ type, entry }: LoadedEntry): EntryRecord | undefined {
+  const link = wikiLinkTarget(entry[primaryFieldOf(type) ?? ""]);
+  return findEntryById(worldEntries(), link ?? "", "asset")?.entry;
+}
 
 const primaryPictureOf = (row: LoadedEntry): string => slashedPath(primaryAssetOf(row)?.["file_path"]);
 
@@ -178,7 +188,7 @@ const galleryItem = (path: string) => ({ path, caption: "", spoiler_level: "publ
 
 const pathOfItem = (item: unknown): unknown => (isMapping(item) ? item["path"] : item);
 
-/** An entry's first picture becomes its primary image. */
+/** An entry's first picture becomes its primary image, if its type has one. */
 async function attachPicture(packId: string, picture: ArtworkImportView): Promise<ArtworkAttachment> {
   const { match, file, abs_path: source, attached: earlier } = picture;
   if (!match) throw new Error("Choose an entry for this picture first.");
@@ -196,13 +206,14 @@ async function attachPicture(packId: string, picture: ArtworkImportView): Promis
   }
   // A link names an id alone, so the picture's own entry must not take that of the entry it shows.
   const fileName = `${entry_id}-art${fileExtension(file)}`;
-  if (primaryPictureOf(row) === "") {
+  const primary = primaryFieldOf(entry_type);
+  if (primary && primaryPictureOf(row) === "") {
     const asset = await importAsAsset(source, fileName, nameOfRow(row));
     const attached = await note(asset.path, "hero");
-    await changeEntry(entry_type, entry_id, () => ({ hero_image: wikiLink(asset.id) }));
+    await changeEntry(entry_type, entry_id, () => ({ [primary]: wikiLink(asset.id) }));
     return attached;
   }
-  const folder = schemaOf(useSchemasStore.getState().schemas, entry_type)?.folder ?? entry_type;
+  const folder = schemaNow(entry_type)?.folder ?? entry_type;
   const copy = textsOf(
     await bridge().importImageFromPath(source, folder, fileName),
     "relativePath",
@@ -229,14 +240,15 @@ export async function makePrimary({
   const level = spoilerLevelOf(listOrNone(row.entry["images"]).find((item) => pathOfItem(item) === path));
   if ((await bridge().artworkImportsWorldFile(path)) === null)
     throw new Error("That picture is not inside your world.");
-  const assetId = await ensureAssetEntryForFile(path, level);
-  await changeEntry(type, id, ({ images }) => ({
-    hero_image: wikiLink(assetId),
-    images: [
-      ...listOrNone(images).filter((item) => pathOfItem(item) !== path),
-      ...(former ? [{ ...galleryItem(former), spoiler_level: formerLevel }] : []),
-    ],
-  }));
+  const primary = primaryFieldOf(type);
+  const link = primary && wikiLink(await ensureAssetEntryForFile(path, level));
+  await changeEntry(type, id, ({ images }) => {
+    const isChosen = (item: unknown) => pathOfItem(item) === path;
+    const others = listOrNone(images).filter((item) => !isChosen(item));
+    if (!primary) return { images: [...listOrNone(images).filter(isChosen), ...others] };
+    const joining = former ? [{ ...galleryItem(former), spoiler_level: formerLevel }] : [];
+    return { [primary]: link, images: [...others, ...joining] };
+  });
   return `${fileNameOf(path)} is the primary image now.`;
 }
 

@@ -7,7 +7,7 @@ import { IconButton } from "../../../widgets/icon-button.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
 import { TextInput } from "../../../widgets/text-input.tsx";
 import { TickBox } from "../../../widgets/tick.tsx";
-import { pastedLines } from "../pasted-lines.ts";
+import { pastedLines } from "../../../widgets/pasted-lines.ts";
 import type { FieldPatch } from "../schema-draft.ts";
 import { SelectionLimits } from "./limits.tsx";
 
