@@ -38,7 +38,8 @@ export function useSourceForm(
   const [busy, setBusy] = useState<Work>();
   const [said, setSaid] = useState<Said & { about: Work }>();
   const isChanged = form !== opened;
-  const askForText = useNewestQuestion();
+  /** About what lies at the address, which another one voids. */
+  const ask = useNewestQuestion();
   useLeaveQuestion(isChanged, ...UNSAVED_SOURCE);
 
   /** What was typed while the answer was on its way stays. Notes and topics hold both. */
@@ -71,13 +72,13 @@ export function useSourceForm(
     isChanged,
     missing: missingFrom(form, { isNew: !stored }),
     change(part: Partial<SourceForm>) {
-      if (part.address !== undefined) askForText();
+      if (part.address !== undefined) ask();
       setForm((before) => ({ ...before, ...part }));
     },
 
     fetchText: () =>
       attempt("fetch", async () => {
-        const isWanted = askForText();
+        const isWanted = ask();
         const address = form.address.trim();
         const found = await bridge().scrapersScrapeUrl(
           /^[a-z]+:\/\//i.test(address) ? address : `https://${address}`,
@@ -101,7 +102,12 @@ export function useSourceForm(
 
     proposePedigree: () =>
       attempt("pedigree", async () => {
+        const isWanted = ask();
         const answer = await bridge().pedigreePropose(pedigreeRequestFor(form, others));
+        // A text that was pasted may get its address meanwhile.
+        if (form.fetched && !isWanted()) {
+          return { severity: "info", text: "You changed the address, so no proposal was filled in." };
+        }
         if (!answer.ok)
           return { severity: "danger", text: `No pedigree was proposed. ${answer.error.message}` };
         fill((now) => withPedigree(now, answer.proposal));
