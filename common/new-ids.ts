@@ -36,3 +36,8 @@ export function firstFree(
   for (let number = 2; isTaken(text); number += 1) text = `${wanted}${joint}${number}`;
   return text;
 }
+
+/** The same for what gets a file of that name. */
+export function firstFreeFile(wanted: string, isTaken: (text: string) => boolean, joint?: "-" | "_"): string {
+  return firstFree(wanted, (text) => DEVICE_NAME.test(text) || isTaken(text), joint);
+}

@@ -50,10 +50,15 @@ function naming<Row extends NamedPackEntry>(rows: readonly Row[] | undefined): R
 
 export const trackedEntriesOf = ({ entries }: InstalledPackRecord): InstalledPackEntry[] => naming(entries);
 
-/** By their keys, also those that were forgotten: the pack's texts go on calling them what they were called here. */
-export function knownEntriesOf(record: InstalledPackRecord): Map<string, NamedPackEntry> {
-  return new Map([...naming(record.forgotten), ...trackedEntriesOf(record)].map((row) => [row.key, row]));
-}
+/** Also those that were forgotten: the pack's texts go on calling them what they were called here. */
+export const namedEntriesOf = (record: InstalledPackRecord): NamedPackEntry[] => [
+  ...naming(record.forgotten),
+  ...trackedEntriesOf(record),
+];
+
+/** The same by their keys. A careless author can give one key to two entries; such a pack is never updated. */
+export const knownEntriesOf = (record: InstalledPackRecord): Map<string, NamedPackEntry> =>
+  new Map(namedEntriesOf(record).map((row) => [row.key, row]));
 
 /** Whether a fingerprint tells of a text that no person has touched. */
 export function isAsLanded({ baseline, followed }: InstalledPackEntry, contentHash: string): boolean {

@@ -9,7 +9,7 @@ import type {
 } from "../../common/languages/translator.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
 import { byHeadword, slugify } from "../../common/languages/word-folding.ts";
-import { DEVICE_NAME, firstFree } from "../../common/new-ids.ts";
+import { firstFreeFile } from "../../common/new-ids.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { isMapping, isText, messageOf, trimmedText } from "../../common/unknown-values.ts";
 import { readProposedWord } from "./translator-answer.ts";
@@ -34,7 +34,7 @@ export async function acceptWord(options: OperationOptions<AcceptWordRequest>): 
   const namesake = findWord(headword);
   if (namesake) return collision(headword, { ...namesake, meaning: namesake.primaryMeaning });
   // "kal" and "käl" would share a file.
-  const id = firstFree(proposed.id, (one) => DEVICE_NAME.test(one) || words.some((word) => word.id === one));
+  const id = firstFreeFile(proposed.id, (taken) => words.some((one) => one.id === taken));
   const existing = await loadVocabulary(root, languageId, id).catch(() => null);
   if (existing) return collision(headword, storedWord(id, existing));
   const word = { ...proposed, id };

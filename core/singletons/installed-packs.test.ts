@@ -70,6 +70,14 @@ test("an entry that an update let go follows its new name too, or the pack's tex
   });
 });
 
+test("of two entries to which the author gave one key, the renamed one follows its name", () => {
+  const [ada] = record.entries;
+  const prior = yamlCompat.dump({ installed: [{ ...record, entries: [ada, { ...ada, entry_id: "bo" }] }] });
+  expect(yamlCompat.load(plan(prior, { renameEntry }) ?? "")).toMatchObject({
+    installed: [{ entries: [{ entry_id: "ida" }, { entry_id: "bo" }] }],
+  });
+});
+
 test.each(["installed:", "- a list", "installed: ["])("never writes over %j", (prior) => {
   for (const action of [{ add: record }, { replace: record }, { remove: "river-folk" }, { renameEntry }]) {
     expect(() => plan(prior, action)).toThrow("never rewritten over");

@@ -10,7 +10,7 @@ import type { SingletonAction } from "../../common/cross-family.ts";
 import {
   type InstalledPackEntry,
   type InstalledPackRecord,
-  knownEntriesOf,
+  namedEntriesOf,
   trackedEntriesOf,
 } from "../../common/packs/installed.ts";
 import { isMapping, isText, shown } from "../../common/unknown-values.ts";
@@ -124,7 +124,7 @@ export function planInstalledPacksRenameEntry(
   const rows = rowsOf(prior);
   const records = recordsAmong(rows);
   const renamed = records
-    .flatMap((record) => [...knownEntriesOf(record).values()])
+    .flatMap(namedEntriesOf)
     .filter((entry) => entry.entry_type === type && entry.entry_id === from);
   if (renamed.length === 0) return null;
   for (const entry of renamed) {

@@ -1,5 +1,5 @@
 import { addTo } from "../../common/groups.ts";
-import { DEVICE_NAME, firstFree } from "../../common/new-ids.ts";
+import { firstFreeFile } from "../../common/new-ids.ts";
 import { entryKey, fileIdOf, rowKey, type LoadedEntry } from "./loaded-entry.ts";
 
 /** Quick ways to the rows of one state of the world. */
@@ -131,7 +131,7 @@ export const STUB_BODY = "_stub: to fill in._\n";
 
 /** The same for whoever names many entries at once, and knows what is taken. */
 export function freeStubId(wanted: string, isTaken: (id: string) => boolean): string {
-  return firstFree(wanted || "entry", (id) => isTaken(id) || DEVICE_NAME.test(id));
+  return firstFreeFile(wanted || "entry", isTaken);
 }
 
 const namesOf = (row: LoadedEntry): string[] => [row.entry.id.toLowerCase(), fileIdOf(row).toLowerCase()];

@@ -132,15 +132,16 @@ test("a link whose file cannot be deleted no longer counts as connected, and goe
 });
 
 test.each([
-  ["keeps the link that was stored before", 2, ["grant-2"]],
-  ["leaves none where there was none", null, []],
-])("a Connect that is given up %s", async (_, hoursLeft, left) => {
+  ["at once keeps the link that was stored before", 0, 48, ["grant-1"]],
+  ["keeps the link that was stored before", SERVICE_TAKES_MS / 2, 2, ["grant-2"]],
+  ["leaves none where there was none", SERVICE_TAKES_MS / 2, null, []],
+])("a Connect that is given up %s", async (_, waits, hoursLeft, left) => {
   const { service, world, living } = linked(hoursLeft);
   world.hasKeyring = false;
   await service.initialise();
   world.hasKeyring = true;
   void service.connect();
-  await pass(SERVICE_TAKES_MS / 2);
+  if (waits > 0) await pass(waits);
   void service.cancelConnect();
   await pass(SERVICE_TAKES_MS);
   expect(service.status).toEqual({ state: "disconnected" });

@@ -90,7 +90,7 @@ export class DiscordService implements DiscordAudioLink {
   /** Gives up the Connect that is under way. A link that was stored before it stays. */
   async cancelConnect(): Promise<DiscordStatusSnapshot> {
     const link = this.#link;
-    if (!link.wasStoredBefore) return this.disconnect();
+    if (link.hasAskedForGrant) return this.disconnect();
     await this.shutdown();
     if (link.status.state !== "unavailable") link.setDisconnected();
     return this.status;

@@ -26,6 +26,7 @@ export async function connect(link: LinkState): Promise<void> {
   if (link.status.state !== "disconnected" || !link.configuration || link.unlinking) return;
   const { eligibility, tokens: store, scopes = "presence" } = link.options;
   const superseded = link.supersede();
+  link.hasAskedForGrant = false;
   const [{ eligible }, canPersist, stored] = await Promise.all([
     eligibility(),
     store.canPersist(),
@@ -35,11 +36,11 @@ export async function connect(link: LinkState): Promise<void> {
   if (!eligible) return link.setDisconnected("not-eligible");
   // Nobody is sent to Discord for a grant that this computer cannot keep.
   if (!canPersist) return link.setDisconnected("secure-storage-unavailable");
-  link.wasStoredBefore = stored.kind === "ok";
   if (stored.kind === "ok") return restore(link, stored.tokens, superseded);
   if (stored.kind === "corrupt") await link.forgetStoredLink();
   if (superseded()) return;
 
+  link.hasAskedForGrant = true;
   link.set({ state: "starting" });
   const bridge = await link.ensureBridge(superseded);
   if (!bridge || superseded()) return;

@@ -88,8 +88,8 @@ export class LinkState {
   grantScope: string | null = null;
   accountLinkProblem: AccountLinkProblem | null = null;
   unlinking = false;
-  /** Whether the last Connect found a grant on the disk. */
-  wasStoredBefore = false;
+  /** Whether the last Connect found no grant on the disk and went on to ask for a new one. */
+  hasAskedForGrant = false;
   refreshTimer: NodeJS.Timeout | undefined;
 
   readonly #writes = createKeyedQueue();

@@ -233,11 +233,14 @@ test("no picture of a pack takes the place of the person's, nor do the pack's en
   expect(await world.text("images/_packs/river-folk/ada-kept.png")).toBe("Painted over");
 });
 
-test("a picture that was painted over on another computer is kept too", async () => {
+test.each([
+  ["painted over on another computer is kept too", "Painted over", ["ada-kept.png", "ada.png"]],
+  ["brought up to date there is the pack's", "2", ["ada.png"]],
+])("a picture that was %s", async (_, arrived, left) => {
   await using world = await packTestWorld();
   await world.importPack(pictured);
   const [ada] = await world.assets();
-  const bytes = Buffer.from("Painted over");
+  const bytes = Buffer.from(arrived);
   await world.put(ada!.path, bytes);
   const arrival = { family: "opaque", relativePath: ada!.path, contentHash: sha256OfBytes(bytes) } as const;
   const rows = { ok: true, token: "", rows: await world.assets() } as const;
@@ -249,7 +252,7 @@ test("a picture that was painted over on another computer is kept too", async ()
 
   for (const version of ["2", "3"]) await world.importPack({ ...pictured, "images/ada.png": version });
   expect(await world.text(ada!.path)).toBe("3");
-  expect(await readdir(join(world.root, dirname(ada!.path)))).toEqual(["ada-kept.png", "ada.png"]);
+  expect(await readdir(join(world.root, dirname(ada!.path)))).toEqual(left);
 });
 
 test("a picture that only a text names is the pack's own there too", async () => {

@@ -1,9 +1,10 @@
 import { writeFileSync } from "node:fs";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
+import { LONGEST_MARKDOWN } from "../../../common/markdown-text.ts";
 import {
   buildPack,
   packEdge,
@@ -251,6 +252,13 @@ test("an edited entry keeps its portrait, which it names by the picture's own en
       images_kept: [{ relative_path: "images/assets/ada.png", reason: "in-use" }],
     },
   });
+});
+
+test("a picture's entry stays while a file that may show it cannot be read", async () => {
+  await using world = await packTestWorld({ "characters/huge.md": "" });
+  await world.install({ "assets/art.md": packEntry("art", "", { file_path: "images/art.png" }) });
+  await truncate(join(world.root, "characters/huge.md"), LONGEST_MARKDOWN + 1);
+  expect(await uninstall(world, true)).toMatchObject({ plan: { remove: [], kept: [{ entry_id: "art" }] } });
 });
 
 test("an entry that an import had already brought, under other names for the rest, counts as untouched", async () => {

@@ -89,11 +89,14 @@ async function stayingFiles(
 async function keepShownAssets(root: string, plan: PackUninstallPlan): Promise<void> {
   const assets = plan.remove.filter(({ entry_type: type }) => type === "asset");
   if (assets.length === 0) return;
-  const { inUse } = await findMentions(root, assets, await stayingFiles(root, plan), ({ entry_id: id }) =>
+  let isListed = true;
+  const staying = await stayingFiles(root, plan, () => (isListed = false));
+  const { inUse, isComplete } = await findMentions(root, assets, staying, ({ entry_id: id }) =>
     ["]]", "|", "#"].map((end) => `[[${id}${end}`),
   );
-  plan.remove = plan.remove.filter((entry) => !inUse.has(entry));
-  for (const entry of inUse) {
+  const kept = isListed && isComplete ? inUse : new Set(assets);
+  plan.remove = plan.remove.filter((entry) => !kept.has(entry));
+  for (const entry of kept) {
     plan.kept.push({ ...entry, reason: "in-use" });
     delete plan.tokens[entry.relative_path];
   }

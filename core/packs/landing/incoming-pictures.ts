@@ -150,7 +150,8 @@ export async function planIncomingPictures(
 
   for (const { archivePath, mayReplace, path, bytes, hash, current } of pictures) {
     const own = earlier.get(archivePath);
-    if (own?.sha256 === hash && current === hash) continue;
+    // One that a sync brought may be the pack's all the same, and its record is to say so from now on.
+    if (own?.sha256 === hash && current === hash && !own.retouched) continue;
 
     let there = recordsByPath.get(path);
     const isFromAPack = there?.source?.startsWith("pack:") ?? false;

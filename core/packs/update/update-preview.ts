@@ -32,7 +32,8 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
   const entries = await inPortions(compareEntries(target, local), async ({ item, tracked, incoming }) => {
     if (tracked || !incoming) return item;
     const isTaken = (await readLocalEntry(root, typeToFolder, incoming)).state !== "absent";
-    const slot = await readLocalEntry(root, typeToFolder, known.get(item.key) ?? incoming);
+    const before = known.get(item.key) ?? incoming;
+    const slot = await readLocalEntry(root, typeToFolder, before);
     const isStillHere =
       slot.state !== "absent" &&
       !trackedPaths.has(slot.relativePath) &&
@@ -40,7 +41,11 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
     if (isStillHere) return { ...item, addition_slot_taken: isTaken, known_as: "still-here" as const };
     const { entry_type: type, entry_id: id } = incoming;
     // It may have had another name here, beside the person's own.
-    const names = [...(isTaken ? [] : [id]), ...renameCandidates(id, target.packId, MAX_DESTINATION_SUFFIX)];
+    const names = [
+      ...(slot.state === "absent" ? [before.entry_id] : []),
+      ...(isTaken ? [] : [id]),
+      ...renameCandidates(id, target.packId, MAX_DESTINATION_SUFFIX),
+    ];
     const removal = names.map((name) => removals.get(entryKey(type, name))).find((found) => found);
     const isUnwanted = removal !== undefined && (await wasOfPack(root, removal, target));
     return { ...item, addition_slot_taken: isTaken, ...(isUnwanted && { known_as: "deleted" as const }) };

@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, rename as moveFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
@@ -9,7 +9,7 @@ import { packEdge, packEntry, type PackFiles, packKey, TEST_PACK } from "../../.
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
-import { readInstalledPacks } from "../../singletons/installed-packs.ts";
+import { planInstalledPacksRenameEntry, readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { listWorldTrash } from "../../world/bin/world-bin.ts";
 import { type PackTestWorld, packTestWorld } from "../pack-testing.ts";
 import { classifyPicture } from "./three-way.ts";
@@ -190,6 +190,17 @@ async function throwAway({ root, text }: PackTestWorld, id: string): Promise<voi
   expect(await persistCrossFamilyIntent(root, intent, typeToFolder)).toMatchObject({ ok: true });
 }
 
+async function rename({ root, text, put }: PackTestWorld, from: string, to: string): Promise<void> {
+  const registry = "_config/installed-packs.yaml";
+  const renamed = planInstalledPacksRenameEntry(
+    await text(registry),
+    { type: "character", from, to },
+    undefined,
+  );
+  await put(registry, renamed!);
+  await moveFile(join(root, path(from)), join(root, path(to)));
+}
+
 test("an entry that the person threw away is known again, though the pack's record has forgotten it", async () => {
   await using world = await packTestWorld({ [path("eve")]: "Mine" });
   await world.install(entries({ ada: "1", bo: "1", cy: "1", di: "1", eve: "1" }), "rename-all");
@@ -214,7 +225,8 @@ test("what the pack's record no longer follows keeps the name that it had here",
   await using world = await packTestWorld({ [path("ada")]: "Mine", [path("di")]: "Mine" });
   const files = entries({ ada: "1", bo: "[[ada]]", di: "1" });
   await world.install(files, "rename-all");
-  await throwAway(world, "ada-from-river-folk");
+  await rename(world, "ada-from-river-folk", "ida");
+  await throwAway(world, "ida");
   await world.download("2.0.0", entries({ ada: "1", bo: "[[ada]]" }));
   await apply(world, planOf(await preview(world)), { di: "keep-mine" });
   for (const version of ["3.0.0", "4.0.0"]) {

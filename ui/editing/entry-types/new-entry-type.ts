@@ -1,4 +1,4 @@
-import { firstFree, plainId } from "../../../common/new-ids.ts";
+import { firstFree, firstFreeFile, plainId } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 
 /** Between two built-in types there is room for one. */
@@ -35,7 +35,7 @@ export function newSchemaDraft({ id, name, source, existing, builtIn = [] }: New
 
 /** Lower-case letters, digits and hyphens, and no id of another type. */
 export function freeTypeId(name: string, taken: ReadonlySet<string>): string {
-  return firstFree(plainId(name) || "entry-type", (id) => taken.has(id));
+  return firstFreeFile(plainId(name) || "entry-type", (id) => taken.has(id));
 }
 
 /** Two types in one folder would read each other's entries. */

@@ -1,7 +1,7 @@
 /** The settings files of a world that name entries, and how each follows a new file name. */
 import type { SingletonAction } from "../../../common/cross-family.ts";
 import type { SingletonFamily, SingletonListing } from "../../../common/one-file.ts";
-import { type InstalledPackRecord, knownEntriesOf } from "../../../common/packs/installed.ts";
+import { type InstalledPackRecord, namedEntriesOf } from "../../../common/packs/installed.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import type {
   NamePatterns,
@@ -92,7 +92,7 @@ export function planWorldFiles(
 
   // A pack finds its entries by type and file name, and would take this one for deleted.
   const isOfAPack = files["installed-packs"].items
-    .flatMap((record) => [...knownEntriesOf(record).values()])
+    .flatMap(namedEntriesOf)
     .some(({ entry_type, entry_id }) => entry_type === renamedType && entry_id === from);
   if (isOfAPack) change("installed-packs", { renameEntry: { type: renamedType, from, to } });
   const isAuthoredForAPack = files["pack-registry"].items.some(({ entry_ids }) =>

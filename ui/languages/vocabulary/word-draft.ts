@@ -2,7 +2,7 @@
 import { typedName } from "../../../common/plain-punctuation.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
-import { DEVICE_NAME, firstFree } from "../../../common/new-ids.ts";
+import { firstFreeFile } from "../../../common/new-ids.ts";
 import { hasText, isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { slugify } from "../../store/entry-paths.ts";
@@ -69,7 +69,7 @@ type Words = readonly VocabularyIndexEntry[];
  */
 export function freeWordId(headword: string, words: Words): string {
   const wanted = slugify(headword);
-  return wanted && firstFree(wanted, (id) => DEVICE_NAME.test(id) || words.some((word) => word.id === id));
+  return wanted && firstFreeFile(wanted, (id) => words.some((word) => word.id === id));
 }
 
 export type WordSavePlan =

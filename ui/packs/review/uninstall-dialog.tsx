@@ -14,7 +14,7 @@ import { ChoiceRow } from "./support-choices.tsx";
 
 const KEPT_BECAUSE: Record<EntryKeptReason, string> = {
   edited: "You have edited it.",
-  "in-use": "This picture or file is still shown in another entry.",
+  "in-use": "Another entry still shows this picture or file, or Tavro cannot tell.",
   "not-the-pack-object": "It is no longer the entry that the pack brought.",
   unreadable: "Tavro cannot read its file.",
 };

@@ -38,6 +38,8 @@ test("a typed weight is a plain decimal number above 0", () => {
 test("a list id comes from the name and avoids those taken", () => {
   expect(deriveEnumListId("Éléments d'été", [])).toBe("elements_d_ete");
   expect(deriveEnumListId("!!!", [{ id: "list" }, { id: "list_2" }])).toBe("list_3");
+  // Windows has no file of that name.
+  expect(deriveEnumListId("Aux", [])).toBe("aux_2");
 });
 
 test("value ids grow longer when the short ones are taken", () => {

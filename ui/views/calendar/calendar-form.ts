@@ -2,7 +2,7 @@
 
 import type { CalendarDefinition, CalendarMonth, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
 import { canonicalLeapRule } from "../../../common/calendars.ts";
-import { firstFree } from "../../../common/new-ids.ts";
+import { firstFreeFile } from "../../../common/new-ids.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { readNumber } from "../../widgets/typed-number.ts";
 
@@ -201,5 +201,5 @@ export function resetCalendar(
 }
 
 function freeCalendarId(name: string, taken: readonly string[]): string {
-  return firstFree(slugify(name) || "calendar", (id) => taken.includes(id));
+  return firstFreeFile(slugify(name) || "calendar", (id) => taken.includes(id));
 }
