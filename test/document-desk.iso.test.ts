@@ -35,11 +35,14 @@ test("whoever presses Enter again while the desk opens gets one document", async
   await expect.poll(() => existsSync(join(tavro.world, "documents/tide.md"))).toBe(true);
   await screen.findByText("3 documents", { exact: false });
   fireEvent.submit(form);
+  await import("../ui/documents/desk/desk-page.tsx");
   await screen.findByTestId("desk-prose");
   expect(existsSync(join(tavro.world, "documents/tide-2.md"))).toBe(false);
 });
 
 test("every address leads to the right page, and Back leads out of the desk", async () => {
+  // The address changes once the screen behind it is loaded, which takes longer than anything else here.
+  await import("../ui/shell/entry-page/entry-page.tsx");
   await using tavro = await pageOnCore({ files: FILES, route: "/documents/odo" });
   await expect.poll(tavro.address).toBe("/entries/odo");
   await tavro.go("/documents/a%20b");

@@ -33,7 +33,12 @@ export interface SignOutReport {
 
 export type SessionRestoreOutcome =
   | { readonly status: "not-configured" | "storage-unavailable" | "signed-out" | "revoked" }
-  | { readonly status: "backend-unavailable"; readonly hasStoredSession: true }
+  | {
+      readonly status: "backend-unavailable";
+      readonly hasStoredSession: true;
+      /** As this computer has it stored, which proves nothing. It tells whose unsent text is on the screen. */
+      readonly userId?: string;
+    }
   | { readonly status: "authenticated"; readonly identity: AccountIdentity; readonly refreshed: boolean };
 
 export interface AccountRecord {

@@ -149,7 +149,10 @@ test.each([
   await vi.advanceTimersByTimeAsync(ANSWER_LIMIT_MS);
   const cannotTell = { status: "rejected", reason: noAnswer() };
   expect(await answers).toEqual([
-    { status: "fulfilled", value: { status: "backend-unavailable", hasStoredSession: true } },
+    {
+      status: "fulfilled",
+      value: { status: "backend-unavailable", hasStoredSession: true, userId: expect.any(String) },
+    },
     cannotTell,
     cannotTell,
   ]);

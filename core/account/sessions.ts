@@ -121,7 +121,8 @@ async function restoreStoredSession(): Promise<SessionRestoreOutcome> {
   if (!usable.ok) return { status: usable.reason };
   // Asked before the client is: whoever never signs in never waits for its library to load.
   if (!(await hasAccountSession())) return takeStartedWithSession() ? revoked() : { status: "signed-out" };
-  const storedExpiry = (await readStoredSession())?.expires_at;
+  const stored = await readStoredSession();
+  const storedExpiry = stored?.["expires_at"];
   try {
     const made = await createAuthClient();
     if (!made.ok) return { status: made.reason };
@@ -135,7 +136,8 @@ async function restoreStoredSession(): Promise<SessionRestoreOutcome> {
     return { status: "authenticated", identity: toIdentity(session.user), refreshed };
   } catch (error) {
     loggedFailure("restoreSession", error);
-    return { status: "backend-unavailable", hasStoredSession: true };
+    const userId = isMapping(stored?.["user"]) ? stored["user"]["id"] : undefined;
+    return { status: "backend-unavailable", hasStoredSession: true, ...(isFilledText(userId) && { userId }) };
   }
 }
 

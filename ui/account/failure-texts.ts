@@ -1,5 +1,5 @@
 /** What the account screens say when something did not work. What a person cannot mend alone gets a reference code. */
-import type { AuthErrorCode } from "../../common/account/auth-errors.ts";
+import type { AuthErrorCode, AuthFailure } from "../../common/account/auth-errors.ts";
 
 export type NoticeTone = "info" | "warning" | "error";
 
@@ -39,6 +39,13 @@ const PROBLEMS: Partial<Record<AuthErrorCode, SignInProblem>> = {
     reference: "SIGNIN-SERVER",
   },
 };
+
+/** Signing in is how a password is confirmed: the forms that change an account have no field for the present one. */
+export function refusalText({ code, message }: AuthFailure): string {
+  return code === "reauthentication-required"
+    ? `${message} To confirm it, sign out and sign in again.`
+    : message;
+}
 
 /** The failure has nothing to do with what was typed. */
 export function isSignInProblem(code: AuthErrorCode): boolean {

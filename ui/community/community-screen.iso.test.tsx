@@ -12,7 +12,7 @@ import { signIn, signInAs } from "../../test/signed-in.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { unsavedWork } from "../services/close-guard.ts";
 import { useFeedbackStore } from "./model/feedback-store.ts";
-import { useBadgesStore, useSupportThreadsStore } from "./model/readings.ts";
+import { useBadgesStore, useScoreStore, useSupportThreadsStore } from "./model/readings.ts";
 import { useCommunitySupportStore } from "./model/support-store.ts";
 
 const field = (name: string | RegExp) => screen.findByRole<HTMLTextAreaElement>("textbox", { name });
@@ -232,6 +232,13 @@ test("a profile is edited and shows the badges that the service stored", async (
   await press("Save profile");
   await card.findByText("@ferry_ada");
   expect(await tavro.bridge.communityScore()).toEqual({ kind: "ok", totalPoints: 40 });
+
+  const bringScoreBack = community.fault({ kind: "drop", on: "GET /community/score" });
+  await act(() => useScoreStore.getState().reload());
+  await card.findByText(/Worldbuilder Score can’t be reached/);
+  bringScoreBack();
+  fireEvent.click(card.getByRole("button", { name: "Try again" }));
+  await card.findByText("40");
 
   // One press brings back all that an outage took from the screen.
   const comeBack = community.fault({ kind: "drop" });

@@ -100,24 +100,30 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
   }
 
   /**
-   * Takes up the table that this computer hosted before a restart. `elsewhere`: it belongs to another account or world
-   * than the present one, or there is a table already.
+   * Takes up the table that this computer hosted before a restart, also while another world is open: its game master is
+   * asked before they leave it for a new one. `elsewhere`: it is another account's, or there is a table already.
    */
   async function resumeSession(
     kept: KeptTable,
   ): Promise<"playing" | "waiting" | "gone" | "elsewhere" | "unanswered"> {
     const openedUnder = activation();
     if (!openedUnder) return whyNoActivation?.() === "unreachable" ? "unanswered" : "elsewhere";
-    const isOurs = openedUnder.accountId === kept.accountId && openedUnder.worldUid === kept.worldUid;
-    if (!isOurs || isOpening || binding?.live) return "elsewhere";
+    if (openedUnder.accountId !== kept.accountId || isOpening || binding?.live) return "elsewhere";
     const answer = await wire.participantState(kept.sessionUid);
     if (answer.outcome === "unreachable") return "unanswered";
     if (answer.outcome === "refused") return answer.code === "unauthenticated" ? "unanswered" : "gone";
     const { roster, state, expiresAtIso = kept.expiresAtIso } = answer.value;
     if (!roster) return "gone";
     if (activation()?.generation !== openedUnder.generation) return "unanswered";
-    const { campaignUid, sessionUid } = kept;
-    binding = { campaignUid, sessionUid, expiresAtIso, openedUnder, participantEpoch: 0, live: true };
+    const { campaignUid, sessionUid, worldUid } = kept;
+    binding = {
+      campaignUid,
+      sessionUid,
+      expiresAtIso,
+      openedUnder: { ...openedUnder, worldUid },
+      participantEpoch: 0,
+      live: true,
+    };
     return state === "playing" ? "playing" : "waiting";
   }
 

@@ -193,9 +193,11 @@ test("takes its table up again after a restart, and no table that is over", asyn
   await become({ world: "V" });
   const elsewhere = start();
   expect(await elsewhere.recall()).toBe(true);
-  expect(elsewhere.liveState().live).toBe(false);
+  expect(elsewhere.liveState()).toMatchObject({ live: false, isLiveElsewhere: true });
 
   await become({ world: "W" });
+  await elsewhere.refresh();
+  expect(elsewhere.liveState()).toMatchObject({ live: true, playing: true, sessionUid });
   const restarted = start();
   setLiveCampaignSource(restarted.isLiveFor);
   const lift = server.fault({ kind: "refuse", status: 503 });

@@ -95,7 +95,10 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
   async function refresh(): Promise<void> {
     const before = liveState().sessionUid;
     await activation.read().catch(() => undefined);
-    if (liveState().sessionUid !== before && !opening) announce();
+    if (liveState().sessionUid === before || opening) return;
+    // A table that was taken up from another world could not be joined there.
+    void pings.reopen();
+    announce();
   }
 
   let recalling: Promise<boolean> | null = null;

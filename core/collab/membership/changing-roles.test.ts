@@ -177,5 +177,7 @@ test("collaboration comes back when a locked keyring is opened", async () => {
   expect(await stateOf(owner)).toBe("signed-out");
   await rm(keyring, { recursive: true });
   await rename(`${keyring}-locked`, keyring);
+  // The first question waits until all that a sign-in needs is loaded.
+  await stateOf(owner);
   await expect.poll(() => stateOf(owner)).toBe("active");
 });

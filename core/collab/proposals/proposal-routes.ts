@@ -99,7 +99,7 @@ export function errorCodeOf(body: unknown): string | null {
   return isMapping(body) && isText(body["error"]) ? body["error"] : null;
 }
 
-export function refusalFrom(body: unknown, status: number): Refused {
+function refusalFrom(body: unknown, status: number): Refused {
   const code = errorCodeOf(body);
   const reason = `the Vodeziz' Eviz refused (${status})`;
   return code === null
@@ -107,7 +107,8 @@ export function refusalFrom(body: unknown, status: number): Refused {
     : { outcome: "refused", code, reason };
 }
 
-function unsuccessful(status: number, body: unknown): Refused | Unreachable {
+/** For an answer that is not the success that was asked for. */
+export function unsuccessful(status: number, body: unknown): Refused | Unreachable {
   // A page that is no JSON never came from the one who decides, whatever its status.
   if (body === undefined) return unreachable(`unreadable answer (${status})`);
   const code = errorCodeOf(body);

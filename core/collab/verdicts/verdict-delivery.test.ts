@@ -144,6 +144,8 @@ test.each<[outcome: string, reply: Reply]>([
   ["unknown-change-set", { status: 404, json: { error: "unknown-proposal" } }],
   ["unreachable", { status: 404, body: "Not found" }],
   ["refused", { status: 403, json: { error: "not-a-member" } }],
+  ["unreachable", { status: 429, json: { error: "too-many-requests" } }],
+  ["unreachable", { status: 503, json: { error: "busy" } }],
 ])("read back as %s: %j", async (outcome, reply) => {
   answer = () => reply;
   expect(await readHostedGranularVerdicts("tessmark", "a", config())).toMatchObject({ outcome });

@@ -3,10 +3,11 @@ import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import type { RecordedVerdictSummary, VerdictReadOutcome } from "../../../common/collab/verdicts.ts";
 import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
 import {
+  errorCodeOf,
   type HostedClientConfig,
-  refusalFrom,
   unanswered,
   unreachable,
+  unsuccessful,
 } from "../proposals/proposal-routes.ts";
 import { callVodezizEviz, JSON_REQUEST_LIMIT_MS, worldQuery } from "../session/service-call.ts";
 import { objectVerdictOf } from "./pending-verdicts.ts";
@@ -23,13 +24,9 @@ export async function readHostedGranularVerdicts(
   const answer = await callVodezizEviz({ endpoint, path, bearer: accessToken });
   if (answer.kind !== "answer") return unanswered(answer, JSON_REQUEST_LIMIT_MS);
   const { status, body } = answer;
-  if (body === undefined) return unreachable(`unreadable answer (${status})`);
-  if (status !== 200) {
-    const refusal = refusalFrom(body, status);
-    return status === 404 && refusal.code === "unknown-proposal"
-      ? { outcome: "unknown-change-set", reason: "there is no such change in this world" }
-      : refusal;
-  }
+  if (status === 404 && errorCodeOf(body) === "unknown-proposal")
+    return { outcome: "unknown-change-set", reason: "there is no such change in this world" };
+  if (status !== 200 || body === undefined) return unsuccessful(status, body);
 
   const rows = isMapping(body) && body["verdicts"];
   if (!Array.isArray(rows))

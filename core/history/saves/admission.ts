@@ -302,10 +302,6 @@ async function factsOfMember(
         ? unrecordable("an asset's binary moving with its Entry has no asset operation to record it as")
         : trackLifecycle(plan, index, context);
     }
-    case "interim-trash":
-      return unrecordable(
-        "this item was trashed by an interim version of Tavro, before removals were recorded, so lineage has no tombstone for it",
-      );
     case "opaque":
       // Its operation follows from the register's member, once all members are known.
       return withoutRevision("absent", `${path}: an opaque member is a create, so its base is 'absent'`);
@@ -320,6 +316,7 @@ async function factsOfMember(
         `${path}: authoring files outside lineage have no EntityRevision; their base is 'no-entity-revision'`,
       );
     case "file-lifecycle":
+    case "interim-trash":
       return withoutRevision(
         NO_ENTITY_REVISION,
         `${path}: files outside lineage have no EntityRevision; their base is 'no-entity-revision'`,

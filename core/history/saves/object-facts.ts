@@ -271,16 +271,11 @@ export async function trackLifecycle(
   context: FactsContext,
 ): Promise<Facts> {
   const { action, activePath: path, tombstoneUid, objectUid, contentHash } = plan;
-  if (tombstoneUid === null) {
-    return refusal(
-      "tracking-not-available-for-intent",
-      `${path}: this item was trashed by an older version of Tavro, before removals were recorded, so lineage has no tombstone for it to supersede`,
-      index,
-    );
-  }
   // History can say nothing of what has no identity, such as a file whose head is damaged, nor of what is no text. Such a
-  // file comes and goes beside it.
-  if (!isValidObjectUid(objectUid) || !isText(plan)) return { drafts: [], entityRevision: null };
+  // file comes and goes beside it, and so does what an older version removed without a record: once it is back, its next
+  // save takes it into history like a file that another program put there.
+  if (tombstoneUid === null || !isValidObjectUid(objectUid) || !isText(plan))
+    return { drafts: [], entityRevision: null };
   const place = plan.address ?? { kind: "entry" as const, type: plan.entryType, id: plan.entryId };
   const target = objectTarget(place, objectUid);
   const gone = getEntityRevision(context.state, target)?.tombstone;

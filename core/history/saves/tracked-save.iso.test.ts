@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { appendFile, copyFile, cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 
 import { afterEach, expect, test, vi } from "vitest";
 
@@ -499,6 +499,38 @@ test("what left the world before it had identities comes back, and can be writte
   expect(await save({ ...(await onPond()), family: "entry", frontmatter, body: "More." })).toMatchObject({
     status: "saved",
   });
+});
+
+test("what older versions put into the Bin comes back and can be written in, or goes for good", async () => {
+  const world = await trackedWorld();
+  const { root, maps } = world;
+  const put = async (path: string, text: string) => {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), text);
+  };
+  const withIdentity = (id: string) => place(id).replace("---\n", `---\nobject_uid: ${randomUUID()}\n`);
+  for (const id of ["inn", "well"]) await put(`.trash/places/${id}.md`, withIdentity(id));
+  for (const id of ["barn", "gate"]) {
+    const path = `places/${id}.md`;
+    const item = `.trash/.items/${id}-0c9e44b7`;
+    const files = [{ path, role: "entry", type: "place" }];
+    await put(`${item}/item.json`, JSON.stringify({ kind: "entry", label: id, files }));
+    await put(`${item}/files/${path}`, place(id));
+  }
+
+  const persist = (intent: CrossFamilyIntent) => persistCrossFamilyIntent(root, intent, maps.typeToFolder);
+  for (const [id, label] of [
+    ["inn", "The inn"],
+    ["barn", "barn"],
+  ] as const) {
+    const item = (await listWorldTrash(root, maps.folderToType)).find((one) => one.label === label)!;
+    expect(await restoreWorldTrashItem(root, item.id, item.token, maps.folderToType, persist)).toMatchObject({
+      ok: true,
+    });
+    expect(await world.save(await world.writing(id, "More."))).toMatchObject({ status: "saved" });
+  }
+  expect(await emptyWorldTrash(root, maps.folderToType, persist)).toMatchObject({ removed: 2, kept: 0 });
+  expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
 });
 
 test("an entry that was removed on two computers stops no save of the others", async () => {

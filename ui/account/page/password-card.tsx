@@ -1,6 +1,7 @@
 import { useId } from "react";
 
 import { Button } from "../../widgets/button.tsx";
+import { refusalText } from "../failure-texts.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { AccountForm } from "../parts/fields.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
@@ -36,7 +37,7 @@ export function PasswordCard() {
         />
       )}
       {form.failure && (
-        <InlineAlert tone="error" title="That password was not accepted" body={form.failure.message} />
+        <InlineAlert tone="error" title="That password was not accepted" body={refusalText(form.failure)} />
       )}
       <AccountForm id={formId} label="Password change" onSubmit={form.submit}>
         <PasswordChangeFields form={form} />

@@ -8,7 +8,7 @@ import { LinkButton } from "../../widgets/link-button.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { type Severity, SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { ACCOUNT_ROUTES } from "../account-routes.ts";
-import { isSignInProblem, type NoticeTone, signInProblemText } from "../failure-texts.ts";
+import { isSignInProblem, type NoticeTone, refusalText, signInProblemText } from "../failure-texts.ts";
 
 const SEVERITIES: Record<NoticeTone, Severity> = { info: "info", warning: "warn", error: "danger" };
 
@@ -65,7 +65,7 @@ interface FailureNoticeProps {
 export function FailureNotice({ failure, title, onRetry }: FailureNoticeProps) {
   if (!failure) return null;
   if (isSignInProblem(failure.code)) return <AccountProblemNotice code={failure.code} onRetry={onRetry} />;
-  return <InlineAlert tone="error" title={title} body={failure.message} />;
+  return <InlineAlert tone="error" title={title} body={refusalText(failure)} />;
 }
 
 export function AuthTroublePanel() {

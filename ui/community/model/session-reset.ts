@@ -8,6 +8,10 @@ export function resetWithAccount(reset: () => void): void {
   });
 }
 
+/** Also while the service that would confirm it is away. */
+const writerOf = ({ identity, session }: ReturnType<typeof useAccountStore.getState>): string | undefined =>
+  identity?.userId ?? (session.status === "backend-unavailable" ? session.userId : undefined);
+
 /**
  * A session can end while somebody writes. What they typed is hidden from everybody else, and is there again once they
  * have signed in. What was typed while nobody was signed in is the newcomer's own.
@@ -24,8 +28,8 @@ export function keepTypedTextWithAccount<Typed>({
   const kept = new Map<string, Typed>();
   const noteKept = watchUnsavedWork();
   const isBlank = (typed: Typed) => JSON.stringify(typed) === JSON.stringify(blank);
-  useAccountStore.subscribe(({ identity }, before) => {
-    const [arrives, leaves] = [identity?.userId, before.identity?.userId];
+  useAccountStore.subscribe((now, before) => {
+    const [arrives, leaves] = [writerOf(now), writerOf(before)];
     if (arrives === leaves) return;
     if (leaves !== undefined) {
       if (!isBlank(read())) kept.set(leaves, read());

@@ -5,6 +5,7 @@ import { type EarnedBadge, SHOWCASE_MAX } from "../../../common/community/badges
 import { useAccountStore } from "../../account/account-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
+import { RetryButton } from "../../widgets/retry-button.tsx";
 import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { saveProfile, useCommunityProfileStore } from "../model/profile-store.ts";
@@ -73,14 +74,19 @@ function CommunityProfileCard({ badges }: { badges: readonly EarnedBadge[] }) {
 }
 
 function CommunityScore() {
-  const { availability, value } = useReading(useScoreStore);
+  const { availability, value, reload } = useReading(useScoreStore);
+  // The notice about the badges tries both again.
+  const isAlone = useBadgesStore(({ availability }) => availability === "ready" || availability === "empty");
   if (availability === "signed-out" || availability === "session-invalid") return null;
   if (availability === "loading") return <p className="hvk-note">Fetching your Worldbuilder Score…</p>;
   if (value === null)
     return (
-      <p className="hvk-note">
-        Your Worldbuilder Score can’t be reached just now. Everything else here is unaffected.
-      </p>
+      <div>
+        <p className="hvk-note">
+          Your Worldbuilder Score can’t be reached just now. Everything else here is unaffected.
+        </p>
+        {isAlone && <RetryButton className="hvk-button--small" onRetry={reload} />}
+      </div>
     );
   return (
     <div className="community-emblem community-score">

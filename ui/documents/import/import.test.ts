@@ -93,6 +93,8 @@ test.each([
     "> **The tide**\n>\n> Runs.\n\n> **Warning**\n\n~~~\n> [!tip] x\n~~~",
   ],
   ["---\na: [\n---\nText", "~~~yaml\na: [\n~~~\n\nText"],
+  ["---\n## Tides\n---\nText", "---\n## Tides\n---\nText"],
+  ["---\n\nThe tide runs.\n\n---\nText", "---\n\nThe tide runs.\n\n---\nText"],
   [
     "---\nborn on: May 2, 2023\n---\n# `=this.file.name`\nText",
     "Text\n\n## Imported fields\n\n- **born on:** May 2, 2023",

@@ -199,6 +199,8 @@ test("where no language is open to the translator, its link leads to the box tha
     files: { "languages/tide.md": "---\nname: Tidespeech\n---\n" },
     route: "/translator",
   });
+  // What it leads to is loaded at first use, which takes longer than an answer of the screen.
+  await import("../../shell/entry-page/entry-page.tsx");
   fireEvent.click(await screen.findByRole("link", { name: "Tidespeech" }));
   expect((await screen.findAllByText("Translator enabled")).length).toBeGreaterThan(0);
 });

@@ -1,9 +1,11 @@
 /** What the Bin's list shows of its rows, and what it says when one does not come back. */
-import { withReason } from "../../../common/display-words.ts";
-import type { TrashItem, TrashItemKind } from "../../../common/bin.ts";
+import { mayYetBeSaved, withReason } from "../../../common/display-words.ts";
+import type { TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../../common/bin.ts";
+import { AT_NEXT_OPENING } from "../../../common/persistence.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { binRowLabel } from "../../store/bin-store.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
+import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { RestoreAnswer } from "../../store/world-state.ts";
@@ -67,24 +69,44 @@ const REASONS: Readonly<Record<Exclude<RestoreAnswer["outcome"], "ok">, string>>
   conflict: "Something else has its place now, and nothing is ever restored over it.",
   "type-missing": "Its entry type is gone from this world. Bring back the entry type first.",
   damaged: "What the Bin keeps of it is damaged.",
-  refused: "The world did not take it back.",
+  refused: "The world did not take it back. Open the world again, then try once more.",
 };
 
-/**
- * `shown` are the entries that the spoiler filter lets the person see. The core's own sentence names files, which would
- * tell what a hidden one is called. It counts where it alone knows.
- */
+/** The core's own sentence names files. Where that would tell what a hidden entry is called, `inOurWords` stands for it. */
+function toldReason({ files }: TrashItem, reason: string, inOurWords: string): string {
+  const isMasked = files.some((file) =>
+    file.role === "entry" ? file.name === HIDDEN_ENTRY : file.path === "",
+  );
+  if (!isMasked) return reason;
+  return mayYetBeSaved(reason)
+    ? `This was interrupted. Tavro will finish it ${AT_NEXT_OPENING}.`
+    : inOurWords;
+}
+
+/** `shown` are the entries that the spoiler filter lets the person see. The core's sentence counts where it alone knows. */
 export function restoreProblem(
-  { label, files }: TrashItem,
+  item: TrashItem,
   { outcome, detail }: RestoreAnswer,
   shown: readonly LoadedEntry[],
 ): string | null {
   if (outcome === "ok") return null;
+  const { label, files } = item;
   const inTheWay =
     outcome === "conflict" &&
     shown.find(({ relativePath }) => files.some(({ path }) => path === relativePath));
   const reason = inTheWay
     ? `An entry called “${inTheWay.entry.name}” has its place now, and nothing is ever restored over it. Change the file name of that one or move it to the Bin, then try again.`
-    : (outcome === "refused" && detail) || REASONS[outcome];
+    : outcome === "refused" && detail
+      ? toldReason(item, detail, REASONS.refused)
+      : REASONS[outcome];
   return withReason(`“${label}” was not restored.`, reason);
+}
+
+export function purgeProblem(item: TrashItem, { removed, detail }: TrashPurgeAnswer): string | null {
+  if (removed) return null;
+  const reason =
+    detail === undefined
+      ? "It has left the Bin or changed meanwhile."
+      : toldReason(item, detail, "The world did not let it go. Open the world again, then try once more.");
+  return withReason(`“${item.label}” was not deleted.`, reason);
 }

@@ -9,7 +9,14 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
+import {
+  binRows,
+  inRestoringOrder,
+  purgeProblem,
+  restoreProblem,
+  searchBin,
+  type BinRow,
+} from "./bin-rows.ts";
 import { restoreInSteps, ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 
 /** What came of the last action. */
@@ -125,16 +132,8 @@ async function purgeAll(items: readonly TrashItem[]): Promise<BinReport> {
     const answers = await useBinStore
       .getState()
       .purge(step)
-      .catch((error: unknown) => step.map(() => ({ removed: false, detail: messageOf(error) })));
-    for (const [index, { removed, detail }] of answers.entries()) {
-      if (removed) continue;
-      problems.push(
-        withReason(
-          `“${step[index]!.label}” was not deleted.`,
-          detail ?? "It has left the Bin or changed meanwhile.",
-        ),
-      );
-    }
+      .catch((error: unknown) => step.map(() => ({ removed: false, staged: [], detail: messageOf(error) })));
+    problems.push(...answers.flatMap((answer, index) => purgeProblem(step[index]!, answer) ?? []));
   }
   return { restored: [], skipped: [], problems };
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { PackSummary } from "../../../common/studio/registry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
+import { RetryButton } from "../../widgets/retry-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
@@ -23,7 +24,7 @@ export function ArchiveDialog({
   onClose,
   onConfirm,
 }: PackDialogProps & { onConfirm: (liveUid: string | undefined) => void }) {
-  const { value: product, problem } = useProduct(pack.pack_id);
+  const { value: product, problem, reload } = useProduct(pack.pack_id);
   const liveUid = product?.kind === "found" && isLive(product.release) ? product.release.packUid : undefined;
   return (
     <FormDialog
@@ -43,7 +44,10 @@ export function ArchiveDialog({
         </SeverityNotice>
       )}
       {problem && (
-        <SeverityNotice severity="warn">
+        <SeverityNotice
+          severity="warn"
+          actions={<RetryButton className="hvk-button--small" onRetry={reload} />}
+        >
           The Marketplace could not be asked. If this pack is listed there, it stays listed.
         </SeverityNotice>
       )}

@@ -114,8 +114,9 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
 }
 
 function readNote({ path, text }: TextFile) {
-  const { yaml, body: rest } = splitFrontMatter(text);
-  const properties = yaml === null ? {} : readProperties(yaml);
+  const { yaml, body: below } = splitFrontMatter(text);
+  const found = yaml === null ? {} : readProperties(yaml);
+  const [properties, rest] = found === "prose" ? [{}, text] : [found, below];
   const fileName = stripExtension(lastPathSegment(path));
   const note = parseImportedNote(path, rest);
   // A heading with code, a link or a comment in it names nothing, and stays in the text.
@@ -131,9 +132,11 @@ function readNote({ path, text }: TextFile) {
   };
 }
 
-function readProperties(yaml: string): Record<string, unknown> | null {
+/** Null when they cannot be read. `prose` stands between two rules, the first of which happens to begin the note. */
+function readProperties(yaml: string): Record<string, unknown> | "prose" | null {
   try {
-    const value = loadFrontMatter(yaml) ?? {};
+    const value = loadFrontMatter(yaml) ?? (yaml.trim() === "" ? {} : "");
+    if (typeof value === "string") return "prose";
     // A few lines that refer to each other can stand for millions of values, or for themselves.
     let room = yaml.length + 100;
     const fits = (inner: unknown): boolean =>
