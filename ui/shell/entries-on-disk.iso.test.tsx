@@ -6,7 +6,7 @@ import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { freeEntryId } from "../store/entry-index.ts";
-import { keepDraft, recoveryDraftKey } from "../store/kept-drafts.ts";
+import { keepDraft, loadKeptDraft, recoveryDraftKey } from "../store/kept-drafts.ts";
 import { useNamePatternsStore } from "../store/name-patterns-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 
@@ -77,10 +77,39 @@ test("what was typed and not saved follows an entry that was renamed elsewhere, 
   const link = () => within(screen.getByTestId("kept-drafts")).getByRole("link");
   await expect.poll(link).toMatchObject({ textContent: "Mill" });
 
-  await tavro.write("places/old-mill.md", file(`name: Old Mill\nobject_uid: ${mill}`));
+  await tavro.write("places/old-mill.md", await tavro.read("places/mill.md"));
   await tavro.write("places/mill.md", file(`name: Tower\nobject_uid: ${tower}`));
   await act(() => world().takeInChanges());
-  await expect.poll(link).toMatchObject({ textContent: "Old Mill" });
+  await expect.poll(link).toMatchObject({ hash: expect.stringContaining("/old-mill") as string });
+  await tavro.go("/entries/old-mill");
+  await press("Restore changes");
+  await screen.findByText("Typed.");
+  await press("Save");
+  await expect.poll(() => tavro.read("places/old-mill.md")).toContain("Typed.");
+  expect(await tavro.read("places/old-mill.md")).not.toContain("\nid: mill");
+});
+
+test("whoever first opens the entry that took the old name loses nothing that was typed into the other", async () => {
+  const [mill, tower] = ["6d2d22c5-a0b1-4c70-a223-c009369df372", "0a88812c-65b5-4018-9daf-052da363fa86"];
+  await using tavro = await pageOnCore({
+    files: {
+      "places/old-mill.md": file(`name: Mill\nobject_uid: ${mill}`),
+      "places/mill.md": file(`name: Tower\nobject_uid: ${tower}`),
+      "places/ford.md": file("name: Ford"),
+    },
+    route: "/entries/ford",
+  });
+  const { entry: now, body, byteHash: loadedAs } = world().getEntryById("old-mill")!;
+  const entry = { ...now, id: "mill" };
+  keepDraft(recoveryDraftKey(tavro.world, "place", "mill"), {
+    loadedAs,
+    base: { entry, body },
+    entry,
+    body: "Typed.",
+  });
+  await tavro.go("/entries/mill");
+  await screen.findByRole("heading", { name: "Tower" });
+  await expect.poll(() => loadKeptDraft(recoveryDraftKey(tavro.world, "place", "mill"))).toBeNull();
   await tavro.go("/entries/old-mill");
   await press("Restore changes");
   await screen.findByText("Typed.");

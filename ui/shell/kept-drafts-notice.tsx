@@ -2,16 +2,10 @@ import { Fragment, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 
 import { keptChanges } from "../editing/form/entry-edit.ts";
+import { renamedElsewhere, takeToNewName } from "../editing/form/renamed-elsewhere.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
-import {
-  keptDraftsOf,
-  loadKeptDraft,
-  type RecoveryDraft,
-  recoveryDraftKey,
-  replaceKeptDraft,
-  tellUnreadable,
-} from "../store/kept-drafts.ts";
+import { keptDraftsOf, loadKeptDraft, tellUnreadable } from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -90,22 +84,8 @@ async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntr
       const row = index.byKey.get(entryKey(type, id));
       const renamed = renamedElsewhere(draft, row, index.byType.get(type));
       if (!renamed) return row && keptChanges(draft, row) ? [row] : [];
-      const nextKey = recoveryDraftKey(world, type, renamed.entry.id);
-      // What was typed under the new name is not replaced.
-      if (!keptChanges(draft, renamed) || (await loadKeptDraft(nextKey))) return [];
-      await replaceKeptDraft(key, draft, nextKey);
-      return [renamed];
+      return (await takeToNewName({ world, key }, draft, renamed)) ? [renamed] : [];
     }),
   );
   return rows.flat();
-}
-
-/** The entry that was typed into, when another computer or program gave its file another name. */
-function renamedElsewhere(
-  { entry: { object_uid: uid } }: RecoveryDraft,
-  row: LoadedEntry | undefined,
-  ofItsType: readonly LoadedEntry[] = [],
-): LoadedEntry | undefined {
-  if (uid === undefined || row?.entry["object_uid"] === uid) return undefined;
-  return ofItsType.find(({ entry }) => entry["object_uid"] === uid);
 }

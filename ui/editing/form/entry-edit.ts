@@ -90,7 +90,8 @@ export function keptChanges(draft: RecoveryDraft, row: LoadedEntry): EntryEdit |
   // Another entry may have taken the place of one that is gone.
   const isAnother = before !== undefined && now !== undefined && before !== now;
   if (!isSameVersion && (!base || isAnother)) return null;
-  const typedInto = isSameVersion || !base ? row : { ...row, ...base, byteHash: loadedAs };
+  // The same file can have another name by now, and with it another id.
+  const typedInto = base ? { ...row, ...base, byteHash: loadedAs } : row;
   const changes = editLeadingTo(typedInto as LoadedEntry, entry, body);
   return isEdited(onTopOf(changes, row)) ? changes : null;
 }

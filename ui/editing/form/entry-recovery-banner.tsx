@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 
+import { entryIndexOf } from "../../store/entry-index.ts";
 import {
   discardKeptDraft,
   loadKeptDraft,
@@ -13,6 +14,7 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { startEditingAfter } from "../start-editing.ts";
 import { keptChanges } from "./entry-edit.ts";
+import { renamedElsewhere, takeToNewName } from "./renamed-elsewhere.ts";
 import { describeSaveTime } from "./save-time.ts";
 
 /** Offers back what was typed when Tavro ended without saving it. */
@@ -20,10 +22,16 @@ export function EntryRecoveryBanner({ entry }: { entry: LoadedEntry }) {
   const world = useWorldStore((state) => state.path);
   if (world === null) return null;
   const key = recoveryDraftKey(world, entry.type, entry.entry.id);
-  return <KeptDraftBanner key={key} draftKey={key} entry={entry} />;
+  return <KeptDraftBanner key={key} {...{ world, entry }} draftKey={key} />;
 }
 
-function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedEntry }) {
+interface KeptDraftBannerProps {
+  world: string;
+  draftKey: string;
+  entry: LoadedEntry;
+}
+
+function KeptDraftBanner({ world, draftKey, entry }: KeptDraftBannerProps) {
   const [draft, setDraft] = useState<RecoveryDraft | null>(null);
   // Only what was kept before this page was opened is offered: what is typed from now on is on screen.
   const [openedAs] = useState(entry);
@@ -32,17 +40,20 @@ function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedE
     let isCurrent = true;
     // Until it is known what was kept, nothing may be typed: the first letter would be kept in its place.
     setWaiting(draftKey, true);
-    void loadKeptDraft(draftKey).then((kept) => {
+    void loadKeptDraft(draftKey).then(async (kept) => {
       if (!isCurrent) return;
       if (kept && keptChanges(kept, openedAs)) return setDraft(kept);
-      if (kept) void discardKeptDraft(draftKey);
+      const { byType } = entryIndexOf(useWorldStore.getState().entries);
+      const renamed = kept && renamedElsewhere(kept, openedAs, byType.get(openedAs.type));
+      if (renamed) await takeToNewName({ world, key: draftKey }, kept, renamed);
+      else if (kept) void discardKeptDraft(draftKey);
       setWaiting(draftKey, false);
     });
     return () => {
       isCurrent = false;
       setWaiting(draftKey, false);
     };
-  }, [draftKey, openedAs]);
+  }, [world, draftKey, openedAs]);
 
   if (!draft) return null;
   const decide = () => {

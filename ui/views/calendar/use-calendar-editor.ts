@@ -87,8 +87,9 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
         ? await datesFor(source.calendar, record, form.months)
         : { entries: [], elsewhere: null };
       if (!dated) return;
-      await land(record, source?.draft ?? newDraft(), dated);
-      setSavedForm(form);
+      const clean = formOfCalendar(await land(record, source?.draft ?? newDraft(), dated));
+      setForm((now) => (now === form ? clean : now));
+      setSavedForm(clean);
       isSaved = true;
     });
     return isSaved;

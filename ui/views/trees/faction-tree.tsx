@@ -162,8 +162,8 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
   }, []);
 
   const threshold = useSpoilerThreshold();
-  /** What is drawn; the edits are made to the whole. */
   const schemas = useSchemasStore((state) => state.schemas);
+  /** What is drawn; the edits are made to the whole. */
   const shown = useMemo(() => {
     const [row] = withDatesOf(math.calendar, [entryForThreshold(faction, threshold)], schemas);
     return row!.entry;
