@@ -37,7 +37,7 @@ function WorldExport() {
       <Tabs
         label="Kind of export"
         value={tab}
-        onChange={(chosen) => setQuery({ tab: chosen }, { replace: true })}
+        onChange={(chosen) => setQuery(chosen === "brief" ? { tab: chosen } : {}, { replace: true })}
         tabs={[
           { value: "bundle", label: "Bundle" },
           { value: "brief", label: "World brief", disabled: writer.isBusy },

@@ -176,6 +176,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "a\n\n> [spoiler:hidden] Two\n\n> [spoiler:hidden] XOne\n>\n> Two",
   ],
   [
+    "copying one of its lines with what stands below it",
+    "a\n\n> [spoiler:hidden] One\n>\n> ‹Two\n\nbc",
+    copyTo(2),
+    "a\n\n> [spoiler:hidden] Two\n\nbX\n\n> [spoiler:hidden] One\n>\n> Two\n\nbc",
+  ],
+  [
     "copying a table of it",
     "a\n\n> [spoiler:hidden] One‹\n>\n> | b |\n> | --- |",
     (editor) => {

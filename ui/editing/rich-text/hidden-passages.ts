@@ -295,7 +295,7 @@ function withClosedPassages({ content, openStart, openEnd }: Slice): Slice {
 function withMarkerOfLines(slice: Slice, { state }: EditorView): Slice {
   const { $from, $to } = state.selection;
   const passage = markedQuoteAround(state.selection, MARKER_OR_AUDIENCE);
-  if (!passage) return slice;
+  if (!passage) return withMarkerAbove(slice, state);
   const { from, quote } = passage;
   const marker = keptBackBy(quote);
   const words = from + 2 + marker.length;
@@ -307,6 +307,18 @@ function withMarkerOfLines(slice: Slice, { state }: EditorView): Slice {
   if (isWithinLine || start > $to.pos) return slice;
   const lines = quote.cut(start - from - 1, $to.pos - from - 1);
   return new Slice(Fragment.from(withMarker(lines, marker)), 0, 0);
+}
+
+/** The same where the selection goes on below the passage. */
+function withMarkerAbove(slice: Slice, { doc, selection: { $from, $to } }: EditorState): Slice {
+  const quote = $from.depth === 0 || $from.sharedDepth($to.pos) > 0 ? null : $from.node(1);
+  const marker = keptBackBy(quote);
+  if (!quote || marker === "") return slice;
+  const from = $from.before(1);
+  const start = Math.max($from.pos, from + 2 + marker.length);
+  if (textAt(doc, start, $from.end(1)).trim() === "") return slice;
+  const lines = withMarker(quote.cut(start - from - 1), marker);
+  return new Slice(slice.content.replaceChild(0, lines), 0, slice.openEnd);
 }
 
 function withMarker(quote: Node, marker: string): Node {

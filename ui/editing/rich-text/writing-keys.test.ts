@@ -42,6 +42,15 @@ test("Enter after the signs of a scene break leaves no empty line", () => {
   editor.destroy();
 });
 
+test("Enter makes an empty line in code that begins below a scene break", () => {
+  const editor = open("---\n\n```\n```");
+  editor.commands.focus("end");
+  fireEvent.keyDown(editor.view.dom, ENTER);
+  editor.commands.insertContent("a");
+  expect(editor.state.doc.lastChild!.textContent).toBe("\na");
+  editor.destroy();
+});
+
 test("a redo with nothing left to do undoes nothing, whatever Caps Lock makes of its letter", () => {
   const editor = open("One.");
   editor.commands.insertContentAt(5, " Two.");

@@ -58,7 +58,8 @@ function beginTable({ state, view }: Editor): boolean {
 /** A rule stands as soon as its signs are typed. The Enter after them leaves no empty line. */
 function isBelowNewRule({ state: { doc, selection } }: Editor): boolean {
   const { $from, empty } = selection;
-  if (!empty || $from.depth !== 1 || $from.parent.content.size > 0) return false;
+  if (!empty || $from.depth !== 1 || $from.parent.type.name !== "paragraph") return false;
+  if ($from.parent.content.size > 0) return false;
   return doc.resolve($from.before()).nodeBefore?.type.name === "horizontalRule";
 }
 

@@ -75,7 +75,19 @@ test("whole lines that are taken out of a passage take its sign along", () => {
   expect(copied("> [spoiler:hidden] ¦Odo did it.\n> Mara¦ knows.")).toBe(
     "> [spoiler:hidden] Odo did it.\n> Mara",
   );
+  expect(copied("> [spoiler:hidden] Odo ¦did it.\n> Mara knows.¦")).toBe(
+    "> [spoiler:hidden] did it.\n> Mara knows.",
+  );
   expect(copied("> [spoiler:hidden] Odo did it.\n> Mara ¦knows¦.")).toBe("knows");
+});
+
+test("a speech that is hidden stays so below an empty line in it", () => {
+  const editor = open("SAM\n> [spoiler:hidden] Odo.\n(beat)¦\nMara");
+  press(editor, "Enter");
+  press(editor, "Enter");
+  editor.commands.setTextSelection(7);
+  press(editor, "Alt-2");
+  expect(stripSpoilerBlocks(written(editor), "public")).not.toMatch(/beat|Mara/);
 });
 
 const KEYS = ["Enter", "Shift-Enter", "Tab", "Shift-Tab", "Alt-2", "Alt-4", "Backspace", "x", ">", "1"];

@@ -46,7 +46,11 @@ const BLANK: WrittenLine = { sign: "", words: "", from: null };
 
 /** The lines of the blocks that a range touches, with the whole speeches, for a passage goes on through a speech. */
 function linesAround(doc: Node, start: number, end: number): Line[] {
-  const isSpeech = (index: number) => isSpoken(elementTypeOf(doc.maybeChild(index)?.type.name ?? ""));
+  // Nothing is written of an empty block, so it ends no speech.
+  const isSpeech = (index: number) => {
+    const block = doc.maybeChild(index);
+    return block !== null && (block.content.size === 0 || isSpoken(elementTypeOf(block.type.name)));
+  };
   let first = doc.resolve(start).index(0);
   let last = doc.resolve(end).index(0);
   while (isSpeech(first)) first -= 1;
@@ -70,7 +74,6 @@ function linesAround(doc: Node, start: number, end: number): Line[] {
       isInSpeech = goesOn || (type === "character" && !MAY_KEEP.test(node.textContent));
     return false;
   });
-  // Nothing is written of these, so they end no speech.
   written.push(BLANK, ...empty);
   return judgeLines(written);
 }
@@ -170,7 +173,8 @@ function withSign(slice: Slice, { state: { doc, selection } }: EditorView): Slic
   const line = linesAround(doc, from, to).find((other) => other.to > from);
   const first = slice.content.firstChild;
   if (!line?.marker || !first?.isTextblock || to < line.to) return slice;
-  const isWithin = from > line.from + (SIGN.exec(textAt(doc, line.from, line.to))?.[0].length ?? 0);
+  const isWithin =
+    to === line.to && from > line.from + (SIGN.exec(textAt(doc, line.from, line.to))?.[0].length ?? 0);
   if (isWithin || SIGN.test(textAt(doc, from, line.to))) return slice;
   const quote = /^\s*>\s*/.exec(first.textContent)?.[0].length ?? 0;
   const words = first.content.cut(quote);
