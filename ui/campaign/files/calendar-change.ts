@@ -9,6 +9,8 @@ import type { CampaignDay } from "../store/play-records.ts";
 import { changeAnywhere, hasNoCampaigns } from "./entry-rename.ts";
 
 export async function datesInCampaigns({ calendarId, dates }: CalendarChange): Promise<DatesElsewhere> {
+  // No campaign need be read then, nor can one that is damaged have stayed behind.
+  if (!dates.movesMonths) return { lost: 0, follow: async () => {} };
   const dayAfter = (day: CampaignDay): CampaignDay => dates.day(day) ?? day;
   function follow(campaign: Campaign): Campaign {
     const clock = campaign.worldClock;

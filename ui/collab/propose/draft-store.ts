@@ -87,7 +87,11 @@ export function changeDraft(world: string, change: (draft: ProposalDraft) => Pro
 }
 
 function changeDesk(key: string, change: (draft: ProposalDraft) => ProposalDraft): void {
-  const apply = () => update(key, { draft: change(deskOf(key).draft), problem: null, answer: null });
+  function apply(): void {
+    const { draft } = deskOf(key);
+    const { copiedTo, ...inNoCopy } = draft;
+    update(key, { draft: change(copiedTo ? inNoCopy : draft), problem: null, answer: null });
+  }
   if (key in useDesks.getState()) apply();
   else void openDesk(key).then(apply);
 }

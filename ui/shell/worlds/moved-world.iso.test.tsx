@@ -95,16 +95,27 @@ test("a backup copy that is opened while the drive is away does not take what wa
   const { entry, byteHash } = useWorldStore.getState().getEntryById("quay")!;
   const original = recoveryDraftKey(`${tavro.folder}/drive/sea`, "place", "quay");
   keepDraft(original, { loadedAs: byteHash, entry, body: "Typed." });
+  const propose = (folder: string, intent: string) =>
+    changeDraft(`${tavro.folder}/${folder}`, (draft) => (intent ? { ...draft, intent } : EMPTY_DRAFT));
+  propose("drive/sea", "Say when");
 
   await rename(`${tavro.folder}/drive`, `${tavro.folder}/unplugged`);
   await open("backup");
   await offered();
   // Once it is dealt with there, it does not come again with every start.
   await discardKeptDraft(recoveryDraftKey(`${tavro.folder}/backup`, "place", "quay"));
+  propose("backup", "");
   await findWorkOfLostFolders(`${tavro.folder}/backup`, entryIndexOf(useWorldStore.getState().entries).byKey);
   expect(await keptDraftsOf(`${tavro.folder}/backup`)).toEqual([]);
 
   await rename(`${tavro.folder}/unplugged`, `${tavro.folder}/drive`);
   await open("drive/sea");
   await offered();
+
+  // What is written on there is new to the copy.
+  propose("drive/sea", "Say when the ferry runs");
+  await rename(`${tavro.folder}/drive`, `${tavro.folder}/unplugged`);
+  await takeKeptWorkAlong(`${tavro.folder}/drive/sea`, `${tavro.folder}/backup`);
+  const copied = await loadKeptProposal(deskKeyOf(`${tavro.folder}/backup`));
+  expect(copied.intent).toBe("Say when the ferry runs");
 });

@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import { makeCampaign } from "../../../test/campaign-page.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { changeCampaign, heldCampaign } from "../../campaign/held-campaign.ts";
 import { setCampaignDate } from "../../campaign/store/campaign-date.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { newDrawing } from "../../maps/drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 
@@ -31,6 +32,31 @@ test("dates follow a renamed month, and those that cannot are told of before any
   expect(await tavro.read("calendars/gregorian.yaml")).toContain("Thaw");
   expect(await tavro.read("events/flood.md")).toContain("date_start: 1204 AD, Thaw 15");
   expect(await tavro.read("events/ebb.md")).toBe(files["events/ebb.md"]);
+});
+
+test("a calendar that stays open after a save still knows which month is which", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const uid = "0b7e2a3c-1111-4222-8333-444455556666";
+  const files = {
+    "events/flood.md": event("1204 AD, March 15"),
+    "_world/world.yaml": `world_uid: ${uid}\nmanifest_version: 1\n`,
+    [`.halvek/${uid}/campaigns/${uid}.json`]: "{",
+  };
+  await using tavro = await pageOnCore({ files, route: "/calendars/gregorian" });
+  const notices = () => useNotificationStore.getState().events.map(({ message }) => message);
+  fireEvent.change(await screen.findByDisplayValue("March"), { target: { value: "Thaw" } });
+  fireEvent.keyDown(document.body, { key: "s", ctrlKey: true });
+  await expect.poll(() => tavro.read("events/flood.md")).toContain("1204 AD, Thaw 15");
+  await expect.poll(() => screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
+
+  // No campaign's days have moved.
+  expect(notices()).toEqual([]);
+  fireEvent.change(screen.getByDisplayValue("Thaw"), { target: { value: "Mire" } });
+  await press("Remove month 1");
+  await press("Save");
+  await screen.findByRole("heading", { name: "Calendars" });
+  expect(await tavro.read("events/flood.md")).toContain("1204 AD, Mire 15");
+  await expect.poll(notices).toEqual([expect.stringContaining("some dates in campaigns could not follow")]);
 });
 
 test("dates on maps and in campaigns follow too", async () => {

@@ -73,4 +73,6 @@ test("months that are renamed while others go and come keep their dates", () => 
     "12 AD, Mire 9",
     "12 AD, Thaw 9",
   ]);
+  const neverThere = { year: 12, monthIndex: 12, day: 9 };
+  expect(dates.day(neverThere)).toBe(neverThere);
 });

@@ -50,6 +50,8 @@ function monthsAfter(
 
 /** What the dates of a calendar become when it changes; null for one that the changed calendar has no day or no words for. */
 export interface ChangedDates {
+  /** Otherwise every day that is kept in numbers stays as it is. */
+  movesMonths: boolean;
   text: (text: string) => string | null;
   day: (date: CalendarDate) => CalendarDate | null;
 }
@@ -65,6 +67,7 @@ export function changedDates(
     isValidCalendarDate(year, monthIndex, day, after);
   const moved = (date: CalendarDate) => ({ ...date, monthIndex: months[date.monthIndex] ?? -1 });
   return {
+    movesMonths: months.some((place, before) => place !== before),
     text(text) {
       const read = parseCalendarDate(text, before);
       const precision = datePrecision(text, before);
@@ -75,8 +78,10 @@ export function changedDates(
       return precision === "day" ? dateText(date, after) : roundedDateText(date, precision, after);
     },
     day(date) {
-      const next = moved(date);
-      if (next.monthIndex === date.monthIndex) return date;
+      // One that the calendar did not have before is not lost now.
+      const monthIndex = months[date.monthIndex] ?? date.monthIndex;
+      if (monthIndex === date.monthIndex) return date;
+      const next = { ...date, monthIndex };
       return isDay(next) ? next : null;
     },
   };

@@ -237,7 +237,8 @@ function CurrentQuestion({ running, around }: { running: RunningSession; around:
   const reason = led ? "Follows from your answer" : `${running.left} still open`;
   return (
     <QuestionStep
-      key={`${session.stack.at(-1)} ${question.id}`}
+      // What is typed stays with its subject, which may have another place in a session that changed elsewhere.
+      key={`${subject.kind === "world" ? "" : `${subject.type}/${subject.id}`} ${question.id}`}
       question={{ ...question, text: questionText(question, name) }}
       progress={`${entry ? name : subjectLabel(subject)} · ${entry ? "" : `${humanizeLabel(question.category)} · `}${reason}`}
       earlier={answers[question.id]}

@@ -42,23 +42,28 @@ test("a question that the AI suggested is answered and saved like any other", as
   );
 });
 
-test("a session that changed elsewhere is not written over, and what was typed stays", async () => {
-  const session = sessionWith(ANN, {});
-  const path = `_world/world-builder/sessions/${session.id}.yaml`;
-  await using tavro = await pageOnCore({
-    files: { ...ann, [path]: serialiseSession(session) },
-    route: sessionRoute(session.id),
-  });
-  await type("Coiling a rope.");
-  const elsewhere = sessionWith(ANN, { "characters.voice": { text: "Mind the gap." } });
-  await tavro.write(path, serialiseSession({ ...elsewhere, id: session.id, state: "ended" }));
-  await press("Next");
-  await screen.findByText(/changed somewhere else/);
-  await press("Open it again");
-  await screen.findByText("Mind the gap.");
-  await press("Next");
-  await waitFor(async () => expect(await tavro.read(path)).toMatch(/Mind the gap\.[^]*Coiling a rope\./));
-});
+test.each([
+  ["the same subject", sessionWith(ANN, { "characters.voice": { text: "Mind the gap." } })],
+  ["another subject alone", sessionWith(WORLD_SUBJECT, { "characters.voice": { text: "Mind the gap." } })],
+])(
+  "a session that turned elsewhere to %s is not written over, and what was typed stays",
+  async (_, elsewhere) => {
+    const session = sessionWith(ANN, {});
+    const path = `_world/world-builder/sessions/${session.id}.yaml`;
+    await using tavro = await pageOnCore({
+      files: { ...ann, [path]: serialiseSession(session) },
+      route: sessionRoute(session.id),
+    });
+    await type("Coiling a rope.");
+    await tavro.write(path, serialiseSession({ ...elsewhere, id: session.id, state: "ended" }));
+    await press("Next");
+    await screen.findByText(/changed somewhere else/);
+    await press("Open it again");
+    await screen.findByText("Mind the gap.");
+    await press("Next");
+    await waitFor(async () => expect(await tavro.read(path)).toMatch(/Mind the gap\.[^]*Coiling a rope\./));
+  },
+);
 
 const opening = (session: ReturnType<typeof sessionWith>, files: Record<string, string>) => ({
   files: { ...files, [`_world/world-builder/sessions/${session.id}.yaml`]: serialiseSession(session) },

@@ -232,8 +232,12 @@ function askAgain(session: WorldBuilderSession, position: number, key: string): 
 /** The session as another program left it, at the question that `shown` stands at. */
 export function standingLike(shown: WorldBuilderSession, session: WorldBuilderSession): WorldBuilderSession {
   const { subject, current } = currentThread(shown);
-  const position = session.threads.findIndex((thread) => isSameSubject(thread.subject, subject));
-  return position < 0 || current === null ? session : askAgain(session, position, current);
+  if (current === null) return session;
+  const isAboutIt = (thread: WorldBuilderThread) => isSameSubject(thread.subject, subject);
+  const threads = session.threads.some(isAboutIt)
+    ? session.threads
+    : [...session.threads, emptyThread(subject)];
+  return askAgain({ ...session, threads }, threads.findIndex(isAboutIt), current);
 }
 
 export function changeSuggestions(
