@@ -20,7 +20,7 @@ test("the owner fetches a source, makes a pack of pick lists, and adds an entry 
     standIns.use(textLibrariesStandIn),
   ]);
   await using home = await worldOnDisk({
-    "characters/ada.md": packEntry("ada", "She poles the ferry.", { world: "pack/trees" }),
+    "characters/ada.md": packEntry("ada", "She poles the ferry."),
   });
   await using lists = await worldOnDisk({
     "trees/pack.yaml":
