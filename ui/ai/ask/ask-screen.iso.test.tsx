@@ -185,17 +185,25 @@ test("a question that is answered after others have been asked is written down a
 });
 
 test("what the world lacks is made and asked about again, and a proposal is written only when it is saved", async () => {
-  await using tavro = await pageWithAi({ files, route });
+  const oath = { "rules/oath.md": "---\nname: Oath\n---\n" };
+  await using tavro = await pageWithAi({ files: { ...files, ...oath }, route });
   const proposedEntry = {
     type: "character",
     links: { cultures: ["hullfolk"], factions: ["chalk"], birthplace: ["tide-court"] },
   };
   tavro.broker.script(
     "assistant",
-    answer("No such place.", { missingEntities: [{ name: "Tide Court", suggestedType: "place" }] }),
+    answer("No such place.", {
+      missingEntities: [
+        { name: "Tide Court", suggestedType: "place" },
+        { name: "Oath", suggestedType: "rule" },
+      ],
+    }),
     answer("Here.", { proposedEntry }),
   );
   await ask("Make me a clerk of the Tide Court");
+  await shows("Oath has an entry, but Ask Tavro does not read entries of its type.");
+  expect(screen.queryByRole("button", { name: "Ask again" })).toBeNull();
   await press("Create it and ask again");
   // Ask reads no rules, and would say once more that there is none.
   fireEvent.click(await screen.findByLabelText("Type"));

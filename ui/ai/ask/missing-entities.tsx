@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -12,7 +12,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
-import { isTypeReadByAssistant } from "../read-by-ai.ts";
+import { isReadByAssistant, isTypeReadByAssistant } from "../read-by-ai.ts";
 import { reaskAfterResolve, resolveMissingEntity, useAssistantStore } from "./assistant-store.ts";
 
 type Entity = NonNullable<AssistantMessage["missingEntities"]>[number];
@@ -38,9 +38,11 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
   // The person may have made it meanwhile, the usual way. One that is hidden must not be told by its name.
   const existing =
     resolvedToEntryId === undefined
-      ? (findEntryById(visible, slugify(name)) ??
+      ? (findLinkedEntry(visible, slugify(name), suggested && [suggested.id]) ??
         visible.find(({ entry }) => normaliseName(entry.name) === normaliseName(name)))
       : findEntryById(entries, resolvedToEntryId);
+  // Asked again, Ask would say once more that there is none.
+  const isUnread = resolvedToEntryId === undefined && existing !== undefined && !isReadByAssistant(existing);
 
   async function resolveTo(entryId: string): Promise<void> {
     setCreating(false);
@@ -57,13 +59,16 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
         <span>
           {existing ? (
             <>
-              <LinkToEntry id={existing.entry.id} /> has an entry now.
+              <LinkToEntry id={existing.entry.id} types={[existing.type]} />
+              {isUnread
+                ? " has an entry, but Ask Tavro does not read entries of its type."
+                : " has an entry now."}
             </>
           ) : (
             `“${name}” has no entry ${resolvedToEntryId === undefined ? "yet" : "in this world"}.`
           )}
         </span>
-        {resolvedToEntryId === undefined && (
+        {resolvedToEntryId === undefined && !isUnread && (
           <Button
             size="small"
             className="hvk-end"
