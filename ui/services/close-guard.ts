@@ -37,7 +37,7 @@ export interface CloseGuardOptions {
   isSaving?: boolean | undefined;
   discard?: (() => unknown) | undefined;
   /** True when the person may leave; without it they are asked what becomes of the changes. */
-  confirmLeave?: (() => Promise<boolean>) | undefined;
+  confirmLeave?: LeaveGuard["confirmLeave"] | undefined;
 }
 
 interface UnsavedWork {
@@ -255,7 +255,8 @@ export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions =
       {
         ...handlers,
         confirmLeave: (letGo) =>
-          latest.current.options.confirmLeave?.() ?? askToLeave(handlers, { canSave: hasHandlers, letGo }),
+          latest.current.options.confirmLeave?.(letGo) ??
+          askToLeave(handlers, { canSave: hasHandlers, letGo }),
       },
       canSave && hasHandlers,
     );

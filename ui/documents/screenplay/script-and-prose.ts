@@ -30,9 +30,9 @@ export function proseToScript(prose: string): string {
   return writeScript({ titlePage: null, elements: [{ type: "action", text: prose }] });
 }
 
-/** With the signs of the quotes and list items that it stands in. */
+/** With the signs of the quotes and list items that it stands in, and the "!" of a screenplay, which goes. */
 const HIDDEN_ON_ONE_LINE =
-  /^([ \t>]*(?:(?:[-*+]|\d+[.)])[ \t][ \t>]*)*>[ \t]*)(\\?\[spoiler:\w+\\?\])[ \t]*(?=\S)/gm;
+  /^(?:[ \t]*!)?([ \t>]*(?:(?:[-*+]|\d+[.)])[ \t][ \t>]*)*>[ \t]*)(\\?\[spoiler:\w+\\?\])[ \t]*(?=\S)/gm;
 
 export type DocumentFormat = "prose" | "screenplay";
 

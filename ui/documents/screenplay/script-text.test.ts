@@ -162,6 +162,8 @@ describe("changing the format", () => {
     ["screenplay", "[spoiler:hidden]", "- Rain.\n\n  "],
     ["screenplay", "[spoiler:hidden]", "> "],
     ["prose", "[spoiler:hidden]", "SAM\nHi.\n"],
+    ["prose", "[spoiler:hidden]", "SAM\nHi.\n!"],
+    ["screenplay", "[spoiler:hidden]", "!"],
   ] as const)("in %s, a passage behind %s stays hidden", (format, tag, before: string = "") => {
     const changed = bodyInFormat(`Dark.\n\n${before}> ${tag} Odo did it.\n`, format);
     expect(changed).toContain("Odo did it.");

@@ -182,6 +182,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "a\n\n> [spoiler:hidden] Two\n\nbX\n\n> [spoiler:hidden] One\n>\n> Two\n\nbc",
   ],
   [
+    "copying one of its lines out of an item",
+    "a\n\n- b\n\n  > [spoiler:hidden] One\n  >\n  > ‹Two\n\nbc",
+    copyTo(2),
+    "a\n\n> [spoiler:hidden] Two\n\nbX\n\n- b\n\n  > [spoiler:hidden] One\n  >\n  > Two\n\nbc",
+  ],
+  [
     "copying a table of it",
     "a\n\n> [spoiler:hidden] One‹\n>\n> | b |\n> | --- |",
     (editor) => {

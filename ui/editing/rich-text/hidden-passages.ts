@@ -311,14 +311,26 @@ function withMarkerOfLines(slice: Slice, { state }: EditorView): Slice {
 
 /** The same where the selection goes on below the passage. */
 function withMarkerAbove(slice: Slice, { doc, selection: { $from, $to } }: EditorState): Slice {
-  const quote = $from.depth === 0 || $from.sharedDepth($to.pos) > 0 ? null : $from.node(1);
-  const marker = keptBackBy(quote);
-  if (!quote || marker === "") return slice;
-  const from = $from.before(1);
-  const start = Math.max($from.pos, from + 2 + marker.length);
-  if (textAt(doc, start, $from.end(1)).trim() === "") return slice;
-  const lines = withMarker(quote.cut(start - from - 1), marker);
-  return new Slice(slice.content.replaceChild(0, lines), 0, slice.openEnd);
+  for (let depth = $from.sharedDepth($to.pos) + 1; depth <= $from.depth; depth += 1) {
+    const quote = $from.node(depth);
+    const marker = keptBackBy(quote);
+    if (marker === "") continue;
+    const from = $from.before(depth);
+    const start = Math.max($from.pos, from + 2 + marker.length);
+    if (textAt(doc, start, $from.end(depth)).trim() === "") return slice;
+    const lines = withMarker(quote.cut(start - from - 1), marker);
+    return new Slice(withFirst(slice.content, lines, depth), depth - 1, slice.openEnd);
+  }
+  return slice;
+}
+
+/** `depth`: how far in the first block stands that gives way, from 1. */
+function withFirst(content: Fragment, block: Node, depth: number): Fragment {
+  const first = content.firstChild!;
+  return content.replaceChild(
+    0,
+    depth === 1 ? block : first.copy(withFirst(first.content, block, depth - 1)),
+  );
 }
 
 function withMarker(quote: Node, marker: string): Node {

@@ -11,7 +11,7 @@ export function useSaveOnLeave(
     canSave: true,
     save,
     discard,
-    async confirmLeave() {
+    async confirmLeave(letGo = (now) => now()) {
       if (await save()) return true;
       const isSure = await confirmDialog("Your changes could not be saved.", {
         title: "Leave without them?",
@@ -19,7 +19,7 @@ export function useSaveOnLeave(
         cancelLabel: "Keep editing",
         danger: true,
       });
-      if (isSure) await discard();
+      if (isSure) await letGo(discard);
       return isSure;
     },
   });

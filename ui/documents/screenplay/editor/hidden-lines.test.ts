@@ -75,6 +75,9 @@ test("whole lines that are taken out of a passage take its sign along", () => {
   expect(copied("> [spoiler:hidden] ¦Odo did it.\n> Mara¦ knows.")).toBe(
     "> [spoiler:hidden] Odo did it.\n> Mara",
   );
+  expect(copied("> ¦[spoiler:hidden] Odo did it.\n> Mara knows.¦")).toBe(
+    "> [spoiler:hidden] Odo did it.\n> Mara knows.",
+  );
   expect(copied("> [spoiler:hidden] Odo ¦did it.\n> Mara knows.¦")).toBe(
     "> [spoiler:hidden] did it.\n> Mara knows.",
   );

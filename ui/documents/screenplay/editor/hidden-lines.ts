@@ -173,11 +173,12 @@ function withSign(slice: Slice, { state: { doc, selection } }: EditorView): Slic
   const line = linesAround(doc, from, to).find((other) => other.to > from);
   const first = slice.content.firstChild;
   if (!line?.marker || !first?.isTextblock || to < line.to) return slice;
-  const isWithin =
-    to === line.to && from > line.from + (SIGN.exec(textAt(doc, line.from, line.to))?.[0].length ?? 0);
-  if (isWithin || SIGN.test(textAt(doc, from, line.to))) return slice;
+  const sign = SIGN.exec(textAt(doc, line.from, line.to))?.[0] ?? "";
+  const start = line.from + sign.length;
+  if ((to === line.to && from > start) || (from <= line.from && sign !== "")) return slice;
   const quote = /^\s*>\s*/.exec(first.textContent)?.[0].length ?? 0;
-  const words = first.content.cut(quote);
+  // A part of the sign may be selected.
+  const words = first.content.cut(sign === "" ? quote : Math.max(0, start - from));
   const marked = first.copy(Fragment.from(doc.type.schema.text(`> ${line.marker} `)).append(words));
   return new Slice(slice.content.replaceChild(0, marked), slice.openStart, slice.openEnd);
 }
