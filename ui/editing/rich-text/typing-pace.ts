@@ -19,12 +19,14 @@ export class TypingPace {
   /** For the element that holds the text. */
   readonly domEvents = {
     keydown: (_view: unknown, { ctrlKey, metaKey, altKey }: KeyboardEvent): void => {
-      if (ctrlKey || metaKey || altKey) this.flush();
-      else this.#isTyping = true;
+      if (ctrlKey || metaKey || altKey) return this.flush();
+      this.#isTyping = true;
+      // A press on Save leaves the caret in the text.
+      window.addEventListener("mousedown", this.#flushAtPress, { capture: true, once: true });
     },
     blur: (): void => this.flush(),
-    mousedown: (): void => this.flush(),
   };
+  readonly #flushAtPress = (): void => this.flush();
 
   /** The text, now of this length, was edited. */
   edited(length: number): void {

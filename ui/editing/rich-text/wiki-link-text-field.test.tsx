@@ -149,17 +149,21 @@ test("letters typed into a long text reach the form in a moment, and at once bef
   press("e");
   fireEvent.blur(editor.view.dom);
   expect(heard()).toBe("Endabcde");
+  press("!");
+  press("?");
+  fireEvent.mouseDown(screen.getByText("Dictate"));
+  expect(heard()).toBe("Endabcde!?");
 
   press("f");
   press(" ");
   press("g");
   fireEvent.click(screen.getByText("Dictate"));
-  expect(heard()).toBe("Endabcdef g\nspoken");
+  expect(heard()).toBe("Endabcde!?f g\nspoken");
 
   press("h");
   press("i");
   cleanup();
-  expect(heard()).toBe("Endabcdef g\nspokenhi");
+  expect(heard()).toBe("Endabcde!?f g\nspokenhi");
 });
 
 test("spoken words go to the caret, or to the end of a text that nobody has put one into", () => {
