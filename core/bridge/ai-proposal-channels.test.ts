@@ -45,8 +45,8 @@ test("anybody who is signed in gets proposals from the broker, and only the owne
     scrapeBodySample: "",
     libraryDigest: [],
   };
-  await expect(bridge.authorBrokerDispatch(draft)).rejects.toThrow("only available to the Tavro owner");
-  await expect(bridge.pedigreePropose(scrape)).rejects.toThrow("only available to the Tavro owner");
+  await expect(bridge.authorBrokerDispatch(draft)).rejects.toThrow("Your access could not be checked");
+  await expect(bridge.pedigreePropose(scrape)).rejects.toThrow("Your access could not be checked");
   const asOwner: SendMessage = (call) => sendMessage({ ...call, ...broker.as(PEOPLE.owner, "aal2") });
   expect(await dispatchAuthorBrokerCall(draft, undefined, asOwner)).toMatchObject({ content: '["Oda"]' });
   expect(await dispatchPedigreeCall(scrape, asOwner)).toMatchObject({

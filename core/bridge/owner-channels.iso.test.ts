@@ -24,18 +24,19 @@ import { preparedArchivePath } from "../studio/prepared-archive.ts";
 import { isOwnerOnly } from "./registry.ts";
 
 const REFUSED = "This is only available to the Tavro owner.";
+const NOT_CHECKED = "Your access could not be checked. Check your connection, then try again.";
 const refusing = (status: number, json?: unknown) => ({ kind: "refuse", status, json }) as const;
 
 const OWNER_ONLY = Object.entries(bridgeCalls).flatMap(([name, member]) =>
   "channel" in member && isOwnerOnly(member.channel) ? name : [],
 );
 
-/** The members that did anything but refuse. */
-async function openMembers(bridge: Devadidov): Promise<string[]> {
+/** The members that did anything but refuse in these words. */
+async function openMembers(bridge: Devadidov, refusal: string): Promise<string[]> {
   const ask = (name: string) =>
     (bridge[name as keyof Devadidov] as () => Promise<unknown>)().catch(messageOf);
   const answers = await Promise.all(OWNER_ONLY.map(ask));
-  return OWNER_ONLY.filter((_, place) => answers[place] !== REFUSED);
+  return OWNER_ONLY.filter((_, place) => answers[place] !== refusal);
 }
 
 test("every owner-only channel refuses all but the owner after the second step", async () => {
@@ -44,7 +45,10 @@ test("every owner-only channel refuses all but the owner after the second step",
   await using home = await worldOnDisk({});
   await using core = await startWindowlessCore({ dataFolder: home.dataFolder, env: standIns.env });
   const { bridge } = core;
-  const verdict = async () => ({ ...(await bridge.ownerGateCheck()), open: await openMembers(bridge) });
+  const verdict = async (refusal = REFUSED) => ({
+    ...(await bridge.ownerGateCheck()),
+    open: await openMembers(bridge, refusal),
+  });
   const shut = (reason: string) => ({ ok: false, reason, open: [] });
 
   expect(await verdict()).toEqual(shut("signed-out"));
@@ -64,7 +68,7 @@ test("every owner-only channel refuses all but the owner after the second step",
   ];
   for (const mishap of rubbish) {
     const lift = server.fault(mishap);
-    expect(await verdict()).toEqual(shut("unavailable"));
+    expect(await verdict(NOT_CHECKED)).toEqual(shut("unavailable"));
     lift();
   }
   expect(await bridge.packRegistryList().catch(messageOf)).not.toBe(REFUSED);

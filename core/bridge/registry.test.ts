@@ -17,16 +17,19 @@ test("pack authoring is only ever registered behind the owner gate", () => {
   expect(behindTheGate).toHaveLength(60);
 });
 
-test("the owner gate is asked first and lets nobody else in", async () => {
+test.each([
+  ["signed-out", "This is only available to the Tavro owner."],
+  ["unavailable", "Your access could not be checked."],
+] as const)("the owner gate is asked first and lets nobody else in: %s", async (reason, words) => {
   const handler = vi.fn<() => never[]>(() => []);
   const owner = createTestBridge({ ok: true });
   owner.registry.registerOwnerOnly(packRegistryList, handler);
   expect(await owner.ask(packRegistryList)).toEqual([]);
 
   handler.mockClear();
-  const visitor = createTestBridge({ ok: false, reason: "signed-out" });
+  const visitor = createTestBridge({ ok: false, reason });
   visitor.registry.registerOwnerOnly(packRegistryList, handler);
-  await expect(visitor.ask(packRegistryList)).rejects.toThrow("This is only available to the Tavro owner.");
+  await expect(visitor.ask(packRegistryList)).rejects.toThrow(words);
   expect(handler).not.toHaveBeenCalled();
 });
 

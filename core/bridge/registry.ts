@@ -68,7 +68,12 @@ export class OwnerOnlyError extends Error {
   readonly reason: string;
 
   constructor(channel: string, reason: string) {
-    super("This is only available to the Tavro owner.");
+    // Whoever is the owner must not read that they are not, only because the service does not answer.
+    super(
+      reason === "unavailable"
+        ? "Your access could not be checked. Check your connection, then try again."
+        : "This is only available to the Tavro owner.",
+    );
     this.channel = channel;
     this.reason = reason;
   }
