@@ -159,6 +159,7 @@ test("nothing that the system would run is handed to it, whatever it is called",
     "handout.map": "MZ\x90\0\x03",
     "chart.map": "# A map\n[Desktop Entry]\nExec=x",
     "link.map": "L\0\0\0\x01\x14\x02\0",
+    "jar.map": `PK\x03\x04${" ".repeat(26)}META-INF/MANIFEST.MF`,
     "../tool": "",
   };
   for (const [name, text] of Object.entries(files)) await writeFile(path.join(world, name), text);

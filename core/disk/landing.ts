@@ -400,13 +400,14 @@ async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
  */
 async function keepOwnVersion(root: string, write: PreparedWrite): Promise<string[]> {
   if (write.remove || write.opaqueSource !== undefined) return [];
-  const kept = rivalVersionPathFor(join(resolve(root), write.relativePath), new Date());
   try {
+    // Its folder may be a link out of the world by now.
+    const kept = rivalVersionPathFor(resolveInsideRoot(root, write.relativePath), new Date());
     await writeFile(kept, write.proposedBytes, { flag: "wx", flush: true });
+    return [`Your version of ${write.relativePath} is kept beside it as ${basename(kept)}.`];
   } catch {
     return [];
   }
-  return [`Your version of ${write.relativePath} is kept beside it as ${basename(kept)}.`];
 }
 
 /** Null when nothing can be read there. */

@@ -34,6 +34,11 @@ const BEGINNINGS_THAT_RUN = [
   /^MZ/,
   /^(?:[\xce\xcf]\xfa\xed\xfe|\xfe\xed\xfa[\xce\xcf])/,
   /^\xca\xfe\xba[\xbe\xbf]/,
+  // Archives of Java, by their first file or the mark behind its name; others begin as documents do.
+  /^PK[^]{28}(?:META-INF\/MANIFEST\.MF|[^]{0,200}\xfe\xca\0\0)/,
+  // Packages of Linux.
+  /^!<arch>\ndebian/,
+  /^\xed\xab\xee\xdb/,
   /^[^]{0,256}<jnlp/,
   // Launchers, shortcuts and aliases. Comments may stand before a launcher's first line.
   /^[^]{0,32}\[(?:KDE )?Desktop (?:Entry|Action)/,
