@@ -101,16 +101,29 @@ test("a cell leads to the entry of its name, in the pack or further down the she
     ...PLACE,
     fields: [{ id: "near", name: "Near", type: "link_list", target_type: "place" }],
   };
-  const items = [{ name: "Weir", near: "Mill, Ford, Мира, Nowhere" }, { name: "Ford" }, { name: "Мира" }];
+  const mill = row("place", "1", "", { name: "Mill" });
+  // In each sheet the ids may begin anew.
+  const items = [
+    { id: 1, name: "Weir", near: "Mill, Ford, Мира, 1, Nowhere" },
+    { name: "Ford" },
+    { name: "Мира" },
+  ];
   const [weir, ford, mira] = buildImportPlan(readJsonImport("a.json", JSON.stringify(items)), {
     ...target,
     types: [type],
     defaultType: type,
-    members: [row("place", "mill-9", "", { name: "Mill" })],
+    members: [mill],
+    entries: [...target.entries, mill],
   });
   const [fordId, miraId] = [ford, mira].map((one) => String(one?.entry?.base["id"]));
   expect(fordId).not.toBe("ford");
-  expect(weir?.entry?.base["near"]).toEqual(["[[mill-9]]", `[[${fordId}]]`, `[[${miraId}]]`, "[[nowhere]]"]);
+  expect(weir?.entry?.base["near"]).toEqual([
+    "[[1]]",
+    `[[${fordId}]]`,
+    `[[${miraId}]]`,
+    "[[1-2]]",
+    "[[nowhere]]",
+  ]);
 });
 
 test("a folder's system files and unreadable files stay out, and an id cannot lead out of the world", () => {

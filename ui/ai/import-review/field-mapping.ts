@@ -2,6 +2,7 @@
 import { type FactSupport, SUPPORT_RANK } from "../../../common/ai/proposals/extraction.ts";
 import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { mergeExcerpts } from "../extraction/consolidation.ts";
 import type { Excerpt } from "../extraction/extraction-run.ts";
@@ -141,7 +142,9 @@ export function compare(
     return { currentValue: "", alreadyApplied: false, conflicts: false };
   }
   const value = readValue(field, text, context);
-  const alreadyApplied = value !== undefined && missingItems(value, stored).length === 0;
+  // Written by hand, a date may lack its era.
+  const held = field.type === "date" ? readValue(field, asText(stored), context) : stored;
+  const alreadyApplied = value !== undefined && missingItems(value, held).length === 0;
   return {
     currentValue:
       ownValue(existing.visible, field.id) === stored ? displayValue(stored, context) : HIDDEN_BY_FILTER,

@@ -37,7 +37,7 @@ const row = (type: string, id: string, name: string, more = {}) =>
   }) as unknown as LoadedEntry;
 
 const entries = [
-  row("character", "oda", "Oda Vane", { aliases: ["The Key"], post: "Cook", traits: ["calm"] }),
+  row("character", "oda", "Oda Vane", { aliases: ["The Key"], post: "Cook", born: 1201, traits: ["calm"] }),
   row("character", "tam-1", "Tam"),
   row("character", "tam-2", "Tam"),
   row("character", "spy", "Spy", { spoiler_level: "hidden", aliases: ["Gardener"], post: "Poisoner" }),
@@ -174,13 +174,17 @@ test("a link follows another suggestion to its corrected name, or to the entry t
 
 test("an update adds to lists, also after another one, and leaves what is there", () => {
   const first = proposed("Oda Vane", ["post", "cook"], ["traits", "Calm, bold"]);
-  const all = [first, proposed("The Key", ["traits", "wry"]), proposed("oda vane", ["post", "Cook"])];
+  const all = [
+    first,
+    proposed("The Key", ["traits", "wry"]),
+    proposed("oda vane", ["post", "Cook"], ["born", "1201"]),
+  ];
   expect(planOf(...all).writes.map((write) => ("patch" in write ? write.patch : write.kind))).toEqual([
     { traits: ["calm", "bold"] },
     { traits: ["calm", "bold", "wry"] },
     "skip",
   ]);
-  expect(countReview(all)).toMatchObject({ update: 2, emptyUpdate: 1, alreadyApplied: 2, conflicts: 0 });
+  expect(countReview(all)).toMatchObject({ update: 2, emptyUpdate: 1, alreadyApplied: 3, conflicts: 0 });
   expect(refreshProposal({ ...first, decision: "create" }, context).fields[0]).toMatchObject({
     accepted: true,
     currentValue: "",

@@ -314,8 +314,12 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
     ["blackout", false],
     ["lights-up", true],
   ] as const) {
-    await until(async () => expect(await press(verb, null)).toMatchObject({ outcome: "ok" }));
-    await until(() => expect(bramSees().includes("Odo did it"), verb).toBe(isSeen));
+    // The screen posts its controls anew meanwhile, and a press on the former ones does not count.
+    await until(async () => {
+      await press(verb, null);
+      const isDone = () => expect(bramSees().includes("Odo did it"), verb).toBe(isSeen);
+      await vi.waitFor(isDone, { timeout: 5000 });
+    });
   }
   await click("Send the edits");
   await until(() => expect(bramSees()).toContain("Or was it Iven?"));
@@ -425,6 +429,16 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   await click("Pause");
   await screen.findByText(/^Tavro can’t reach/, {}, SLOW);
   findAnswers();
+  await click("Play to the table");
+  await screen.findByRole("button", { name: "Stop" }, SLOW);
+  // One phone falls silent and the other plays on. The first must not hear it again by itself.
+  const tracks = [...service.table().playback.keys()];
+  server.fault({ kind: "drop", on: "session/playback", times: 1 });
+  await click("Stop");
+  await screen.findByText(/^Tavro can’t reach/, {}, SLOW);
+  await act(() => followSound(service.table().uid, scene.audio!, tracks));
+  expect(service.table().playback.size).toBe(1);
+  await click("Stop");
   await click("Play to the table");
   await screen.findByRole("button", { name: "Stop" }, SLOW);
   // As after a restart, Tavro knows nothing of this table's sound and asks a service whose clock is ahead. Whoever comes

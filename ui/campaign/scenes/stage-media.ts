@@ -1,5 +1,7 @@
 /** Everything that must be at the table before it is moved onto a stage: the map's tiles, the art, the sound. */
 import { create } from "zustand";
+
+import { markWorld } from "../../services/newest-question.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
 import { mediaTransport, tileTransport } from "../board/table-transport.ts";
 import { loadMapArt, mapArtProblem } from "../board/tiles/map-art.ts";
@@ -73,10 +75,13 @@ export async function deliverStageMedia(request: StageMediaRequest): Promise<Sta
 /** After a publication, which does not wait for these: players read on, and their pages ask until a picture is there. */
 export async function deliverEntryArt(sessionUid: string, art: readonly RequiredMedia[]): Promise<void> {
   const { ledger } = tableHoldings(sessionUid);
+  const isSameWorld = markWorld();
   for (const media of art) {
     if (ledger.has(media.sessionMediaUid)) continue;
     // Each reads its file anew: all of them together may be more than the memory holds.
     const failure = await sendAllMedia([media], ledger, mediaTransport());
+    // Another world has none of these files, and the table may still be open when the game master comes back.
+    if (!isSameWorld()) return;
     // What the table will not have is not offered again with every change of the stage.
     if (failure && failure.delivery.because !== "failed") ledger.set(media.sessionMediaUid, "");
   }

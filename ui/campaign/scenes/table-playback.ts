@@ -14,6 +14,8 @@ export interface Playing {
   tracks: readonly string[];
   working: boolean;
   lastAttempt: CampaignCallReading | null;
+  /** The one that `lastAttempt` tells of. */
+  press: SoundPress | null;
 }
 
 interface TablePlayback {
@@ -22,7 +24,14 @@ interface TablePlayback {
   sounds: ReadonlyMap<string, Playing>;
 }
 
-const SILENCE: Playing = { positionMs: 0, sinceMs: null, tracks: [], working: false, lastAttempt: null };
+const SILENCE: Playing = {
+  positionMs: 0,
+  sinceMs: null,
+  tracks: [],
+  working: false,
+  lastAttempt: null,
+  press: null,
+};
 
 const usePlayback = create<TablePlayback>(() => ({ sessionUid: null, sounds: new Map() }));
 
@@ -63,7 +72,7 @@ async function stopSound(sessionUid: string, path: string, was: Playing): Promis
   );
   // While anybody may be hearing it, Stop must stay within reach.
   if (usePlayback.getState().sessionUid === sessionUid)
-    note(sessionUid, path, { ...(allTaken ? SILENCE : was), lastAttempt });
+    note(sessionUid, path, { ...(allTaken ? SILENCE : was), lastAttempt, press: "stop" });
 }
 
 /** `offered` are the tracks of those who have the Scene now. */
@@ -86,7 +95,7 @@ export async function pressSound(
   );
   const taken = (playing ? anyTaken : allTaken) && { positionMs, sinceMs: playing ? now : null };
   if (usePlayback.getState().sessionUid === sessionUid)
-    note(sessionUid, path, { ...was, ...taken, tracks, lastAttempt });
+    note(sessionUid, path, { ...was, ...taken, tracks, lastAttempt, press });
 }
 
 /** Only the answer to the press may have been lost. */
@@ -125,6 +134,9 @@ async function recallSound(sessionUid: string, path: string, mayHear: readonly s
   if (answer.outcome !== "ok" || usePlayback.getState() !== before) return;
   const held = answer.value.playback.filter(({ sessionMediaUid }) => mayHear.includes(sessionMediaUid));
   const heard = held.filter(({ playing }) => playing);
+  const { press } = soundsAt(before, sessionUid).get(path) ?? SILENCE;
+  // It was to fall silent. Whoever does not hear it any more must not join the others again.
+  if (heard.length > 0 && (press === "pause" || press === "stop")) return;
   // Where a press reached only some, the others count as newcomers and join them.
   const told = heard.length > 0 ? heard : held;
   const { positionMs = 0, playing = false, atIso = "" } = told[0] ?? {};

@@ -11,6 +11,7 @@ import {
   itemFromText,
   partsBetweenCommas,
 } from "../../entries/field-values.ts";
+import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -147,11 +148,15 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
   const newIds = new Map<string, string | null>();
   const linksLeadTo = (id: string, ownId: string) =>
     ownId !== "" && newIds.set(ownId, newIds.has(ownId) ? null : id);
+  /** An id that the world has is given anew, and what links to that entry must not lead to the world's. */
+  const withNewIds = <Value>(value: Value): Value => retargetWikiLinks(value, newIds).value;
   const idOfEntryNamed: IdOfEntryNamed = (name, field) =>
     target.types
       .filter(({ id }) => isForEntriesOf(id, field))
       .map(({ id }) => idsByName.get(`${id}/${nameKey(name)}`))
-      .find(isText);
+      .find(isText) ??
+    newIds.get(slugify(name)) ??
+    undefined;
   const plan = records.map((record): ImportPlanRow | (() => ImportPlanRow) => {
     const schema = typeOfRecord(record, target, isSorted);
     const [fields, notes] = [new Map<string, unknown>(), [] as string[]];
@@ -188,22 +193,21 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
     const id = newId(schema.id, own.id || own.name);
     idsByName.set(key, id);
     linksLeadTo(id, own.id);
-    // A cell may name an entry that a later record makes.
+    // A cell may name an entry that a later record makes. The links come first: what a name leads to is no id of the file.
     return () => {
+      for (const [column, value] of fields) fields.set(column, withNewIds(value));
       for (const [field, value] of cells) {
-        const read = importedValue(field, value, idOfEntryNamed);
+        const read = importedValue(field, withNewIds(value), idOfEntryNamed);
         fields.set(field.id, read.value ?? fields.get(field.id));
         if (read.leftOut) notes.push(read.leftOut);
       }
       const filled = [...fields].filter(([, value]) => value !== undefined);
       const base = { ...Object.fromEntries(filled), id, name: own.name };
-      return { row: record.row, name: own.name, entry: { type: schema.id, base, body: own.body }, notes };
+      const entry = { type: schema.id, base, body: withNewIds(own.body) };
+      return { row: record.row, name: own.name, entry, notes };
     };
   });
-  // An id that the world has is given anew, and what links to that entry must not lead to the world's.
-  return plan
-    .map((row) => (typeof row === "function" ? row() : row))
-    .map((row) => ({ ...row, entry: retargetWikiLinks(row.entry, newIds).value }));
+  return plan.map((row) => (typeof row === "function" ? row() : row));
 }
 
 export async function landImportPlan(
