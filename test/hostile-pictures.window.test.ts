@@ -11,13 +11,13 @@ import { worldOnDisk } from "./world-on-disk.ts";
 const svg = (content: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90">${content}</svg>`;
 
-/** Each group holds the one before eight times: a hundred million squares. */
+/** Each of its pixels takes long, and it has few until it is shown as wide as a page. */
 function endlessPicture(): string {
-  let groups = `<g id="g0"><rect width="9" height="9"/></g>`;
-  for (let level = 1; level <= 9; level++) {
-    groups += `<g id="g${level}">${`<use href="#g${level - 1}"/>`.repeat(8)}</g>`;
-  }
-  return svg(`<defs>${groups}</defs><use href="#g9"/>`);
+  const noise =
+    '<feTurbulence baseFrequency="0.1" numOctaves="99" result="noise"/>' +
+    '<feComposite in="noise" in2="sum" operator="arithmetic" k2="0.5" k3="0.5" result="sum"/>';
+  const filter = `<filter id="noise" width="1" height="1">${noise.repeat(300)}</filter>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="1" height="900">${filter}<rect width="1" height="900" filter="url(#noise)"/></svg>`;
 }
 
 /** A black square. */
@@ -69,7 +69,16 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
   // In place of a picture that does not load stands the initial.
   await cards.locator("[data-initial=E]").waitFor({ timeout: 30_000 });
   await cards.locator("[data-initial=H]").waitFor({ timeout: 30_000 });
-  const widths = () =>
-    cards.locator("img").evaluateAll((found) => found.map((img) => (img as HTMLImageElement).naturalWidth));
-  await expect.poll(widths).toEqual([1024, 90, 1024, 1024, 90]);
+  /** In place of a large or a restless picture the card has a WebP picture. */
+  const areDrawn = () =>
+    cards.locator("img").evaluateAll((found) =>
+      Promise.all(
+        found.map(async (img) => {
+          const { naturalWidth, src } = img as HTMLImageElement;
+          const file = await fetch(src.replace("halvek-asset://", "/halvek-asset/"));
+          return `${naturalWidth}${/webp/i.test(await file.text()) ? " drawn" : ""}`;
+        }),
+      ),
+    );
+  await expect.poll(areDrawn).toEqual(["90 drawn", "90", "1024 drawn", "90 drawn", "90"]);
 });

@@ -75,7 +75,8 @@ export async function answerAssetRequest(
       const pixels = isVector ? 0 : ((await readPixelCount(realFile)) ?? 0);
       if (isVector ? !drawn : pixels > MOST_PIXELS) return { status: 404 };
       const isOnCard = isForCard(request.url);
-      if (typeof drawn === "object" && (isOnCard || drawn.isForAll)) return answerSmall(drawn.bytes);
+      if (typeof drawn === "object" && (isOnCard || drawn.isForAll))
+        return answerSmall(drawn.bytes, "image/svg+xml");
       if (isOnCard) {
         const isHeavy =
           pixels > MOST_PIXELS_ON_A_CARD ||
@@ -90,8 +91,8 @@ export async function answerAssetRequest(
   }
 }
 
-function answerSmall(picture: Uint8Array): AssetAnswer {
-  const headers = { "Content-Type": "image/webp", "Cache-Control": "no-cache" };
+function answerSmall(picture: Uint8Array, type = "image/webp"): AssetAnswer {
+  const headers = { "Content-Type": type, "Cache-Control": "no-cache" };
   return { status: 200, headers, body: picture };
 }
 

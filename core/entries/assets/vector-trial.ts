@@ -2,7 +2,6 @@
  * A vector picture of a kilobyte can take minutes to draw, and would take the window with it. So each is drawn once in a
  * process of its own first. The pictures that lie in it are measured there before they are decoded.
  */
-import { isMapping, isText } from "../../../common/unknown-values.ts";
 import type { Windows } from "../../../runtime/index.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
 import { createHiddenWorker } from "../../shell/hidden-worker.ts";
@@ -21,10 +20,18 @@ const LITTLE_PATIENCE_MS = 500;
 /** With more pixels in the pictures that lie in it, a vector picture is large too, and many of them on cards add up. */
 const MANY_PIXELS_INSIDE = 2048 * 2048;
 
-/** What the window may draw in place of the file, as a WebP picture: everywhere, or only on its card. */
+/** What the window may draw in place of the file, as a vector picture that stands still: everywhere, or only on its card. */
 export interface DrawnVector {
   readonly bytes: Uint8Array;
   readonly isForAll: boolean;
+}
+
+interface PageAnswer {
+  /** As an address, stretched to a square. */
+  readonly picture: string;
+  readonly width: number;
+  readonly height: number;
+  readonly isRestless: boolean;
 }
 
 /** Whether the window may draw this file. Of a large or restless one, the answer is a picture of it. */
@@ -45,8 +52,9 @@ export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): V
       ARTWORK_WEBP_QUALITY,
     ]).then(
       (drawn) => {
-        if (!isMapping(drawn) || !isText(drawn["picture"])) return drawn === true;
-        return { bytes: Buffer.from(drawn["picture"], "base64"), isForAll: drawn["isRestless"] === true };
+        if (typeof drawn === "boolean") return drawn;
+        const answer = drawn as PageAnswer;
+        return { bytes: stillPicture(answer), isForAll: answer.isRestless };
       },
       () => {
         failures += 1;
@@ -54,6 +62,15 @@ export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): V
       },
     );
   });
+}
+
+/** As large as the file's own, for texts show pictures in their size. */
+function stillPicture({ picture, width, height }: PageAnswer): Buffer {
+  const size = `width="${width}" height="${height}"`;
+  return Buffer.from(
+    `<svg xmlns="http://www.w3.org/2000/svg" ${size} viewBox="0 0 ${width} ${height}">` +
+      `<image ${size} preserveAspectRatio="none" href="${picture}"/></svg>`,
+  );
 }
 
 /** A damaged picture is none to the window either, and harms nobody. */
@@ -112,25 +129,24 @@ const TRIAL_PAGE = `<!doctype html>
     return pixels;
   }
 
-  async function drawn(base64, mostPixels, manyPixels, longestEdge, quality) {
+  async function drawn(base64, mostPixels, manyPixels, side, quality) {
     const address = VECTOR + ";base64," + base64;
     isRestless = false;
     const pixels = await pixelsIn(address);
     if (pixels > mostPixels) return false;
     const picture = await load(address);
     if (!picture) return true;
-    const { naturalWidth, naturalHeight } = picture;
-    const scale = longestEdge / Math.max(naturalWidth, naturalHeight, 1);
-    const [width, height] = [naturalWidth, naturalHeight].map((side) => Math.max(1, Math.round(side * scale)));
-    const canvas = new OffscreenCanvas(width, height);
+    // On a square, whatever its shape: a thin one can be shown as wide as a page.
+    const canvas = new OffscreenCanvas(side, side);
     // Read back, it is drawn at once and by this process.
     const pen = canvas.getContext("2d", { willReadFrequently: true });
-    pen.drawImage(picture, 0, 0, width, height);
+    pen.drawImage(picture, 0, 0, side, side);
     pen.getImageData(0, 0, 1, 1);
     if (pixels <= manyPixels && !isRestless) return true;
     const reader = new FileReader();
     reader.readAsDataURL(await canvas.convertToBlob({ type: "image/webp", quality }));
     await new Promise((done) => (reader.onloadend = done));
-    return { picture: reader.result.split(",")[1], isRestless };
+    const { naturalWidth: width, naturalHeight: height } = picture;
+    return { picture: reader.result, width, height, isRestless };
   }
 </script>`;

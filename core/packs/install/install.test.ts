@@ -239,17 +239,21 @@ test("an edited entry keeps its portrait, which it names by the picture's own en
     [`images/assets/${id}.png`]: `A picture of ${id}`,
     [`characters/${id}.md`]: packEntry(id, "", { hero_image: `[[${id}-art]]` }),
   });
-  await world.install({ ...portrait("ada"), ...portrait("bo") });
-  await world.append("characters/ada.md", " Edited");
+  await world.install({ ...portrait("ada"), ...portrait("bo"), ...portrait("cy") });
+  await world.append("characters/ada.md", " | [[cy-art\\|Cy]] |");
   expect(await uninstall(world, true)).toMatchObject({
     plan: {
-      remove: [{ entry_id: "bo-art" }, { entry_id: "bo" }],
+      remove: [{ entry_id: "bo-art" }, { entry_id: "bo" }, { entry_id: "cy" }],
       kept: [
         { entry_id: "ada", reason: "edited" },
         { entry_id: "ada-art", reason: "in-use" },
+        { entry_id: "cy-art", reason: "in-use" },
       ],
       images: ["images/assets/bo.png"],
-      images_kept: [{ relative_path: "images/assets/ada.png", reason: "in-use" }],
+      images_kept: ["ada", "cy"].map((id) => ({
+        relative_path: `images/assets/${id}.png`,
+        reason: "in-use",
+      })),
     },
   });
 });

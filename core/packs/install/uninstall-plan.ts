@@ -92,7 +92,8 @@ async function keepShownAssets(root: string, plan: PackUninstallPlan): Promise<v
   let isListed = true;
   const staying = await stayingFiles(root, plan, () => (isListed = false));
   const { inUse, isComplete } = await findMentions(root, assets, staying, ({ entry_id: id }) =>
-    ["]]", "|", "#"].map((end) => `[[${id}${end}`),
+    // In a table the bar is written `\|`.
+    ["]]", "|", "\\", "#"].map((end) => `[[${id}${end}`),
   );
   const kept = isListed && isComplete ? inUse : new Set(assets);
   plan.remove = plan.remove.filter((entry) => !kept.has(entry));
