@@ -11,6 +11,7 @@ import {
   type Size,
 } from "./drawing.ts";
 import { toFrame, toSheet, turned } from "./geometry.ts";
+import { labelSize } from "./new-items.ts";
 
 interface Found {
   item: MapItem;
@@ -161,6 +162,15 @@ export function resizeSheet(drawing: MapDrawing, { width, height }: Size): MapDr
   function resized(item: MapItem): MapItem {
     if (item.kind === "unknown") return item;
     const [x, y] = stretched([item.x, item.y]);
+    // A name on a line has no frame: its letters alone make it large.
+    if (item.kind === "label")
+      return {
+        ...item,
+        x,
+        y,
+        ...labelSize(item.size * growth),
+        letterSpacing: item.letterSpacing * growth,
+      };
     const frame = { x, y, scaleX: item.scaleX * growth, scaleY: item.scaleY * growth };
     if (isLine(item)) {
       const follow = (points: readonly Point[]) =>
@@ -171,9 +181,18 @@ export function resizeSheet(drawing: MapDrawing, { width, height }: Size): MapDr
       return { ...item, ...frame, points, shapes };
     }
     if (item.kind !== "shape") return { ...item, ...frame };
-    const edge = (length: number, side: Point) =>
-      (length * Math.hypot(...stretched(turned(side, item.rotation)))) / growth;
-    return { ...item, ...frame, width: edge(item.width, [1, 0]), height: edge(item.height, [0, 1]) };
+    // The person changes width and height one after the other, which must do what one step would.
+    const edge = (length: number, side: Point) => {
+      const [east, south] = turned(side, item.rotation);
+      return (length * across ** (east * east) * down ** (south * south)) / growth;
+    };
+    return {
+      ...item,
+      ...frame,
+      width: edge(item.width, [1, 0]),
+      height: edge(item.height, [0, 1]),
+      strokeWidth: item.strokeWidth * growth,
+    };
   }
   return {
     ...drawing,

@@ -10,6 +10,7 @@ import { mapWriter } from "./map-files.ts";
 import { drawingPathOf } from "./world-pictures.ts";
 
 const DATES = new Set(["from", "to", "at"]);
+const mayHoldDates = (json: string): boolean => [...DATES].some((key) => json.includes(`"${key}"`));
 
 /** Changes the drawing in place. */
 function followIn(drawing: unknown, dates: ChangedDates): { changed: number; lost: number } {
@@ -42,20 +43,25 @@ export async function datesOnMaps({ isActive, dates }: CalendarChange): Promise<
   /** Only the drawing follows; its picture is painted anew when the map is saved. */
   async function followed(path: string) {
     const file = splitDrawingFile((await bridge().readAttachmentText(path)) ?? "");
-    if (!file) return { changed: 0, lost: 0, text: "" };
+    if (!file || !mayHoldDates(file.json)) return { changed: 0, lost: 0, text: "" };
     const drawing = JSON.parse(file.json) as object;
     const count = followIn(drawing, dates);
     return { ...count, text: file.before + drawingBlock(drawing) + file.after };
   }
 
   let lost = 0;
-  // What cannot be read is told of when it should follow.
-  for (const path of paths) lost += (await followed(path).catch(() => null))?.lost ?? 0;
+  const concerned: string[] = [];
+  for (const path of paths) {
+    const now = await followed(path).catch(() => null);
+    lost += now?.lost ?? 0;
+    // What cannot be read is told of when it should follow.
+    if (now?.changed !== 0) concerned.push(path);
+  }
   return {
     lost,
     async follow() {
       const failures: unknown[] = [];
-      for (const path of paths) {
+      for (const path of concerned) {
         try {
           // Read again: the person may have thought long about what is lost.
           const { changed, text } = await followed(path);

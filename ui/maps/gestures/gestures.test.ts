@@ -3,9 +3,17 @@ import { expect, test } from "vitest";
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
 import { changeItems, changeLayer, knownItems, resizeSheet } from "../drawing/drawing-edits.ts";
-import { isLine, newDrawing, type LabelItem, type MapDrawing, type Point } from "../drawing/drawing.ts";
+import {
+  isLine,
+  newDrawing,
+  type LabelItem,
+  type MapDrawing,
+  type Point,
+  type Size,
+} from "../drawing/drawing.ts";
 import { toSheet } from "../drawing/geometry.ts";
 import { outOfTime, timeExtent } from "../drawing/map-time.ts";
+import { normaliseMapNumbers } from "../files/drawing-file.ts";
 import { createMapEditor } from "../maker/map-editor.ts";
 import { actionOfKey } from "../maker/map-keys.ts";
 import { curveLabel, deleteSelection, duplicateSelection } from "../maker/selection-edits.ts";
@@ -214,4 +222,22 @@ test("what is drawn keeps its place on a sheet of another size, as pins do", () 
     });
   const doubled = places(drawing).map((points) => points.map(([x = 0, y]) => [x * 2, y]));
   expect(places(resizeSheet(drawing, { width: 4000, height: 1000 }))).toEqual(doubled);
+});
+
+test("a name on a curve grows with its sheet, and a sheet that gets its old size back shows the old drawing", () => {
+  const { editor, draw, items } = mapMaker();
+  draw("label", "500,500");
+  curveLabel(editor, items()[0] as LabelItem);
+  draw("rect", "100,100>300,200");
+  const tags = items().map(({ id }) => id);
+  const drawing = normaliseMapNumbers(changeItems(editor.get().drawing, tags, { rotation: 30 }));
+  const nameSizes = (on: MapDrawing) =>
+    knownItems(on, tags).flatMap((item) => (item.kind === "label" ? item.size : []));
+  /** As the person does it: first the width, then the height. */
+  const resized = (on: MapDrawing, { width, height }: Size) =>
+    resizeSheet(resizeSheet(on, { width, height: on.height }), { width, height });
+
+  const doubled = resized(drawing, { width: 4000, height: 2000 });
+  expect(nameSizes(doubled)).toEqual(nameSizes(drawing).map((size) => expect.closeTo(2 * size) as number));
+  expect(normaliseMapNumbers(resized(doubled, drawing))).toEqual(drawing);
 });

@@ -10,6 +10,7 @@ import { useNotificationStore } from "../../services/notifications.ts";
 import { newDrawing } from "../../maps/drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 
+const notices = () => useNotificationStore.getState().events.map(({ message }) => message);
 const event = (start: string) => `---\nname: Flood\ndate_start: ${start}\n---\n`;
 
 test("dates follow a renamed month, and those that cannot are told of before anything is saved", async () => {
@@ -43,7 +44,6 @@ test("a calendar that stays open after a save still knows which month is which",
     [`.halvek/${uid}/campaigns/${uid}.json`]: "{",
   };
   await using tavro = await pageOnCore({ files, route: "/calendars/gregorian" });
-  const notices = () => useNotificationStore.getState().events.map(({ message }) => message);
   fireEvent.change(await screen.findByDisplayValue("March"), { target: { value: "Thaw" } });
   fireEvent.keyDown(document.body, { key: "s", ctrlKey: true });
   await expect.poll(() => tavro.read("events/flood.md")).toContain("1204 AD, Thaw 15");
@@ -59,7 +59,8 @@ test("a calendar that stays open after a save still knows which month is which",
   await expect.poll(notices).toEqual([expect.stringContaining("some dates in campaigns could not follow")]);
 });
 
-test("dates on maps and in campaigns follow too", async () => {
+test("dates on maps and in campaigns follow too, and a calendar that keeps its dates is saved without a look at them", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const path = "images/maps/isle.map.svg";
   const points = [
     [0, 0],
@@ -80,18 +81,28 @@ test("dates on maps and in campaigns follow too", async () => {
   const files = {
     "maps/isle.md": `---\nname: Isle\ndrawing: ${path}\n---\n`,
     [path]: serialiseMapDrawing({ ...drawing, layers }),
+    "maps/torn.md": "---\nname: Torn\ndrawing: images/maps/torn.map.svg\n---\n",
+    "images/maps/torn.map.svg": '<tavro:document><![CDATA[{"from"]]></tavro:document>',
   };
   await using tavro = await pageOnCore({ files, route: "/campaign" });
   await makeCampaign();
   const march = { year: 1204, monthIndex: 2, day: 15 };
   act(() => changeCampaign((campaign) => setCampaignDate(campaign, "gregorian", march)));
 
+  const aboutMaps = expect.stringContaining("some dates on maps could not follow") as string;
   await tavro.go("/calendars/gregorian");
-  fireEvent.change(await screen.findByDisplayValue("AD"), { target: { value: "AW" } });
+  fireEvent.change(await screen.findByLabelText(/^Description/), { target: { value: "Our own." } });
+  fireEvent.keyDown(document.body, { key: "s", ctrlKey: true });
+  await expect.poll(() => screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
+  expect(await tavro.read("calendars/gregorian.yaml")).toContain("Our own.");
+  expect(notices()).not.toContainEqual(aboutMaps);
+
+  fireEvent.change(screen.getByDisplayValue("AD"), { target: { value: "AW" } });
   await press("Remove month 1");
   await press("Save");
   await screen.findByRole("heading", { name: "Calendars" });
   const [layer] = parseMapDrawing(await tavro.read(path)).drawing!.layers;
   expect(layer!.items).toMatchObject([{ ...dated("1204 AW, March 15"), to: "1300 AW" }]);
   expect(heldCampaign()!.worldClock!.now).toEqual({ ...march, monthIndex: 1 });
+  expect(notices()).toContainEqual(aboutMaps);
 });

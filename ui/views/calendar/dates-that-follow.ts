@@ -1,4 +1,5 @@
 /** What becomes of a world's dates when its calendar changes: they name their month and era, as in "1204 AD, March 15". */
+import { dequal } from "dequal";
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
@@ -54,6 +55,14 @@ export interface ChangedDates {
   movesMonths: boolean;
   text: (text: string) => string | null;
   day: (date: CalendarDate) => CalendarDate | null;
+}
+
+/** Whether a date means the same under both, so that none has to follow. */
+export function haveSameDates(one: CalendarDefinition, other: CalendarDefinition): boolean {
+  const [before, after] = [one, other].map(({ era_markers, year_zero, months, leap_rule }) => {
+    return [era_markers, year_zero, leap_rule, months.map(({ name, days }) => [name, days])];
+  });
+  return dequal(before, after);
 }
 
 /** `rows` are the months of the form that `after` was made from. */

@@ -22,7 +22,7 @@ import {
   type MonthRow,
 } from "./calendar-form.ts";
 import { type DatesElsewhere, findDatesElsewhere } from "./dates-elsewhere.ts";
-import { changedDates, datesAfterChange } from "./dates-that-follow.ts";
+import { changedDates, datesAfterChange, haveSameDates } from "./dates-that-follow.ts";
 
 /** A calendar as it was loaded, with the draft that its save has to present. */
 export interface OpenedCalendar {
@@ -188,6 +188,8 @@ async function datesFor(
   after: CalendarDefinition,
   rows?: readonly MonthRow[],
 ): Promise<DatesThatFollow | null> {
+  // To look through a whole world, with the drawings of its maps, can take many seconds.
+  if (haveSameDates(before, after)) return { entries: [], elsewhere: null };
   const dates = changedDates(before, after, rows);
   const isActive = before.id === useCalendarsStore.getState().activeCalendarId;
   const elsewhere = await findDatesElsewhere({ calendarId: before.id, isActive, dates });
