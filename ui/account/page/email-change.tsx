@@ -9,6 +9,7 @@ import { sayIfElsewhere } from "../../services/notifications.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { useAccountStore } from "../account-store.ts";
+import { refusalText } from "../failure-texts.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { type AcceptedOutcome, EmailCodeForm } from "../parts/email-code-form.tsx";
 import { AccountForm, emailError, EmailField } from "../parts/fields.tsx";
@@ -77,7 +78,7 @@ function NewAddressForm({ identity: { userId, email } }: { identity: AccountIden
     if (error) return;
     const answer = await send(() => askForChange({ userId, from: email ?? "", to, confirmed: null }));
     if (!answer || answer.ok) return;
-    const message = `Your address was not changed. ${answer.message}`;
+    const message = `Your address was not changed. ${refusalText(answer)}`;
     sayIfElsewhere({ kind: "problem", message, to: ACCOUNT_ROUTES.security });
   }
 

@@ -5,6 +5,7 @@ import type { PasswordUpdate } from "../../../common/account/account.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { sayIfElsewhere, useNotificationStore } from "../../services/notifications.ts";
 import { ACCOUNT_ROUTES } from "../account-routes.ts";
+import { refusalText } from "../failure-texts.ts";
 import { isAcceptablePassword } from "../password-rules.ts";
 import { useAccountRequest } from "../use-account-request.ts";
 import { NewPasswordField, PasswordField } from "./fields.tsx";
@@ -26,7 +27,7 @@ export function usePasswordChange(mode: "authenticated" | "recovery") {
     const answer = await send(() => bridge().accountUpdatePassword(form.password, mode));
     if (!answer) return;
     if (!answer.ok) {
-      const message = `Your password was not changed. ${answer.message}`;
+      const message = `Your password was not changed. ${refusalText(answer)}`;
       return sayIfElsewhere({ kind: "problem", message, to });
     }
     setForm(UNTOUCHED);
