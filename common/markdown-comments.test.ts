@@ -16,6 +16,8 @@ test.each([
   ["a \\<!-- b\n\n> [spoiler:hidden] c --> d\n>\n> e\n\nf", "a \n\nf"],
   ["a <!-- b\n> [spoiler:hidden] c -->\nd\n\ne", "a \n\ne"],
   ["<!--\n> [spoiler:hidden] a\n-->\nb", "\nb"],
+  ["<!--\n> [spoiler:hidden] a\n-->\n> [spoiler:hidden] b\nc\n\nd", "\n\nd"],
+  ["a <!-- b\n> [spoiler:hidden] c\n<!-- beat: d -->\ne", "a \n\ne"],
   // What only looks like code hides nothing less.
   ["\\`a <!-- b -->c\\`", "\\`a c\\`"],
   ["a ``` b\n\n<!-- c -->\n\nd ``` e", "a ``` b\n\n\n\nd ``` e"],

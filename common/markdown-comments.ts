@@ -38,10 +38,13 @@ export function withoutComments(markdown: string): string {
   return open + markdown.slice(from);
 }
 
-/** A comment that began above a hidden passage and ends within it has taken the passage's mark, but not its secret. */
+/**
+ * A comment that began above a hidden passage and ends within it has taken the passage's mark, but not its secret. The next
+ * beat is none of it.
+ */
 const HIDES_MARK = /\n[ \t\d.)*+>-]*>[ \t]*\\?\[(?:spoiler|audience):/i;
-const REST_OF_PASSAGE = /[ \t]*\S[^\n]*(?:\n[ \t]*\S[^\n]*)*|(?:[ \t]*\r?\n[ \t]*>[^\n]*)*/y;
-const REST_BELOW_WORDS = /[^\n]*(?:\n[ \t]*\S[^\n]*)*/y;
+const REST_OF_PASSAGE = /(?:[ \t]*(?:\r?\n[ \t]*>|\S)[^\n]*(?:\n(?!<!-- beat:)[ \t]*\S[^\n]*)*)?/y;
+const REST_BELOW_WORDS = /[^\n]*(?:\n(?!<!-- beat:)[ \t]*\S[^\n]*)*/y;
 
 interface Comment {
   start: number;
@@ -53,11 +56,13 @@ export function commentsIn(markdown: string): Comment[] {
   const code = signsInCode(markdown);
   const comments: Comment[] = [];
   let from = 0;
+  let close = 0;
   for (const { 0: found, index } of markdown.matchAll(COMMENT)) {
     if (index < from || code.has(index + found.search(SIGN))) continue;
     let end = index + found.length;
     if (found.endsWith("<!--")) {
-      const close = markdown.indexOf("-->", end);
+      // Looked for only where the last one lies behind: ten thousand signs without an end would take minutes.
+      if (close >= 0 && close < end) close = markdown.indexOf("-->", end);
       // The editor writes what is typed as signs: a whole comment is meant as one, a lone beginning is not.
       if (close < 0 && found.startsWith("\\")) continue;
       end = close < 0 ? markdown.length : close + 3;

@@ -47,6 +47,15 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
     true,
   );
 
+  await body.press("End");
+  await page.keyboard.type(" Or less.");
+  await page.getByTestId("generic-entry-cancel").click();
+  await button("Discard").click();
+  await hasFocus(body);
+  await expect
+    .poll(() => page.evaluate(() => getSelection()!.anchorOffset))
+    .toBe("First words. And more.".length);
+
   await body.press("x");
   await page.getByTestId("entry-mode-read").press("Enter");
   await button("Discard").press("Enter");

@@ -14,7 +14,9 @@ export function isForTyping(target: EventTarget | null): boolean {
  * letters would go nowhere, or be taken for shortcuts.
  */
 export function keepCaret(event: MouseEvent): void {
-  if (!(event.target as Element).closest("button")) return;
+  const pressed = event.target as Element;
+  // A button that has nothing to do lets the press through to the bar that it stands in.
+  if (!pressed.closest("button") && !pressed.matches("footer")) return;
   // Some other fields take over what was typed only when they are left.
   if (document.activeElement?.matches("[contenteditable=true]")) event.preventDefault();
 }

@@ -36,7 +36,9 @@ test("a name is linked to the person, the undo keys mean the text from beside it
   // Neither Tab for an indent, a press on Save nor a thought of leaving takes the keyboard from who writes on.
   (await editor()).commands.setTextSelection(1);
   expect(fireEvent.keyDown(await text(), { key: "Tab" })).toBe(false);
-  expect(fireEvent.mouseDown(screen.getByRole("button", { name: "Save" }))).toBe(false);
+  const save = screen.getByRole("button", { name: "Save" });
+  // With nothing to save, a press goes through the button.
+  for (const pressed of [save, save.parentElement!]) expect(fireEvent.mouseDown(pressed)).toBe(false);
   (await editor()).commands.insertContent("!");
   await screen.findByText("Unsaved changes");
   screen.getByRole("link", { name: "Settings" }).focus();

@@ -8,6 +8,7 @@ import { splitMarkdown } from "./markdown-in.ts";
 test.each<[string, number]>([
   ...["[", "[^", "![", "[[a|", " ", "`<!--` ", "**a ["].map((piece): [string, number] => [piece, 100_000]),
   ["```\na\n", 500_000],
+  ["[spoiler:a]\\<!--", 1_000_000],
   ...["\n[spoiler:a]", "\n> [spoiler:a]\nb", "[spoiler:a]<!--", "\n- > [spoiler:public] a\n> b"].map(
     (piece): [string, number] => [piece, 500_000],
   ),

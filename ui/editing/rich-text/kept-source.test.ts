@@ -98,6 +98,7 @@ const SHAPES: Readonly<Record<string, string>> = {
   mathematics: "Energy $E = mc^2$ WORD $$\\int_0^1 x_i * y_i$$\n",
   callouts: "> [!note] Title\n> The WORD.\n> - a\n> - b\n",
   "odd spaces": "  Two  spaces  WORD\u00a0x \u2003y \n\tTab\n",
+  "closing no-break space": "The WORD.\n\u00a0\n\nText.\n",
   "letters of the world": "Þórr [[þorn|Þ]] 漢字**WORD**漢字 👩‍👩‍👧 e\u0301\n",
   screenplay: "INT. SHIP - NIGHT\n\nANNA\n(softly)\nThe WORD.\n",
 };

@@ -74,7 +74,8 @@ export function* splitInSteps(text: string): Generator<void, SplitMarkdown> {
       between += raw;
       continue;
     }
-    const end = raw.trimEnd().length;
+    // A no-break space is a word to markdown, so this is no `trimEnd`.
+    const end = raw.search(/(?<![ \t\r\n])[ \t\r\n]*$/);
     const lineBreak = raw.slice(end).search(/\r?\n/);
     const source = lineBreak < 0 ? raw : raw.slice(0, end + lineBreak);
     blocks.push({ before: between, source, html: blockHtml(token) });

@@ -229,6 +229,10 @@ function replaceText(editor: Editor, text: string): KeptText {
   if (changed) {
     tr.replace(changed.start, changed.endBefore, document.slice(changed.start, changed.endAfter));
     editor.view.dispatch(tr.setMeta("loaded", true));
+    // Words that change without the keyboard take the browser's caret to their front, and the editor would follow it there.
+    const { view } = editor;
+    if (!editor.isDestroyed && !view.hasFocus())
+      view.dom.addEventListener("focus", () => view.focus(), { once: true });
   }
   const blocks = kept.blocks.map((block, index) => ({ ...block, node: editor.state.doc.child(index) }));
   return { ...kept, blocks };

@@ -6,8 +6,7 @@
  *   an entry's form, the desk while one writes   the entry whole, for nobody can edit what they do not see; other
  *                                                hidden entries stay unnamed in its links and suggestions
  *   the library's own Spoilers filter            each level that is ticked there, until one leaves the library
- *   exports                                      have a level of their own, which begins at public; a bundle's
- *                                                manifest lists the ids that were left out
+ *   exports                                      have a level of their own, which begins at public
  *   campaigns                                    the game master sees everything, and each audience has its own level
  *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
  */
