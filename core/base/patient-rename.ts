@@ -39,8 +39,11 @@ export async function patiently<Result>(
   }
 }
 
-/** Elsewhere a refusal is meant, and only a folder shared from Windows is ever busy. */
-function isHeld(error: unknown, platform: NodeJS.Platform): boolean {
+/**
+ * Whether another program has the file open. Outside Windows a refusal is meant, and only a folder shared from there is ever
+ * busy.
+ */
+export function isHeld(error: unknown, platform = process.platform): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === "EBUSY" || (platform === "win32" && (code === "EPERM" || code === "EACCES"));
 }

@@ -2,7 +2,7 @@
  * How files of a world are read. A world may come from a stranger: a named pipe in it would hold up its reader for ever, and
  * a few kilobytes of an archive unpack to a text that fills the memory.
  */
-import { constants, type Stats } from "node:fs";
+import { constants, type BigIntStats, type Stats } from "node:fs";
 import { open, readFile, stat } from "node:fs/promises";
 import { extname, sep } from "node:path";
 
@@ -57,7 +57,9 @@ export async function readPlainText(path: string): Promise<string> {
   return (await readPlainFile(path)).toString("utf8");
 }
 
-export function requireReadable(facts: Stats, name: string): void {
+export type FileFacts = Pick<Stats | BigIntStats, "isFile" | "size">;
+
+export function requireReadable(facts: FileFacts, name: string): void {
   requirePlainFile(facts, name);
   if (facts.size <= LARGEST_SMALL_FILE) return;
   const largest = name.endsWith(ASSET_MANIFEST.name)

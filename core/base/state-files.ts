@@ -12,6 +12,7 @@ import { link, open, rm } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { canReach, isNotFound } from "./file-presence.ts";
+import { noteWritten } from "./held-files.ts";
 import { renamePatiently } from "./patient-rename.ts";
 import { readPlainFile } from "./plain-files.ts";
 
@@ -129,6 +130,7 @@ async function replaceFile(
     } finally {
       await file.close();
     }
+    noteWritten(temporary, { content });
     await renamePatiently(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);

@@ -4,7 +4,7 @@ import type { Desktop } from "../../runtime/index.ts";
 import { applyPreset, planPresetApply } from "../schemas/preset-apply.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
 import type { AppLog } from "../base/app-log.ts";
-import { setSaveNoticeListener } from "../disk/save-notices.ts";
+import { setSaveNoticeListener } from "../base/save-notices.ts";
 import type { AchievementTriggers } from "../community/achievement-triggers.ts";
 import type { CrashReporting } from "../shell/crash-reporting.ts";
 import { testSwitchOn } from "../base/development-switches.ts";

@@ -18,6 +18,7 @@ import {
 } from "../../common/campaign/campaign-files.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
+import { noteWritten } from "../base/held-files.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { readPlainFile } from "../base/plain-files.ts";
@@ -109,6 +110,7 @@ async function createFlushed(file: string, text: string): Promise<void> {
   } finally {
     await handle.close();
   }
+  noteWritten(file, { content: text });
 }
 
 async function publishNew(temporary: string, file: string, text: string): Promise<void> {

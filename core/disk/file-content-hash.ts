@@ -2,6 +2,7 @@ import { codeOrMessage } from "../../common/unknown-values.ts";
 import { createHash, hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isNothingThere } from "../base/file-presence.ts";
+import { copyWhileHeld } from "../base/held-files.ts";
 import { readIfSmall } from "../base/quick-work.ts";
 
 export type FileContentHash =
@@ -29,6 +30,8 @@ export async function hashFileContent(absolutePath: string): Promise<FileContent
     }
   } catch (error) {
     if (isNothingThere(error)) return { state: "absent" };
+    const copy = copyWhileHeld(absolutePath, error);
+    if (copy) return { state: "present", ...copy };
     return { state: "unreadable", detail: codeOrMessage(error) };
   }
   return { state: "present", hash: digest.digest("hex"), size };

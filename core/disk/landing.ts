@@ -21,7 +21,8 @@
  * step 7, and then the saved text is kept beside it.
  *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
- * touched and the save can still be refused whole. Removals come last, and only after what was published before them
+ * touched and the save can still be refused whole. The same goes for a file that another program holds open, as long as no
+ * other was replaced before it. Removals come last, and only after what was published before them
  * is flushed: a move to the Bin lands the kept copy before the live file leaves.
  *
  * Flushes: one for each new file, two for the record, one for each folder that changed (once more before removals),
@@ -32,13 +33,14 @@
  *
  * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
  */
-import { accessSync, constants, linkSync, lstatSync, mkdirSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, linkSync, lstatSync, mkdirSync, statSync } from "node:fs";
 import { chmod, copyFile, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, AT_NEXT_OPENING, type ByteToken } from "../../common/persistence.ts";
 import { diskProblemOf } from "../base/disk-problem.ts";
 import { isNothingThere, isSomethingAt } from "../base/file-presence.ts";
+import { noteWritten } from "../base/held-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { tellLandingObserver } from "./landing-observer.ts";
@@ -55,10 +57,10 @@ import {
   writeFlushed,
   writeRecoveryIntent,
 } from "./recovery-records.ts";
-import { tellSaveNotice } from "./save-notices.ts";
+import { tellSaveNotice } from "../base/save-notices.ts";
 import { formerFilePathFor, rivalVersionPathFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { readEntryFile, requireWorldFolder, resolveInsideRoot } from "./world-file-access.ts";
-import { patiently, removePatiently, renamePatiently } from "../base/patient-rename.ts";
+import { isHeld, patiently, removePatiently, renamePatiently } from "../base/patient-rename.ts";
 import { giveWay, readIfSmall } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 
@@ -205,7 +207,10 @@ function modeOf(path: string): number {
 }
 
 async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp: string): Promise<void> {
-  if (!copyFrom) return writeFlushed(temp, bytes);
+  if (!copyFrom) {
+    await writeFlushed(temp, bytes);
+    return noteWritten(temp, { content: bytes });
+  }
 
   if ("bytes" in copyFrom) {
     await writeFlushed(temp, copyFrom.bytes);
@@ -222,6 +227,7 @@ async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp
       `${relativePath}: the source file changed after it was checked, so the bytes staged are not the bytes this change was planned from`,
     );
   }
+  noteWritten(temp, { copy });
 }
 
 /** Tidies up. Its failures never mask the failure that led here. */
@@ -317,10 +323,13 @@ export async function publishStagedWrites(
     if (replaced.length > 0 || !isRefusal(failed, error)) {
       return { outcome: "interrupted", touchedPaths: replaced, message: diskProblemOf(error) };
     }
+    const { relativePath } = failed;
+    const message = diskProblemOf(error);
+    if (isHeld(error)) return withdrawn({ outcome: "stage-failed", message: `${relativePath}: ${message}` });
     return withdrawn({
       outcome: failed.removal ? "target-changed" : "create-claimed",
-      relativePath: failed.relativePath,
-      message: diskProblemOf(error),
+      relativePath,
+      message,
     });
   }
 
@@ -574,8 +583,14 @@ async function withdraw(ownCreates: OwnCreate[]): Promise<boolean> {
 }
 
 function isRefusal(write: StagedWrite, error: NodeJS.ErrnoException): boolean {
+  // The person can save again in a moment. An interrupted save would close the whole world to them.
+  if (isHeld(error)) return isUntouched(write);
   if (write.removal) return error.code === REMOVAL_STALE_CODE;
   return write.exclusiveCreate && error.code === CREATE_CLAIMED_CODE;
+}
+
+function isUntouched({ removal, full, temp }: StagedWrite): boolean {
+  return removal ? existsSync(full) && !existsSync(temp) : existsSync(temp);
 }
 
 /** Moves the file aside first: from then on no other program can write the very path that is being removed. */

@@ -381,14 +381,17 @@ export async function unresolvedRecoveryState(root: string): Promise<UnresolvedR
   }
 }
 
-/** The sentence that refuses a settings file or an intent across families; null when nothing is left to finish. */
-export async function unfinishedLandingProblem(root: string): Promise<string | null> {
+/** The sentence that refuses a save; null when nothing is left to finish. */
+export async function unfinishedLandingProblem(
+  root: string,
+  what: "files" | "entries" = "files",
+): Promise<string | null> {
   const recovery = await unresolvedRecoveryState(root);
   switch (recovery.state) {
     case "none":
       return null;
     case "pending":
-      return "a previous save was interrupted before it finished, and Tavro has not been able to complete it yet. It will not write over those files until that is resolved.";
+      return `a previous save was interrupted before it finished, and Tavro has not been able to complete it yet. It will not write over those ${what} until that is resolved. Open this world again, and Tavro finishes that save first.`;
     case "unknown":
       return `Tavro could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`;
   }

@@ -7,7 +7,7 @@ import { persistEntryIntent } from "../entries/entry-intents.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
 import { recoverWorldBeforeLoad, setInterruptedSavesAside } from "../world/recovery-before-load.ts";
 import * as records from "./recovery-records.ts";
-import { setSaveNoticeListener } from "./save-notices.ts";
+import { setSaveNoticeListener } from "../base/save-notices.ts";
 
 const HERO = "characters/hero.md";
 const rename = fs.renameSync;
@@ -141,6 +141,21 @@ test("a file that is held for a moment is saved all the same", async () => {
     if (refusals-- > 0) throw Object.assign(new Error("held"), { code: "EBUSY" });
     go();
   });
+  expect(await saveHero(world)).toMatchObject({ status: "saved" });
+  expect(await world.live()).toEqual([HERO]);
+});
+
+test("a file that is held for long refuses the save alone, and the next one goes through", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  atTheRename(() => {
+    throw Object.assign(new Error("held"), { code: "EBUSY" });
+  });
+  const error = expect.stringMatching(
+    /^characters.hero\.md: Another program is using the file \(EBUSY\)\. No file was/,
+  );
+  expect(await saveHero(world)).toMatchObject({ status: "write-failed", error });
+  vi.restoreAllMocks();
+
   expect(await saveHero(world)).toMatchObject({ status: "saved" });
   expect(await world.live()).toEqual([HERO]);
 });

@@ -3,7 +3,7 @@
 
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
-import { readFileSync, type Stats, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import {
   access,
   chmod,
@@ -21,11 +21,12 @@ import path from "node:path";
 import { withSystemWriteSlot } from "./system-write-quiesce.ts";
 import { systemWriteAllowed } from "./system-writers.ts";
 import { canReach, isNotFound, isNothingThere } from "../base/file-presence.ts";
+import { bytesWhileHeld, noteRead, noteWritten } from "../base/held-files.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { isSameOrInside } from "../base/folder-relations.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { hasGitSegment, isInBin, linkLeadingOut } from "./real-place.ts";
-import { readPlainFile, requireReadable, TextTooLargeError } from "../base/plain-files.ts";
+import { type FileFacts, readPlainFile, requireReadable, TextTooLargeError } from "../base/plain-files.ts";
 
 export class PathEscapeError extends Error {
   constructor(relativePath: string) {
@@ -193,9 +194,9 @@ export async function readEntryFiles(
   relativePaths: readonly string[],
   hasRoom: (size: number) => boolean = () => true,
 ): Promise<(string | null)[]> {
-  const judge = (facts: Stats, relativePath: string) => {
+  const judge: Judge = (facts, relativePath) => {
     requireReadable(facts, relativePath);
-    if (!hasRoom(facts.size)) throw new TextTooLargeError(relativePath);
+    if (!hasRoom(Number(facts.size))) throw new TextTooLargeError(relativePath);
   };
   const texts: (string | null)[] = [];
   const provenFolders = new Set<string>();
@@ -210,7 +211,7 @@ export async function readEntryFiles(
       judge(await stat(target), file);
       return await readFile(target, "utf8");
     } catch (error) {
-      return nullIfNotFound(error);
+      return textUnlessGone(target, error);
     }
   });
   return [...texts, ...(await Promise.all(others))];
@@ -219,7 +220,7 @@ export async function readEntryFiles(
 /** Where the system can be told to follow no link, that spares a look at each file before it is read. */
 const AT_ONCE = constants.O_NOFOLLOW && constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
-type Judge = (facts: Stats, relativePath: string) => void;
+type Judge = (facts: FileFacts, relativePath: string) => void;
 
 function readAtOnce(
   worldRoot: string,
@@ -241,14 +242,23 @@ function readAtOnce(
     provenFolders.add(folder);
     return readNow(target, relativePath, constants.O_RDONLY, judge);
   } catch (error) {
-    return nullIfNotFound(error);
+    return textUnlessGone(target, error);
   }
 }
 
 function readNow(target: string, relativePath: string, flags: number, judge: Judge): string {
-  judge(statSync(target), relativePath);
+  const facts = statSync(target, { bigint: true });
+  judge(facts, relativePath);
   // Node takes the flags as a number too.
-  return readFileSync(target, { encoding: "utf8", flag: flags as unknown as string });
+  const how = { encoding: "utf8", flag: flags as unknown as string } as const;
+  const text = readFileSync(target, how);
+  noteRead(target, facts, text);
+  return text;
+}
+
+/** What stands in a file whose reading ended in this error. */
+function textUnlessGone(target: string, error: unknown): string | null {
+  return isNotFound(error) ? null : String(bytesWhileHeld(target, error));
 }
 
 function nullIfNotFound(error: unknown): null {
@@ -333,6 +343,7 @@ async function replaceFile(
   const temporary = `${target}.${process.pid}-${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, content, { flag: "wx", flush: true });
+    noteWritten(temporary, { content });
     // Not every disk has access rights to set.
     if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
     await proveWritten(temporary);

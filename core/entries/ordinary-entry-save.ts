@@ -23,7 +23,7 @@ import type {
   StaleEntry,
   UnreadableEntry,
 } from "../disk/persistence-types.ts";
-import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { isNothingThere } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
@@ -46,14 +46,8 @@ export async function persistEntryMutationLocked(
   if (!fence.allowed) return { status: fence.status, detail: fence.message };
 
   // A write over a recorded destination would make the interrupted save impossible to finish.
-  const recovery = await unresolvedRecoveryState(root);
-  if (recovery.state !== "none") {
-    const detail =
-      recovery.state === "pending"
-        ? "a previous save was interrupted before it finished, and Tavro has not been able to complete it yet. It will not write over those entries until that is resolved."
-        : `Tavro could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write over your entries until it can.`;
-    return { status: "recovery-pending", detail };
-  }
+  const detail = await unfinishedLandingProblem(root, "entries");
+  if (detail !== null) return { status: "recovery-pending", detail };
 
   const preparation = await prepareTransaction(root, plan);
   if (!preparation.ok) return preparation.result;

@@ -29,7 +29,7 @@ import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { commitPreparedWrites } from "../disk/landing.ts";
 import { dispatchOneFileIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
-import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import { ordinaryPersistenceAllowed } from "../disk/lineage-fence.ts";
 import { isSystemWriterId, systemWriteAllowed } from "../disk/system-writers.ts";
@@ -171,20 +171,8 @@ async function refusalBeforeReading(root: string, origin: IntentOrigin | undefin
   const permission = await ordinaryPersistenceAllowed(root);
   if (!permission.allowed) return refuse(permission.status, permission.message);
 
-  const recovery = await unresolvedRecoveryState(root);
-  if (recovery.state === "pending") {
-    return refuse(
-      "recovery-pending",
-      "a previous save was interrupted before it finished, and Tavro has not been able to complete it yet. It will not write over those files until that is resolved.",
-    );
-  }
-  if (recovery.state === "unknown") {
-    return refuse(
-      "recovery-pending",
-      `Tavro could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`,
-    );
-  }
-  return null;
+  const problem = await unfinishedLandingProblem(root);
+  return problem === null ? null : refuse("recovery-pending", problem);
 }
 
 const REFUSAL_WORDS: RefusalWords = {

@@ -15,7 +15,7 @@ import { inWords } from "../../common/display-words.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
-import { tellSaveNotice } from "../disk/save-notices.ts";
+import { tellSaveNotice } from "../base/save-notices.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AssetImportRequest, AssetImportResult } from "../../../common/assets.ts";
 import { importedFileName, sanitiseSegment } from "./asset-file-names.ts";
 import { importImageIntoWorld, persistAssetImport } from "./asset-import.ts";
-import { setSaveNoticeListener } from "../../disk/save-notices.ts";
+import { setSaveNoticeListener } from "../../base/save-notices.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 

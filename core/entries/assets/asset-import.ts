@@ -27,7 +27,7 @@ import {
   parseAssetManifestText,
 } from "../../formats/asset-manifest.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
-import { tellSaveNotice } from "../../disk/save-notices.ts";
+import { tellSaveNotice } from "../../base/save-notices.ts";
 import { persistBuiltCrossFamilyIntent } from "../cross-family/cross-family-landing.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, MemberOf } from "../../saving/cross-family-types.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";

@@ -7,7 +7,6 @@
 import type { PersistenceFamily } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { PreparedWrite } from "../../disk/persistence-types.ts";
-import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import { systemChangeSetWriterProblem } from "../../disk/system-writers.ts";
 import { TRASH_LIFECYCLE_FAMILIES } from "../../entries/cross-family/cross-family-landing.ts";
 import { planCrossFamilyLocked, plannedWrites } from "../../entries/cross-family/cross-family-planning.ts";
@@ -32,12 +31,6 @@ import {
   toJournalOperationRecord,
 } from "../change-set-contract.ts";
 import { proposalProvenanceProblems } from "../change-set-validation.ts";
-import {
-  isTrustedJournal,
-  type JournalReadResult,
-  openSetsOf,
-  readJournal,
-} from "../journal/change-journal.ts";
 import { duplicateCheckKey, revisionTargetKey } from "../journal/revision-keys.ts";
 import type { RevisionState } from "../journal/revision-state.ts";
 import { createAssetFacts } from "./asset-facts.ts";
@@ -53,15 +46,13 @@ import {
   trackRename,
 } from "./object-facts.ts";
 import {
-  DAMAGED_JOURNAL,
-  INTERRUPTED_CHANGE,
   type MemberFacts,
   NO_ENTITY_REVISION,
   refusal,
   type TrackedCrossFamilyIntent,
   type TrackedSaveRefusal,
 } from "./tracked-save-types.ts";
-import { currentTrackedState } from "./tracked-state.ts";
+import { type SettledHistory, settledHistory } from "./tracked-state.ts";
 
 export interface WorldMaps {
   typeToFolder: FolderMap;
@@ -176,35 +167,6 @@ async function eligibleWorld(
       ? attestation.detail
       : "the object-identity attestation was not issued by Tavro, so Entries and one-file objects cannot be addressed by uid",
   );
-}
-
-interface SettledHistory {
-  journal: JournalReadResult;
-  state: RevisionState;
-}
-
-async function settledHistory(root: string, worldUid: string): Promise<SettledHistory | TrackedSaveRefusal> {
-  const recovery = await unresolvedRecoveryState(root);
-  if (recovery.state !== "none") {
-    return refusal(
-      "recovery-pending",
-      recovery.state === "pending"
-        ? "an earlier save was interrupted and its canonical recovery has not finished"
-        : `whether an earlier save was left unfinished cannot be checked (${recovery.detail})`,
-    );
-  }
-  try {
-    const journal = await readJournal(root, worldUid);
-    if (!isTrustedJournal(journal)) {
-      return refusal("lineage-unhealthy", DAMAGED_JOURNAL);
-    }
-    if (openSetsOf(journal).length > 0) {
-      return refusal("interrupted-change", INTERRUPTED_CHANGE);
-    }
-    return { journal, state: await currentTrackedState(root, worldUid, journal) };
-  } catch (error) {
-    return refusal("lineage-unhealthy", messageOf(error));
-  }
 }
 
 // ---- The members -------------------------------------------------------------------------------------------

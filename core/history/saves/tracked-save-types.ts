@@ -51,6 +51,11 @@ export const INTERRUPTED_CHANGE =
 
 export const DAMAGED_JOURNAL = "a part of that history is damaged; open the world again to go on";
 
+/** For a save that has landed, and whose file is yet not what history would record. */
+export function notAsSaved(path: string): string {
+  return `another program changed ${path} just as it was being saved, or keeps Tavro from reading it`;
+}
+
 export function refusal(
   status: TrackedSaveRefusal["status"],
   detail: string,

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import fs from "node:fs";
 import { appendFile, copyFile, cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
@@ -834,4 +835,20 @@ test("a file that is written over between its landing and its proof is not commi
     status: "interrupted-recoverable",
   });
   expect(await world.states()).toEqual(["open"]);
+});
+
+test("a save whose file another program holds open is refused alone, and the next one is recorded", async () => {
+  const world = await trackedWorld();
+  const { renameSync } = fs;
+  vi.spyOn(fs, "renameSync").mockImplementation((from, to) => {
+    if (String(to).endsWith("mill.md")) throw Object.assign(new Error("held"), { code: "EBUSY" });
+    renameSync(from, to);
+  });
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({
+    status: "write-failed",
+    error: expect.stringContaining("Another program is using the file"),
+  });
+  vi.restoreAllMocks();
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
+  expect(await world.states()).toEqual(["abandoned", "committed"]);
 });

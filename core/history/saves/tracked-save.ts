@@ -45,6 +45,7 @@ import {
 } from "./disk-judges.ts";
 import { attestRecordedOperations, claimOf } from "./recorded-operations-check.ts";
 import {
+  notAsSaved,
   refusal,
   type TrackedCrossFamilyIntent,
   type TrackedCrossFamilyResult,
@@ -155,12 +156,11 @@ async function provenWithdrawal(
   landing: Exclude<LandingOutcome, { outcome: "landed" }>,
 ): Promise<TrackedSaveRefusal | null> {
   const { outcome } = landing;
-  if (outcome !== "record-failed" && outcome !== "create-claimed" && outcome !== "target-changed")
-    return null;
+  if (outcome === "interrupted" || outcome === "landed-bytes-differ") return null;
   if ((await unresolvedRecoveryState(root)).state !== "none") return null;
 
   // The file that another program was quicker with holds that program's bytes, as it should.
-  const lost = outcome === "record-failed" ? null : landing.relativePath;
+  const lost = "relativePath" in landing ? landing.relativePath : null;
   for (const write of writes) {
     const found = await currentHashOfWrite(root, write);
     if (found === write.currentByteHash) continue;
@@ -176,6 +176,7 @@ async function provenWithdrawal(
         `Another program made ${lost} just before this save. Nothing was written`,
         loser?.index,
       );
+    case "stage-failed":
     case "record-failed":
       return refusal("write-failed", `${landing.message}. ${NOTHING_REPLACED}`);
   }
@@ -195,24 +196,20 @@ async function unprovenOperation(root: string, operations: readonly Operation[])
 
   for (const record of objects.filter(isLifecycleRecord)) {
     if ((await lifecycleStateOnDisk(root, record)) === "after") continue;
-    return `${record.paths[0]}: the Entry and its trash copy are not what the ${record.type} records; the set stays OPEN rather than committing a false record`;
+    return notAsSaved(record.paths[0]!);
   }
   for (const { paths } of written) {
     if (paths.length === 1 || (await currentHashOf(root, paths[0]!)) === ABSENT) continue;
-    return `${paths[0]}: the renamed Entry's old file is still on disk; the set stays OPEN rather than recording something untrue`;
+    return notAsSaved(paths[0]!);
   }
-  if (
-    written.length > 0 &&
-    (await attestRecordedOperations(root, written.map(claimOf))).status !== "attested"
-  ) {
-    return "a landed file does not hold its recorded after-bytes; the set stays OPEN rather than committing a false record";
+  if (written.length > 0) {
+    const proof = await attestRecordedOperations(root, written.map(claimOf));
+    if (proof.status !== "attested") return notAsSaved(proof.failures[0]!.relativePath);
   }
   const assetStateOnDisk = createAssetJudge(root);
   for (const record of records.filter((one) => one.record_class === "asset")) {
     if ((await assetStateOnDisk(record)) === "after") continue;
-    return record.payload_class === "tombstone"
-      ? `${record.paths[0]}: the displaced asset's record is still in the manifest; the set stays OPEN rather than committing a false tombstone`
-      : `${record.paths[0]}: the landed asset or its manifest record is not what the operation records; the set stays OPEN rather than committing a false record`;
+    return notAsSaved(record.paths[0]!);
   }
   return null;
 }

@@ -12,7 +12,6 @@ import { entryByteHash } from "../../disk/byte-token.ts";
 import { CREATE_CLAIMED_CODE, discardStaged, finaliseStagedWrites, stageWrites } from "../../disk/landing.ts";
 import type { StagedWrite } from "../../disk/persistence-types.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
-import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import type { SingletonPreparation } from "../../saving/singleton-save.ts";
 import {
   type Absent,
@@ -25,7 +24,6 @@ import {
 import {
   abandonChangeSet,
   commitChangeSet,
-  isTrustedJournal,
   openSetsOf,
   provingFramesOnce,
   readJournal,
@@ -38,13 +36,13 @@ import { contentDraft } from "./object-facts.ts";
 import { attestRecordedOperations, claimOf } from "./recorded-operations-check.ts";
 import { type RevisionContent, singletonContent, trackedSingletonTarget } from "./revision-targets.ts";
 import {
-  DAMAGED_JOURNAL,
   INTERRUPTED_CHANGE,
+  notAsSaved,
   type OutsideChange,
   refusal,
   type TrackedSaveRefusal,
 } from "./tracked-save-types.ts";
-import { currentTrackedState, worldLineage } from "./tracked-state.ts";
+import { currentTrackedState, settledHistory, worldLineage } from "./tracked-state.ts";
 
 /** Both must still hold: a file that went from A to B and back has its old bytes, but not its old revision. */
 export interface SingletonBase {
@@ -185,27 +183,8 @@ function inadmissibleSave({ derivation, intent, subsystem, family }: TrackedSing
 export async function settledState(root: string): Promise<RevisionState | TrackedSaveRefusal> {
   const lineage = await worldLineage(root);
   if (!lineage.ok) return refusal("collaboration-ineligible", lineage.detail);
-  const recovery = await unresolvedRecoveryState(root);
-  if (recovery.state !== "none") {
-    return refusal(
-      "recovery-pending",
-      recovery.state === "pending"
-        ? "an earlier save was interrupted and its recovery has not finished; nothing is written over files it may still be changing"
-        : `whether an earlier save was left unfinished cannot be checked (${recovery.detail}), so nothing is written`,
-    );
-  }
-  try {
-    const journal = await readJournal(root, lineage.worldUid);
-    if (!isTrustedJournal(journal)) {
-      return refusal("lineage-unhealthy", DAMAGED_JOURNAL);
-    }
-    if (openSetsOf(journal).length > 0) {
-      return refusal("interrupted-change", INTERRUPTED_CHANGE);
-    }
-    return await currentTrackedState(root, lineage.worldUid, journal);
-  } catch (error) {
-    return refusal("lineage-unhealthy", messageOf(error));
-  }
+  const history = await settledHistory(root, lineage.worldUid);
+  return "status" in history ? history : history.state;
 }
 
 interface Change {
@@ -311,7 +290,7 @@ async function land(root: string, change: Change, header: ChangeSetHeader): Prom
   }
 
   if ((await attestRecordedOperations(root, [claimOf(operation)])).status !== "attested") {
-    const detail = `${relativePath}: the landed bytes are not the recorded after-bytes; the set stays OPEN rather than committing a false record`;
+    const detail = notAsSaved(relativePath);
     return { status: "interrupted-write", changesetUid, relativePath, detail };
   }
   await commitChangeSet(root, worldUid, changesetUid);
