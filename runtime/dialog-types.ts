@@ -11,6 +11,8 @@ export interface MessageBoxOptions {
   readonly defaultIndex?: number;
   /** What Escape, and closing the box, answer. Without one it is the last button. */
   readonly cancelIndex?: number;
+  /** Takes back a question that has a window of its own, as if it had been closed. */
+  readonly stop?: AbortSignal;
 }
 
 export interface FileFilter {

@@ -39,6 +39,7 @@ interface Box<Answer> extends SmallPage {
   readonly script: string;
   /** What closing it answers. */
   readonly cancelled: Answer;
+  readonly stop?: AbortSignal | undefined;
   onLoaded(session: DevToolsSession): Promise<unknown>;
   /** Hears what the script tells. Undefined while the box is to stay. */
   hear(told: string, session: DevToolsSession): Promise<Answer | undefined>;
@@ -101,6 +102,7 @@ export class DesktopDialogs implements Dialogs {
       policy: MESSAGE_BOX_POLICY,
       script: messageBoxScript(pipeName()),
       cancelled,
+      stop: options.stop,
       onLoaded: (session) => fit(session, owner?.targetSession),
       hear: async (told) => (Number(told) in buttonsOf(options) ? Number(told) : cancelled),
     });
@@ -136,6 +138,7 @@ export class DesktopDialogs implements Dialogs {
     let answered: (answer: Answer) => void = () => undefined;
     const answer = new Promise<Answer>((resolve) => (answered = resolve));
     const cancel = () => answered(box.cancelled);
+    box.stop?.addEventListener("abort", cancel);
     let id = "";
     const unwatch: (() => void)[] = [];
     try {

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { startTestDesktop } from "./testing/test-desktop.ts";
 import type { TestDesktop } from "./testing/test-desktop.ts";
@@ -52,4 +52,35 @@ test("without a browser, the application says what to install and ends", async (
     console.error = error;
   }
   expect(String(said[0])).toMatch(/^Test could not open its window: no Chromium, Chrome or Edge was found/);
+});
+
+test("a page that stands still is told of until it answers, and its question goes by itself", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  desktop = await startTestDesktop();
+  const window = await desktop.open();
+  const stuck: AbortSignal[] = [];
+  window.on("page-stuck", ({ untilItAnswers }) => stuck.push(untilItAnswers));
+  for (let turn = 0; turn < 8; turn++) {
+    vi.advanceTimersByTime(5_000);
+    expect(await desktop.run(window, () => "lively")).toBe("lively");
+  }
+  expect(stuck).toEqual([]);
+
+  void desktop.run(window, () => {
+    for (const end = Date.now() + 4_000; Date.now() < end;);
+  });
+  vi.advanceTimersByTime(20_000);
+  expect(stuck).toHaveLength(1);
+  const question = { title: "Test", message: "Wait?", buttons: ["Wait", "Close"], cancelIndex: 0 };
+  expect(await desktop.dialogs.showMessage({ ...question, stop: stuck[0]! })).toBe(0);
+  expect(await desktop.run(window, () => "again")).toBe("again");
+
+  void desktop.run(window, () => {
+    for (;;);
+  });
+  vi.advanceTimersByTime(20_000);
+  expect(stuck).toHaveLength(2);
+  window.destroy();
+  expect(await desktop.ended).toBe(0);
 });

@@ -25,6 +25,9 @@ export interface PageWindowSurroundings {
 const NOTE_DELAY_MS = 50;
 /** A page that does not draw a question by then is too busy to hear the answer. */
 const QUESTION_PATIENCE_MS = 3_000;
+/** A page that is asked for a sign of life is stuck when it has missed so many turns. */
+const LIFE_SIGN_MS = 5_000;
+const MISSED_TURNS = 3;
 /** A page that never comes must not fill the memory. */
 const MOST_EARLY_PUSHES = 100;
 
@@ -39,6 +42,8 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   private isLost = false;
   private hidden = false;
   private pageHoldsUnload = false;
+  /** The page stands still while the browser asks whether it may load anew. */
+  private browserAsks = false;
   private inputHolds = 0;
   private chooseRow: (index: number | null) => void = () => undefined;
   private answerQuestion: (button?: number) => void = () => undefined;
@@ -217,6 +222,7 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     // A new document runs. Nothing that it says has been heard yet, and the old one is not heard any more.
     this.losePage();
     this.pageHoldsUnload = false;
+    this.browserAsks = false;
     this.emit("load-begun", { address: this.surroundings.address });
     this.surroundings.expectSocket(note.token, (socket) => this.connect(socket));
   }
@@ -226,6 +232,30 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     const sender = { window: this, isTopFrame: true, address: this.surroundings.address };
     this.connection = this.surroundings.messages.connect(socket, sender, (report) => this.hearReport(report));
     for (const push of this.earlyPushes.splice(0)) this.send(...push);
+    this.watchForLife(this.connection);
+  }
+
+  private watchForLife(connection: PageConnection): void {
+    let silence: AbortController | undefined;
+    let missed = 0;
+    // Turns are counted, and not the time: a computer that wakes up has slept through much of that.
+    const turns = setInterval(() => {
+      if (this.connection !== connection) return clearInterval(turns);
+      if (silence) {
+        missed++;
+        if (missed % MISSED_TURNS === 0 && !this.browserAsks)
+          this.emit("page-stuck", { untilItAnswers: silence.signal });
+        return;
+      }
+      const asked = new AbortController();
+      [silence, missed] = [asked, 0];
+      const hear = () => {
+        silence = undefined;
+        this.browserAsks = false;
+        asked.abort();
+      };
+      this.targetSession?.send("Runtime.evaluate", { expression: "0" }).then(hear, hear);
+    }, LIFE_SIGN_MS).unref();
   }
 
   private hearReport(report: PageReport): void {
@@ -263,6 +293,7 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     await new Promise((done) => setTimeout(done, NOTE_DELAY_MS));
     const holds = this.pageHoldsUnload;
     this.pageHoldsUnload = false;
+    this.browserAsks = holds;
     return holds ? "ask" : "leave";
   }
 }

@@ -16,6 +16,11 @@ export interface WindowEvents {
   "browser-launched": Record<string, never>;
   focus: Record<string, never>;
   "page-gone": { readonly reason: PageGoneReason };
+  /**
+   * The page has done nothing for a while. Its window cannot be closed by its button either, for the browser asks the
+   * page first. Comes again as long as that lasts.
+   */
+  "page-stuck": { readonly untilItAnswers: AbortSignal };
   /** Code -3 means that another navigation took the place of this one. */
   "load-failed": { readonly code: number; readonly description: string; readonly mainFrame: boolean };
   /** A page begins to load in the window; nothing of it has run yet. */

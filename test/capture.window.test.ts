@@ -149,8 +149,6 @@ test("in a meeting of two, a member is transcribed only while they agree, and qu
   await owner.bridge.dictationInstall();
   const openWindow = async ({ bridge, core, home, env }: typeof owner) => {
     await bridge.setTutorialCompleted(true);
-    // Without a page nobody has said so, and on a slow machine the next start would ask about the world.
-    await bridge.cameToLife();
     await core.kill();
     return launchTavro({ dataFolder: home.dataFolder, env });
   };

@@ -4,12 +4,13 @@
  */
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { type Browser, chromium, type Page } from "playwright-core";
+import { FROZEN_WORLD_FILE } from "../core/shell/first-screen.ts";
 import { freePort } from "../runtime/testing/free-port.ts";
 import { ownScreen } from "../runtime/testing/virtual-screen.ts";
 import { removeFolder } from "./remove-folder.ts";
@@ -57,6 +58,8 @@ export async function startCore(options: LaunchOptions = {}): Promise<StartedCor
   const main = join(process.cwd(), process.env["TAVRO_BUILD"] ?? "build", "core/main.js");
   if (!existsSync(main)) throw new Error("There is no build to start. Run: npm run build");
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), "tavro-e2e-")));
+  // A test that ends a window sooner than its world has settled is not asked about that at the next start.
+  await rm(join(dataFolder, FROZEN_WORLD_FILE)).catch(() => undefined);
   const port = await freePort();
   const headless = (await ownScreen()) ? [] : ["--headless"];
   const core = spawn(

@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import "../ui/bridge/devadidov.ts";
 import { SETTINGS_FILE } from "../core/base/data-folder.ts";
+import { FROZEN_WORLD_FILE } from "../core/shell/first-screen.ts";
 import { launchTavro, startCore } from "./launch-tavro.ts";
 
 let dataFolder: string;
@@ -31,6 +32,12 @@ test("the first start opens the window with the settings of a new install, and t
       return globalThis.devadidov?.setDoverodizFolder(folder!);
     });
     await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));
+    // A start that found it would ask about the world. Nothing has frozen here: its window can still be closed.
+    const mark = () => readFile(join(dataFolder, FROZEN_WORLD_FILE), "utf8").catch(() => null);
+    await expect.poll(mark).toBe(world);
+    await tavro.pressClose();
+    expect(await tavro.ended).toBe(0);
+    expect(await mark()).toBeNull();
   }
   await using again = await launchTavro({ dataFolder });
   expect(await settingsOf(again.page)).toMatchObject({ doverodizPath: world, tutorialCompleted: true });

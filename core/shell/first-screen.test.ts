@@ -8,34 +8,28 @@ import { canReach } from "../base/file-presence.ts";
 import { createFirstScreen, FROZEN_WORLD_FILE } from "./first-screen.ts";
 
 let dataFolder: string;
-beforeEach(async () => {
-  dataFolder = await mkdtemp(join(tmpdir(), "first-screen-"));
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-});
-afterEach(async () => {
-  vi.useRealTimers();
-  await rm(dataFolder, { recursive: true });
-});
+beforeEach(async () => void (dataFolder = await mkdtemp(join(tmpdir(), "first-screen-"))));
+afterEach(() => rm(dataFolder, { recursive: true }));
 
-test("after a start that never came to life the next one can leave the world closed", async () => {
+test("after a world that never came to life the next start can leave it closed", async () => {
   const ask = vi.fn<(question: MessageBoxOptions) => Promise<number>>(async () => 0);
   const start = () => createFirstScreen({ dataFolder, ask });
   const hasMark = () => canReach(join(dataFolder, FROZEN_WORLD_FILE));
 
   const lively = start();
-  expect(await lively.mayOpen("/worlds/ash")).toBe(true);
+  lively.begins("/worlds/ash");
   await lively.cameToLife();
-  vi.advanceTimersByTime(60_000);
-  // Killed at once, as by somebody who changed their mind.
   expect(await start().mayOpen("/worlds/ash")).toBe(true);
   expect(ask).not.toHaveBeenCalled();
 
-  vi.advanceTimersByTime(60_000);
+  // Killed at once, by somebody who saw it stand still.
+  lively.begins("/worlds/ash");
   await vi.waitFor(async () => expect(await hasMark()).toBe(true));
   const next = start();
-  expect(await next.mayOpen("/worlds/ash")).toBe(false);
   expect(await next.mayOpen("/worlds/other")).toBe(true);
+  expect(await next.mayOpen("/worlds/ash")).toBe(false);
   expect(ask).toHaveBeenCalledOnce();
-  await next.cameToLife();
-  expect(await hasMark()).toBe(false);
+  // Left closed, it is asked about again.
+  next.begins(null);
+  expect(await start().mayOpen("/worlds/ash")).toBe(false);
 });

@@ -1,6 +1,7 @@
 /**
  * Tavro opens the last world at its start. One whose first screen freezes the window would do so at every start, and lock
- * the person out of all their worlds. So a screen that shows no life for a while leaves a mark, and the next start asks.
+ * the person out of all their worlds. So a mark stands from the opening until the page has shown life, and a start that
+ * finds one asks.
  */
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -12,12 +13,12 @@ import { writeFileAtomically } from "../base/state-files.ts";
 
 /** Holds the path of the world. */
 export const FROZEN_WORLD_FILE = "halvek-frozen-world.txt";
-/** Large worlds on slow disks come on screen sooner. */
-const PATIENCE_MS = 20_000;
 
 export interface FirstScreen {
   /** Whether this start opens the world. */
   mayOpen(world: string): Promise<boolean>;
+  /** The page is about to show this world, if any. */
+  begins(world: string | null): void;
   /** The page has shown a world, or the question before it, and goes on answering. */
   cameToLife(): Promise<void>;
 }
@@ -30,19 +31,20 @@ export interface FirstScreenServices {
 
 export function createFirstScreen({ dataFolder, ask }: FirstScreenServices): FirstScreen {
   const file = join(dataFolder, FROZEN_WORLD_FILE);
-  let patience: NodeJS.Timeout | undefined;
   const logged = (error: unknown) => console.warn("[halvek] the mark of a frozen world:", error);
+  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = (change: () => Promise<unknown>) => (last = last.then(change).catch(logged));
 
   return {
     async mayOpen(world) {
       const frozen = await readTextIfPresent(file).catch(logged);
-      if (frozen === world && (await ask(questionAbout(world))) === 0) return false;
-      patience = setTimeout(() => void writeFileAtomically(file, world).catch(logged), PATIENCE_MS).unref();
-      return true;
+      return frozen !== world || (await ask(questionAbout(world))) !== 0;
+    },
+    begins(world) {
+      if (world !== null) void inTurn(() => writeFileAtomically(file, world));
     },
     async cameToLife() {
-      clearTimeout(patience);
-      await rm(file, { force: true }).catch(logged);
+      await inTurn(() => rm(file, { force: true }));
     },
   };
 }

@@ -4,11 +4,12 @@ import type { HiddenPage, Windows } from "../../runtime/index.ts";
 /** Calls a function of the page, after all that was asked for before. Rejects when it throws, or its page ends. */
 export type HiddenWorker = (functionName: string, args: readonly unknown[]) => Promise<unknown>;
 
-/** Work that takes longer than `patience` says, in milliseconds, fails, and its page ends. */
+/** Work that takes longer than `patience` says, in milliseconds, fails, and its page ends; `onLate` hears of it. */
 export function createHiddenWorker(
   windows: Pick<Windows, "createHiddenPage">,
   html: string,
   patience?: () => number,
+  onLate?: () => void,
 ): HiddenWorker {
   let page: Promise<HiddenPage> | undefined;
   /** Ends when everything asked for so far has ended. */
@@ -28,7 +29,11 @@ export function createHiddenWorker(
 
   async function work(...[functionName, args]: Parameters<HiddenWorker>): Promise<unknown> {
     const worker = await openPage();
-    const late = patience && setTimeout(() => worker.close(), patience());
+    const stop = () => {
+      onLate?.();
+      worker.close();
+    };
+    const late = patience && setTimeout(stop, patience());
     return whileOpen(worker, worker.call(functionName, args)).finally(() => clearTimeout(late));
   }
 

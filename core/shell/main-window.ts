@@ -44,6 +44,7 @@ export function createMainWindow(services: MainWindowServices): AppWindow {
   window.on("console", services.onPageMessage);
   attachWindowRecovery(window, {
     ask: (question) => desktop.dialogs.showMessage(question, window),
+    askBeside: (question) => desktop.dialogs.showMessage(question),
     quit: () => desktop.application.quit(),
   });
   window.on("new-window-refused", ({ address }) => void openInBrowser(address, services));

@@ -32,8 +32,9 @@ interface PageAnswer extends Omit<ConvertedPicture, "bytes"> {
 export function createPictureConverter(
   windows: Pick<Windows, "createHiddenPage">,
   patience?: () => number,
+  onLate?: () => void,
 ): ConvertPictureToWebp {
-  const converter = createHiddenWorker(windows, CONVERTER_PAGE, patience);
+  const converter = createHiddenWorker(windows, CONVERTER_PAGE, patience, onLate);
   return async (bytes, longestEdge, quality) => {
     const picture = Buffer.from(bytes).toString("base64");
     const answer = await converter("convertPicture", [picture, Number(longestEdge), Number(quality)]);

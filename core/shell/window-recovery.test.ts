@@ -12,7 +12,7 @@ function scene() {
   const quit = vi.fn<() => void>();
   const ask = (question: MessageBoxOptions) =>
     new Promise<number>((press) => void questions.push({ question, press }));
-  attachWindowRecovery(window, { ask, quit });
+  attachWindowRecovery(window, { ask, askBeside: ask, quit });
   return { window, emit, state, questions, quit };
 }
 
@@ -50,4 +50,26 @@ test("an answer for a window that has gone does nothing", async () => {
   await aMoment();
   expect(window.reload).not.toHaveBeenCalled();
   expect(quit).not.toHaveBeenCalled();
+});
+
+test("a window that stands still can be closed, but not once it answers again", async () => {
+  const { window, emit, questions } = scene();
+  const revived = new AbortController();
+  emit("page-stuck", { untilItAnswers: revived.signal });
+  emit("page-stuck", { untilItAnswers: revived.signal });
+  expect(questions).toHaveLength(1);
+  expect(questions[0]?.question.stop).toBe(revived.signal);
+  // Pressed in the very moment in which the page came back.
+  revived.abort();
+  questions[0]?.press(1);
+  await aMoment();
+  expect(window.destroy).not.toHaveBeenCalled();
+
+  emit("page-stuck", { untilItAnswers: new AbortController().signal });
+  // A crash meanwhile is asked about as ever.
+  emit("page-gone", { reason: "crashed" });
+  expect(questions).toHaveLength(3);
+  questions[1]?.press(1);
+  await aMoment();
+  expect(window.destroy).toHaveBeenCalledOnce();
 });

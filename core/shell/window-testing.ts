@@ -17,6 +17,7 @@ export function fakeWindow() {
     focus: vi.fn<() => void>(),
     reload: vi.fn<() => void>(),
     close: vi.fn<() => void>(),
+    destroy: vi.fn<() => void>(),
     send: (...message: unknown[]) => void sent.push(message),
   };
   const emit = <Name extends keyof WindowEvents>(name: Name, event = {} as WindowEvents[Name]) =>

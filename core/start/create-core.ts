@@ -158,6 +158,9 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
     });
     // The new page teaches them again.
     window.on("load-begun", () => spelling.forgetNames());
+    window.on("load-begun", () => firstScreen.begins(activeWorldRoot()));
+    // The close button works only while the page answers. When Tavro quits, no page is asked.
+    window.on("close", () => void (application.isQuitting || firstScreen.cameToLife()));
     window.on("focus", () => updates.nudge("focus"));
     return window;
   }
@@ -270,6 +273,7 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
       void registerHalvekProtocol(application, system);
       void lookAheadAtWorld();
     });
+    onWorldChanged(() => firstScreen.begins(activeWorldRoot()));
     for (const feature of features) feature.afterWindow?.();
 
     const link = deepLinkFromArgv(application.argv);

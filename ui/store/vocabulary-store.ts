@@ -48,6 +48,11 @@ export function useVocabulary(scope: Scope): VocabularyListing {
   return useVocabularyStore((state) => state.listings.get(scope)) ?? LOADING;
 }
 
+export async function hasWords(languageId: string): Promise<boolean> {
+  const listing = await readListing(languageId);
+  return listing.kind === "ready" && listing.words.length > 0;
+}
+
 async function readListing(scope: Scope): Promise<VocabularyListing> {
   try {
     const words = await (scope === EVERY_LANGUAGE

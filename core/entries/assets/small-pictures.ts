@@ -17,7 +17,7 @@ export const MOST_PIXELS_ON_A_CARD = 8192 * 8192;
 export const MOST_MOVING_PIXELS_ON_A_CARD = 2048 * 2048;
 
 const PATIENCE_MS = 20_000;
-/** For a minute after a failure. The window asks for its screens in the same queue as for its pictures. */
+/** For a minute after one that was too slow. The window asks for its screens in the same queue as for its pictures. */
 const LITTLE_PATIENCE_MS = 3_000;
 const A_MINUTE_MS = 60_000;
 
@@ -25,17 +25,11 @@ const A_MINUTE_MS = 60_000;
 export type SmallPictures = (file: string, version: FileVersion) => Promise<Uint8Array>;
 
 export function createSmallPictures(windows: Pick<Windows, "createHiddenPage">): SmallPictures {
-  let failedAt = -Infinity;
-  const convert = createPictureConverter(windows, () =>
-    performance.now() - failedAt > A_MINUTE_MS ? PATIENCE_MS : LITTLE_PATIENCE_MS,
-  );
+  let lateAt = -Infinity;
+  const patience = () => (performance.now() - lateAt > A_MINUTE_MS ? PATIENCE_MS : LITTLE_PATIENCE_MS);
+  const convert = createPictureConverter(windows, patience, () => (lateAt = performance.now()));
   return oncePerVersion(async (file) => {
     const picture = await readPlainFile(file);
-    try {
-      return (await convert(picture, ARTWORK_MAX_EDGE, ARTWORK_WEBP_QUALITY)).bytes;
-    } catch (error) {
-      failedAt = performance.now();
-      throw error;
-    }
+    return (await convert(picture, ARTWORK_MAX_EDGE, ARTWORK_WEBP_QUALITY)).bytes;
   });
 }

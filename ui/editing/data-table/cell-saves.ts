@@ -57,8 +57,7 @@ export async function saveCell(edit: CellEdit): Promise<CellSave> {
   try {
     await useWorldStore.getState().updateEntry(withFieldValue(row, fieldId, value));
   } catch (error) {
-    const isStale = (error as { status?: unknown }).status === "editor-stale";
-    return { kind: "refused", message: messageOf(error), isStale };
+    return { kind: "refused", message: messageOf(error), isStale: isStale(error) };
   }
   const landedHash = rowOf(type, id)?.byteHash ?? "";
   const entryName = row.entry.name || id;
@@ -67,11 +66,33 @@ export async function saveCell(edit: CellEdit): Promise<CellSave> {
   return { kind: "saved", change };
 }
 
+/** A save that finds newer files than the table shows has them read, and is tried once more. */
+async function saveOnNewest<Answer>(save: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await save();
+  } catch (error) {
+    if (!isStale(error)) throw error;
+    await useWorldStore.getState().takeInChanges();
+    return save();
+  }
+}
+
+type FieldEdit = Pick<CellEdit, "fieldId" | "fieldLabel" | "value">;
+
 /** Sets a field on many entries in one save. Answers what has changed. */
-export async function setOnAll(
-  rows: readonly LoadedEntry[],
-  { fieldId, fieldLabel, value }: Pick<CellEdit, "fieldId" | "fieldLabel" | "value">,
+export const setOnAll = (rows: readonly LoadedEntry[], edit: FieldEdit): Promise<CellChange[]> =>
+  saveOnNewest(() => setOnNewest(rows, edit));
+
+async function setOnNewest(
+  shown: readonly LoadedEntry[],
+  { fieldId, fieldLabel, value }: FieldEdit,
 ): Promise<CellChange[]> {
+  const rows = shown.map((row) => {
+    const newest = rowOf(row.type, row.entry.id);
+    if (newest && isSame(ownValue(newest.entry, fieldId), ownValue(row.entry, fieldId))) return newest;
+    const what = newest ? `${fieldLabel} of “${row.entry.name}”` : `“${row.entry.name}”`;
+    throw new Error(`${what} was changed elsewhere meanwhile. The table shows what is there now.`);
+  });
   const changed = rows.filter(({ entry }) => !isSame(ownValue(entry, fieldId), value));
   if (changed.length === 0) return [];
   const intent = `Set ${fieldLabel} on ${counted(changed.length, "entry", "entries")}`;
@@ -89,7 +110,10 @@ export async function setOnAll(
 }
 
 /** Puts back what stood there before. Answers how many entries were changed again since and stay as they are. */
-export async function takeBack(changes: readonly CellChange[]): Promise<{ left: number }> {
+export const takeBack = (changes: readonly CellChange[]): Promise<{ left: number }> =>
+  saveOnNewest(() => takeBackOnNewest(changes));
+
+async function takeBackOnNewest(changes: readonly CellChange[]): Promise<{ left: number }> {
   const store = useWorldStore.getState();
   const back = changes.flatMap((change) => {
     const row = rowOf(change.type, change.id);
@@ -111,6 +135,8 @@ export async function takeBack(changes: readonly CellChange[]): Promise<{ left: 
 
 const rowOf = (type: string, id: string): LoadedEntry | undefined =>
   findEntryById(useWorldStore.getState().entries, id, type);
+
+const isStale = (error: unknown): boolean => (error as { status?: unknown }).status === "editor-stale";
 
 /** An absent field and an empty one say the same. */
 const isSame = (one: unknown, other: unknown): boolean => dequal(one ?? null, other ?? null);

@@ -3,6 +3,8 @@ import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
+import { useWorldStore } from "../../store/world-store.ts";
+import { setOnAll, takeBack } from "./cell-saves.ts";
 
 test("a cell that is pressed again while it is being saved opens with what was saved", async () => {
   await using tavro = await pageOnCore({
@@ -42,4 +44,33 @@ test("a table that is scrolled stays there when a panel over it closes", async (
   fireEvent.keyDown(within(editor).getByLabelText(/^Born/), { key: "Escape" });
   await waitFor(() => expect(document.activeElement).toBe(table));
   expect(scroller.scrollTop).toBe(300);
+});
+
+test("a field is set on entries that another program has changed meanwhile, and its changes stay", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/ann.md": "---\nname: Ann\nborn: 1150\n---\n",
+      "characters/bo.md": "---\nname: Bo\n---\n",
+    },
+    route: "/data-table?type=character",
+  });
+  const rows = () => useWorldStore.getState().entries;
+  const setBorn = (value: string) => setOnAll(rows(), { fieldId: "born", fieldLabel: "Born", value });
+  const change = (text: string) => tavro.write("characters/bo.md", text);
+
+  await change("---\nname: Bo\n---\nWritten elsewhere.\n");
+  expect(await setBorn("1160")).toHaveLength(2);
+  expect(await tavro.read("characters/bo.md")).toMatch(/1160[^]*Written elsewhere/);
+
+  await change("---\nname: Bo\nborn: 1170\n---\n");
+  await expect(setBorn("1180")).rejects.toThrow("Born of “Bo” was changed elsewhere meanwhile.");
+  expect(await tavro.read("characters/ann.md")).toContain("1160");
+  // Whoever still wants it has it on the next press.
+  const again = await setBorn("1180");
+  expect(await tavro.read("characters/bo.md")).toContain("1180");
+
+  await change("---\nname: Bo\nborn: 1190\n---\n");
+  expect(await takeBack(again)).toEqual({ left: 1 });
+  expect(await tavro.read("characters/ann.md")).toContain("1160");
+  expect(await tavro.read("characters/bo.md")).toContain("1190");
 });

@@ -7,13 +7,15 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { copiedFields, type EntryRecord, fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
+import { hasWords } from "../../store/vocabulary-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import {
   beginEdit,
@@ -301,7 +303,8 @@ export function createEntryEditController(
     async handleDuplicate() {
       if (!(await confirmLeave())) return;
       const { entries, createEntry } = useWorldStore.getState();
-      const { entry, body } = currentRow() ?? edit.loaded;
+      const original = currentRow() ?? edit.loaded;
+      const { entry, body } = original;
       const copyId = freeEntryId(entries, id);
       try {
         const files = options.ownFiles && (await options.ownFiles.copy(entry, copyId));
@@ -314,6 +317,10 @@ export function createEntryEditController(
         return void alertDialog(messageOf(error), { title: "No copy was made" });
       }
       options.openEntry(type, copyId);
+      if (type === "language" && (await hasWords(fileIdOf(original)))) {
+        const message = `The words of “${entry.name || id}” were not copied. Its copy begins without any.`;
+        useNotificationStore.getState().push({ kind: "problem", message, isResult: true });
+      }
     },
 
     async handleCancel() {

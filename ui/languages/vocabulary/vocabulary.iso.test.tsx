@@ -65,6 +65,14 @@ test.each([
   expect(activity.includes("Word “Thorn”")).toBe(prepare !== undefined);
 });
 
+test("whoever copies a language reads that its words stay with it", async () => {
+  await using tavro = await pageOnCore({ files: FILES, route: "/entries/wall" });
+  fireEvent.click(screen.getByTestId("entry-mode-edit"));
+  await press("Duplicate");
+  await screen.findByText("The words of “Wallspeech” were not copied. Its copy begins without any.");
+  expect(await tavro.read("languages/wall-2.md")).toContain("Wallspeech (copy)");
+});
+
 test("a save replaces neither an existing word nor a change on the disk, and what was typed stays", async () => {
   await using tavro = await pageOnCore({ files: FILES, route: "/vocabulary/wall" });
   await press("New word");
