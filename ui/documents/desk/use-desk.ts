@@ -71,7 +71,11 @@ export function useDesk(saved: LoadedEntry) {
     return stop;
   }, [editor, isReadOnly, controller, early]);
 
-  const document = useMemo(() => ({ ...saved, entry: draft, body }), [saved, draft, body]);
+  const document = useMemo(
+    // What is known of the saved row, such as its words, need not be worked out again.
+    () => (draft === saved.entry && body === saved.body ? saved : { ...saved, entry: draft, body }),
+    [saved, draft, body],
+  );
   const shownText = useMemo(
     () => (isReading ? shownBody(document, threshold) : body),
     [isReading, document, threshold, body],

@@ -1,6 +1,7 @@
 /** Covers what in a markdown text is not prose, character for character, so that offsets mean the same in both. */
 
-export const MASK = "\uFFFC";
+/** No letter, and no space. Beyond the first 256 characters, it would make every search in a plain text twice as slow. */
+export const MASK = "\u007F";
 
 const NOT_PROSE: readonly RegExp[] = [
   /```[^]*?(?:```|$)/g,

@@ -44,7 +44,7 @@ export class WikiLinkChip implements NodeView {
 
   constructor(node: Node) {
     this.#node = node;
-    this.dom.dataset["wikiLink"] = "true";
+    this.dom.setAttribute("data-wiki-link", "true");
     this.#draw();
     this.#stopListening = useWorldStore.subscribe((world) => {
       if (world.entries !== this.#entries) this.#draw();
@@ -78,10 +78,11 @@ export class WikiLinkChip implements NodeView {
     const looks = JSON.stringify([slug, linked.kind, row?.type, name, picture]);
     if (looks === this.#drawn) return;
     this.#drawn = looks;
-    this.dom.dataset["slug"] = slug;
+    // Quicker than `dataset`, which is an object of its own for each link.
+    this.dom.setAttribute("data-slug", slug);
     this.dom.className = `hvk-entry-link${linked.kind === "broken" ? " hvk-entry-link--broken" : ""}`;
-    if (row) this.dom.dataset["entryType"] = row.type;
-    else delete this.dom.dataset["entryType"];
+    if (row) this.dom.setAttribute("data-entry-type", row.type);
+    else this.dom.removeAttribute("data-entry-type");
 
     if (!picture) {
       this.dom.textContent = name;

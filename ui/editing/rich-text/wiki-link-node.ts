@@ -1,5 +1,6 @@
 /** A link to another entry, as one piece of the text. */
 import { InputRule, mergeAttributes, Node, type Editor } from "@tiptap/core";
+import { Plugin } from "@tiptap/pm/state";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { linkByName } from "./link-suggestions.ts";
@@ -51,7 +52,8 @@ export const WikiLinkNode = Node.create({
       renderHTML: ({ display }) => ({ "data-display": display ?? "" }),
     },
   }),
-  parseHTML: () => [{ tag: 'span[data-wiki-link="true"]' }],
+  // Asked first, because a long text has thousands of links.
+  parseHTML: () => [{ tag: 'span[data-wiki-link="true"]', priority: 100 }],
   renderHTML: ({ node, HTMLAttributes }) => [
     "span",
     mergeAttributes({ "data-wiki-link": "true" }, HTMLAttributes),
@@ -59,7 +61,10 @@ export const WikiLinkNode = Node.create({
     wordsOfLink(node.attrs as WikiLinkAttributes),
   ],
   renderText: ({ node }) => wikiLinkMarkdown(node.attrs as WikiLinkAttributes),
-  addNodeView: () => (props) => new WikiLinkChip(props.node),
+  // The library's `addNodeView` also works out the HTML of each link, which nobody reads.
+  addProseMirrorPlugins: () => [
+    new Plugin({ props: { nodeViews: { wikiLink: (node) => new WikiLinkChip(node) } } }),
+  ],
   addInputRules() {
     // Who types a whole link by hand means a link.
     return [
