@@ -102,6 +102,8 @@ export type OutboxAnswer =
 export interface DraftEntry {
   entryType: string;
   entryId: string;
+  /** By which the entry is found again under another file name. */
+  objectUid?: string;
   /** Null takes a field away. */
   fields: Record<string, unknown>;
   /** The lists on this computer over which those in `fields` were written. */

@@ -2,9 +2,10 @@
  * The sync of a world with history: all arrivals land as one recorded change, or none does. The world's Bin travels as
  * recorded removals and restores, never as files.
  */
-import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
+import type { CrossFamilyRefusal, SingletonAction } from "../../common/cross-family.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { existingRecordIdentity } from "../disk/object-uid.ts";
 import { readEntryFile, readEntryFileStrictly } from "../disk/world-file-access.ts";
@@ -28,7 +29,9 @@ import type {
 import { prepareOneFileMember } from "../saving/one-file-writers.ts";
 import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
 import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
+import { saveSingleton } from "../saving/singleton-save.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import { planSingletonAction } from "../singletons/settings-files.ts";
 import { lifecycleCompletenessProblem } from "../world/bin/entry-bin-completeness.ts";
 import { isUndeletable } from "../world/bin/one-file-bin.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
@@ -104,7 +107,27 @@ async function followRename(
   const ambiguous = (await Promise.all(namesakes)).includes(true);
   const renamed = { type, fromId, toId, ambiguous };
   const { failed } = await withWorldTransaction(root, () => followEntryRename(root, renamed, dataFolder));
-  for (const { what, reason } of failed) console.warn(`[devadidov] ${what} kept an old file name: ${reason}`);
+  for (const { what, reason } of failed) warnOfOldName(what, reason);
+
+  const rename = { type, from: fromId, to: toId };
+  const actions: SingletonAction[] = [
+    // A pack finds its entries by type and file name, and would take this one for deleted.
+    { family: "installed-packs", renameEntry: rename },
+    { family: "pack-registry", action: { kind: "rename-entry", ...rename } },
+  ];
+  if (type === "culture") actions.push({ family: "name-patterns", renameCulture: rename });
+  for (const action of actions) {
+    await saveSingleton(root, {
+      family: action.family,
+      intent: PERSONAL_SYNC_INTENT,
+      subsystem: PERSONAL_SYNC_SUBSYSTEM,
+      prepare: planSingletonAction(root, action),
+    }).catch((error: unknown) => warnOfOldName(action.family, messageOf(error)));
+  }
+}
+
+function warnOfOldName(what: string, reason: string): void {
+  console.warn(`[devadidov] ${what} kept an old file name: ${reason}`);
 }
 
 function isRemoval(member: CrossFamilyMember): boolean {

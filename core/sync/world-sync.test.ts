@@ -244,7 +244,15 @@ test("with history, an entry is the same one on both computers, under a new name
   const identityOf = async (computer: Computer, id: string) =>
     parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
   const mill = await identityOf(laptop, "mill");
-  await laptop.put("_world/halvek-pinned-context.yaml", "entries:\n  - entry_id: mill\n");
+  // No sync brings these into a world with history.
+  const naming = {
+    "_world/halvek-pinned-context.yaml": "entries: [{ entry_id: mill }]\n",
+    "_config/installed-packs.yaml":
+      "installed: [{ pack_uid: p, entries: [{ key: k, entry_type: place, entry_id: mill }] }]\n",
+    "_packs/registry.yaml":
+      "version: 1\npacks: [{ pack_id: mine, entry_ids: [{ type: place, id: mill }] }]\n",
+  };
+  for (const [path, text] of Object.entries(naming)) await laptop.put(path, text);
 
   await desk.save("tower", "New.");
   await desk.rename("mill", "water-mill");
@@ -253,7 +261,7 @@ test("with history, an entry is the same one on both computers, under a new name
   expect(await identityOf(laptop, "tower")).toBe(await identityOf(desk, "tower"));
   expect(await identityOf(laptop, "water-mill")).toBe(mill);
   expect([await laptop.bodyOf("mill"), await laptop.binText()]).toEqual([null, ""]);
-  expect(await laptop.read("_world/halvek-pinned-context.yaml")).toContain("entry_id: water-mill");
+  for (const path of Object.keys(naming)) expect(await laptop.read(path)).toContain("id: water-mill");
   await laptop.sync();
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });

@@ -5,6 +5,7 @@ import { pairKey, type RejectionAnswer } from "../../../common/collab/change-rev
 import { isFilledText, isMapping, isTextList } from "../../../common/unknown-values.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 import { recordClusterRejection, type RefusedMember } from "../review/disposition-store.ts";
+import { takenByNow } from "../review/earlier-rulings.ts";
 import {
   changeOf,
   dependantsOf,
@@ -128,7 +129,10 @@ async function recordAndReport(
   const isExample = proposal.source === "local-demonstration";
   // Told once the world is back, it would contradict what its owner has decided meanwhile. Without a network it counts.
   const heldRole = desk.session.currentActivation()?.role;
-  const now = isExample ? null : await desk.session.readMembershipNow();
+  const [now, takenOf] = await Promise.all([
+    isExample ? null : desk.session.readMembershipNow(),
+    isExample || !desk.verdicts ? null : takenByNow(proposal, desk.verdicts),
+  ]);
   if (now?.outcome === "member" && now.role !== ACCEPTING_ROLE)
     return refusal("not-owner", `${whyNotOwner(heldRole)} Nothing was recorded.`);
   const load = await loadManifest(root);
@@ -144,7 +148,14 @@ async function recordAndReport(
   const worldUid = load.manifest.world_uid;
   const { author, intent, proposedAt, proposalAttestation } = servedFacts(proposal);
   const provenance = { author, intent, proposedAt, proposalAttestation };
-  const decision = { changesetUid: proposal.changesetUid, provenance, members };
+  const decision = {
+    changesetUid: proposal.changesetUid,
+    provenance,
+    members: members.map((member) => ({
+      ...member,
+      takenFields: [...(member.takenFields ?? []), ...(takenOf?.(member.objectUid) ?? [])],
+    })),
+  };
   // Nobody waits to hear of an example.
   const note = isExample ? null : newDecisionNote(root, worldUid);
   try {

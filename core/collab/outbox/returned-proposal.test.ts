@@ -27,8 +27,8 @@ const changeSet = {
     {
       entryType: "character",
       entryId: "mira",
-      base: { frontmatter: { name: "Mira", age: 7, born: DAY }, body: "She sails." },
-      proposed: { frontmatter: { name: "Mira", born: DAY, died: DAY }, body: "She sails." },
+      base: { frontmatter: { object_uid: "m", name: "Mira", age: 7, born: DAY }, body: "She sails." },
+      proposed: { frontmatter: { object_uid: "m", name: "Mira", born: DAY, died: DAY }, body: "She sails." },
     },
     {
       entryType: "place",
@@ -74,6 +74,7 @@ test("a refused proposal comes back with just what its author changed", async ()
       {
         entryType: "character",
         entryId: "mira",
+        objectUid: "m",
         fields: { age: null, died: new Date(DAY) },
         attachments: [],
         create: false,

@@ -53,6 +53,7 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
     const old = ownValue<unknown>(before.frontmatter, key);
     return Array.isArray(old) ? [[key, withDaysRestored(old) as unknown[]] as const] : [];
   });
+  const objectUid = ownValue<unknown>(before.frontmatter, "object_uid");
   const needed = referencedBinaryIds(proposed);
   const attachments = declaredBinariesOf(changeSet)
     .filter(({ binaryId }) => needed.has(binaryId))
@@ -60,6 +61,7 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
   return {
     entryType,
     entryId,
+    ...(isText(objectUid) && { objectUid }),
     fields: Object.fromEntries(changed),
     ...(lists.length > 0 && { listsBefore: Object.fromEntries(lists) }),
     ...(proposed.body !== before.body && {

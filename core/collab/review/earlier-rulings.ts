@@ -75,7 +75,10 @@ export async function readEarlierRulings(
   );
   for (const delivery of deliveries)
     if (!unknown.includes(delivery)) source.forget(delivery.set.changesetUid);
-  const verdicts = await verdictsOn(unknown, source);
+  const verdicts = await verdictsOn(
+    unknown.map(({ set: { changesetUid }, identityAttestation }) => ({ changesetUid, identityAttestation })),
+    source,
+  );
   const inWorld = new Set(entries.map(identityOfEntry));
   return new Map(
     [...verdicts].map(([key, verdict]) => {
@@ -86,24 +89,46 @@ export async function readEarlierRulings(
   );
 }
 
+/**
+ * The fields of this entry that another copy has taken by now, however old the listing is: a refusal that did not know of
+ * them would tell the collaborator that they are not in the world.
+ */
+export async function takenByNow(
+  proposal: DecidedProposal,
+  source: VerdictSource,
+): Promise<(objectUid: string) => readonly string[]> {
+  const { changesetUid } = proposal;
+  source.forget(changesetUid);
+  const verdicts = await verdictsOn([proposal], source);
+  return (objectUid) => {
+    const verdict = verdicts.get(pairKey(changesetUid, objectUid));
+    return verdict && !verdict.wholeRejected ? verdict.acceptedFields : [];
+  };
+}
+
+interface DecidedProposal {
+  changesetUid: string;
+  identityAttestation: string;
+}
+
 /** By pair key; of several on one entry, the last. */
 async function verdictsOn(
-  deliveries: readonly AttestedProposal[],
+  proposals: readonly DecidedProposal[],
   source: VerdictSource,
 ): Promise<ReadonlyMap<string, ObjectVerdict>> {
   const found = new Map<string, ObjectVerdict>();
-  const waiting = [...deliveries];
+  const waiting = [...proposals];
   let isOver = false;
   const askOneByOne = async () => {
     for (let next = waiting.shift(); next && !isOver; next = waiting.shift()) {
-      const { set, identityAttestation } = next;
-      const read = await source.read(set.changesetUid);
+      const { changesetUid, identityAttestation } = next;
+      const read = await source.read(changesetUid);
       if (isOver) return;
       if (read.outcome === "unreachable") isOver = true;
       if (read.outcome !== "decided") continue;
       const rows = read.verdicts.filter((row) => row.proposalAttestation === identityAttestation);
       for (const { objects } of rows.toSorted((a, b) => byCodeUnits(a.recordedAt, b.recordedAt)))
-        for (const verdict of objects) found.set(pairKey(set.changesetUid, verdict.objectUid), verdict);
+        for (const verdict of objects) found.set(pairKey(changesetUid, verdict.objectUid), verdict);
     }
   };
   let timer: NodeJS.Timeout | undefined;

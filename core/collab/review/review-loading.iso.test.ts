@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
-import { editOf, proposalOf } from "../../../test/made-proposals.ts";
+import { editOf, newEntry, proposalOf } from "../../../test/made-proposals.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
+import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
+import type { VerdictReadOutcome } from "../../../common/collab/verdicts.ts";
+import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { noteSignedInAccount, notifyAuthDiscontinuity } from "../../account/session-notices.ts";
 import { activeWorldRoot, setActiveWorld } from "../../world/world-lease.ts";
 import { createManifest } from "../../world/world-manifest.ts";
@@ -13,11 +17,13 @@ import {
 import { rejectObjectForCurrentWorld } from "../acceptance/change-refusal.ts";
 import { prepareAndSaveCoupled } from "../acceptance/coupled-save.ts";
 import { writeEntryFile } from "../../disk/world-file-access.ts";
+import { place, trackedWorld } from "../../history/history-testing.ts";
 import { LiveSessionAuthority } from "../session/session-authority.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { readPendingVerdicts } from "../verdicts/pending-verdicts.ts";
 import { attestProposalIdentity } from "./proposal-attestation.ts";
 import { loadChangeReviewForCurrentWorld } from "./review-loading.ts";
+import type { VerdictSource } from "./earlier-rulings.ts";
 import type { ReviewDesk } from "./served-proposals.ts";
 
 const MILL = "---\nobject_uid: mill\nid: mill\nname: Mill\n---\n";
@@ -134,6 +140,20 @@ test("a refusal does not tell a right guess from a wrong one, and is not asked a
   expect(await load(undefined, [guess])).toMatchObject({ reconciliation: [{ verdict: { withheld: true } }] });
 });
 
+function ownersDeskWith(read: VerdictSource["read"], forget = () => {}): ReviewDesk {
+  const owner = new LiveSessionAuthority(
+    { currentWorldUid: openWorldUid, currentAccountId: async () => "ada", accessToken: async () => "token" },
+    { readRole: async () => ({ outcome: "member", role: "owner" }) },
+  );
+  return { session: owner, lastLoad: 0, verdicts: { read, forget } };
+}
+
+function decidedElsewhere(proposal: ProposedChangeSet, objects: ObjectVerdict[]): VerdictReadOutcome {
+  const told = { proposalAttestation: attestProposalIdentity(proposal), reportKey: "k", decidedAt: "then" };
+  const verdict = { changesetUid: proposal.changesetUid, ...told, recordedAt: "then", objects };
+  return { outcome: "decided", verdicts: [verdict] };
+}
+
 test("taking the rest of a change adopts what was decided about it elsewhere", async () => {
   await writeEntryFile(activeWorldRoot()!, "places/mill.md", MILL.replace("name", "size: 1\nname"));
   const proposal = proposalOf([change({ size: 1, age: 2, depth: 3 })]);
@@ -141,22 +161,7 @@ test("taking the rest of a change adopts what was decided about it elsewhere", a
   const objects = [
     { objectUid: "mill", acceptedFields: ["size"], rejectedFields: ["age"], wholeRejected: false },
   ];
-  const told = { proposalAttestation: attestProposalIdentity(proposal), reportKey: "k", decidedAt: "then" };
-  const owner = new LiveSessionAuthority(
-    { currentWorldUid: openWorldUid, currentAccountId: async () => "ada", accessToken: async () => "token" },
-    { readRole: async () => ({ outcome: "member", role: "owner" }) },
-  );
-  const ownersDesk: ReviewDesk = {
-    session: owner,
-    lastLoad: 0,
-    verdicts: {
-      read: async () => ({
-        outcome: "decided",
-        verdicts: [{ changesetUid, ...told, recordedAt: "then", objects }],
-      }),
-      forget() {},
-    },
-  };
+  const ownersDesk = ownersDeskWith(async () => decidedElsewhere(proposal, objects));
   const list = () => loadChangeReviewForCurrentWorld(ownersDesk, async () => [proposal]);
   await list();
   const allowed = authorizeSingle(ownersDesk, changesetUid, "mill", ["depth"]);
@@ -169,6 +174,23 @@ test("taking the rest of a change adopts what was decided about it elsewhere", a
     },
   });
   expect(await list()).toMatchObject({ reconciliation: [{ verdict: { state: "settled" } }] });
+});
+
+test("who keeps their own version before they hear that another computer took theirs does not take it back", async () => {
+  const taken = { objectUid: "mill", acceptedFields: ["size"], rejectedFields: [], wholeRejected: false };
+  let now: VerdictReadOutcome = { outcome: "undecided" };
+  let remembered: VerdictReadOutcome | null = null;
+  const ownersDesk = ownersDeskWith(
+    async () => (remembered ??= now),
+    () => (remembered = null),
+  );
+  await loadChangeReviewForCurrentWorld(ownersDesk, async () => [set]);
+  now = decidedElsewhere(set, [taken]);
+  const refusal = { changesetUid: set.changesetUid, objectUid: "mill" };
+  expect(await rejectObjectForCurrentWorld(ownersDesk, refusal)).toMatchObject({ ok: true });
+  expect(await readPendingVerdicts(activeWorldRoot()!, (await openWorldUid())!)).toMatchObject({
+    queue: { entries: [{ report: { objects: [{ ...taken, rejectedFields: ["age"] }] } }] },
+  });
 });
 
 test("a change goes into the owner's file, whatever id is written inside it", async () => {
@@ -201,4 +223,36 @@ test("an entry whose file is damaged is not taken for a deleted one, and nothing
   expect(await load(undefined, [proposalOf([editOf(known, { depth: 3 })])])).toMatchObject({
     sets: [{ objects: [{ reason: expect.stringMatching(/^your copy of this entry could not be read.*$/) }] }],
   });
+});
+
+test("a link to an entry that the owner renamed since leads to it, and makes no conflict", async () => {
+  const { root, read, save, writing, tokenOf } = await trackedWorld({
+    "places/mill.md": place("mill"),
+    "places/pond.md": place("pond", "See [[mill]]."),
+  });
+  setActiveWorld(root);
+  const { data, content: body } = parseMarkdownUncached(await read("places/pond.md"));
+  const proposal = proposalOf([editOf({ frontmatter: data, body }, { body: "See [[mill]] at dusk." })]);
+  const renamed = {
+    family: "entry-rename",
+    type: "place",
+    fromId: "mill",
+    toId: "old-mill",
+    frontmatter: { id: "old-mill", name: "The mill" },
+    body: "",
+    expected: await tokenOf("places/mill.md"),
+    derivation: "authored",
+  } as const;
+  await save(renamed, await writing("pond", "See [[old-mill]]."));
+
+  await load(undefined, [proposal]);
+  const answer = authorizeSingle(desk, proposal.changesetUid, String(data["object_uid"]));
+  expect(verifyAuthorizedCluster(desk, answer.ok && answer.authorization)).toMatchObject({
+    plan: { members: [{ body: "See [[old-mill]] at dusk.", appliedFields: ["body"] }] },
+  });
+  const another = proposalOf([newEntry("place", "mill", { body: "The new [[mill]]." })]);
+  expect(await load(undefined, [another])).toHaveProperty(
+    "sets.0.objects.0.fields.0.proposed",
+    "The new [[mill]].",
+  );
 });

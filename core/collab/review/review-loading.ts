@@ -16,6 +16,7 @@ import { isHostedProposalsUnavailable } from "../proposals/proposal-source.ts";
 import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
 import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
 import { readEarlierRulings } from "./earlier-rulings.ts";
+import { readerOfFormerNames } from "./former-names.ts";
 import { snapshotsOf } from "./owner-snapshots.ts";
 import { attested } from "./proposal-attestation.ts";
 import { retainServedProposals, type ReviewDesk, servedReconciliation } from "./served-proposals.ts";
@@ -133,6 +134,7 @@ async function listOpenWorld(
   const reading = await readDurableHistory(desk.session, root);
   const { file } = reading.history;
   const register = await readRegister(root);
+  const asNamedHere = await readerOfFormerNames(root, entries, schemas);
   const elsewhere =
     desk.verdicts && (await readEarlierRulings(deliveries, { entries, file, source: desk.verdicts }));
   if (!isCurrent() || !bindingsMatch(binding, currentWorldBinding())) return null;
@@ -140,6 +142,7 @@ async function listOpenWorld(
   const mine = {
     snapshots: snapshotsOf(entries, delivered, schemas),
     assets: "rows" in register ? register.rows : [],
+    asNamedHere,
   };
   const history = { ...reading.history, ...(elsewhere && { elsewhere }) };
   return { ...reading, sets: retainServedProposals(desk, proposals, mine, binding, history) };

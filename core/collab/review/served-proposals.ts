@@ -22,6 +22,7 @@ import {
 } from "./decision-reconciliation.ts";
 import { generationKey } from "./disposition-format.ts";
 import type { EarlierRulings, VerdictSource } from "./earlier-rulings.ts";
+import type { ReadProposal } from "./former-names.ts";
 import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 import { type Coupling, deriveCoupling } from "./proposal-coupling.ts";
@@ -95,16 +96,23 @@ export interface ReviewDesk {
   };
 }
 
+interface OwnersSide {
+  snapshots: ReadonlyMap<string, OwnerSnapshot>;
+  assets: readonly AssetRecord[];
+  asNamedHere: ReadProposal;
+}
+
 /** Answers what to show, which is exactly what can be decided. A listing that was overtaken changes nothing. */
 export function retainServedProposals(
   desk: ReviewDesk,
   { deliveries, source }: { deliveries: readonly AttestedProposal[]; source: ProposalSourceName },
-  { snapshots, assets }: { snapshots: ReadonlyMap<string, OwnerSnapshot>; assets: readonly AssetRecord[] },
+  { snapshots, assets, asNamedHere }: OwnersSide,
   observed: WorldBinding,
   history: DurableHistory,
 ): ReviewableChangeSet[] {
   if (!bindingsMatch(observed, currentWorldBinding())) return [];
-  const sets = deliveries.map(({ set }) => set);
+  // What was sent is proved as it came.
+  const sets = deliveries.map(({ set }) => asNamedHere(set));
   const inbox = buildInbox(sets, (uid) => localRead(snapshots.get(uid)), {
     policy: DEFAULT_MERGE_POLICY,
     assets,

@@ -99,7 +99,7 @@ function objectOf(operation: JournalOperationRecord, names: ReadonlyMap<string, 
   }
 }
 
-function isRename({ record_class, type, paths }: JournalOperationRecord): boolean {
+export function isRename({ record_class, type, paths }: JournalOperationRecord): boolean {
   return record_class !== "asset" && type === "update" && paths.length === 2;
 }
 

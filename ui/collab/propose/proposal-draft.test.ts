@@ -6,6 +6,7 @@ import {
   changedFieldsOf,
   type DraftEntry,
   proposedStateOf,
+  requestOf,
   withField,
   withFileAttached,
   withoutFile,
@@ -21,7 +22,8 @@ const MIRA: DraftEntry = {
   attachments: [],
   create: false,
 };
-const rowOf = (parsed: object) => toLoadedEntry({ relativePath: "characters/mira.md", ...parsed } as never);
+const rowOf = (parsed: object) =>
+  toLoadedEntry({ relativePath: "characters/mira.md", frontmatter: {}, ...parsed } as never);
 
 test("a draft proposes what was changed in it, and undoes nothing that reached the disk since", () => {
   const frontmatter = { id: "mira", name: "Mira Vane", summary: "A pilot", title: "Captain", motto: null };
@@ -49,6 +51,16 @@ test("a draft proposes what was changed in it, and undoes nothing that reached t
   const tagged = (...tags: string[]) => rowOf({ frontmatter: { tags } });
   const retagged = withField(MIRA, tagged("pilot", "north"), "tags", ["north", "ferry"]);
   expect(proposedStateOf(retagged, tagged("pilot", "crew")).frontmatter).toEqual({ tags: ["ferry", "crew"] });
+});
+
+test("a draft stays with its entry when that gets another file name, and another entry the old one", () => {
+  const row = (uid: string, id: string) =>
+    rowOf({ id, type: "character", frontmatter: { object_uid: uid, id, name: uid }, body: "She sails." });
+  const entries = [withText(MIRA, row("m", "mira"), "She rows.")];
+  const world = [row("other", "mira"), row("m", "mira-vane")];
+  expect(requestOf({ intent: "", aiAssisted: null, entries }, world).entries).toMatchObject([
+    { entryId: "mira-vane", frontmatter: { object_uid: "m" }, body: "She rows." },
+  ]);
 });
 
 test("what the owner left for later is open, and not turned down", () => {

@@ -33,8 +33,19 @@ export const isBegun = ({ intent, entries }: ProposalDraft) => intent.trim() !==
 
 export const draftKeyOf = ({ entryType, entryId }: DraftEntry) => entryKey(entryType, entryId);
 
-export function rowOnDisk(entry: DraftEntry, world: readonly LoadedEntry[]): LoadedEntry | undefined {
-  return findEntryById(world, entry.entryId, entry.entryType);
+/** Since it was written, the entry may have got another file name, and another entry the old one. */
+export function rowOnDisk(
+  { entryType, entryId, objectUid }: DraftEntry,
+  world: readonly LoadedEntry[],
+): LoadedEntry | undefined {
+  const named = findEntryById(world, entryId, entryType);
+  if (objectUid === undefined || named?.rawFrontmatter["object_uid"] === objectUid) return named;
+  return world.find((row) => row.rawFrontmatter["object_uid"] === objectUid);
+}
+
+function withIdentity(entry: DraftEntry, onDisk: LoadedEntry | undefined): DraftEntry {
+  const uid = onDisk?.rawFrontmatter["object_uid"];
+  return isText(uid) ? { ...entry, objectUid: uid } : entry;
 }
 
 export function proposedStateOf(entry: DraftEntry, onDisk: LoadedEntry | undefined): ObjectState {
@@ -112,14 +123,14 @@ export function withField(
 ): DraftEntry {
   const before = ownValue(onDisk?.rawFrontmatter ?? {}, key);
   return {
-    ...entry,
+    ...withIdentity(entry, onDisk),
     fields: { ...entry.fields, [key]: value ?? null },
     ...(Array.isArray(before) && { listsBefore: { ...entry.listsBefore, [key]: before } }),
   };
 }
 
 export function withText(entry: DraftEntry, onDisk: LoadedEntry | undefined, body: string): DraftEntry {
-  return { ...entry, body, ...(onDisk && { bodyBefore: onDisk.body }) };
+  return { ...withIdentity(entry, onDisk), body, ...(onDisk && { bodyBefore: onDisk.body }) };
 }
 
 export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string {
@@ -188,11 +199,14 @@ export function proposalProblem({ intent, entries, aiAssisted }: ProposalDraft):
 
 export function requestOf(draft: ProposalDraft, world: readonly LoadedEntry[]): ProposalSubmissionRequest {
   const { intent, aiAssisted } = draft;
-  const entries = draft.entries.map((entry) => ({
-    entryType: entry.entryType,
-    entryId: entry.entryId,
-    ...proposedStateOf(entry, rowOnDisk(entry, world)),
-    ...(entry.create && { create: true }),
-  }));
+  const entries = draft.entries.map((entry) => {
+    const onDisk = rowOnDisk(entry, world);
+    return {
+      entryType: onDisk?.type ?? entry.entryType,
+      entryId: onDisk?.entry.id ?? entry.entryId,
+      ...proposedStateOf(entry, onDisk),
+      ...(entry.create && { create: true }),
+    };
+  });
   return { intent, entries, ...(aiAssisted !== null && { aiAssisted }) };
 }

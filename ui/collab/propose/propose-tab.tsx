@@ -21,7 +21,7 @@ import {
   useDesk,
 } from "./draft-store.ts";
 import { NewEntryDialog } from "./new-entry-dialog.tsx";
-import { type DraftEntry, draftKeyOf, withEntryChanged } from "./proposal-draft.ts";
+import { type DraftEntry, draftKeyOf, rowOnDisk, withEntryChanged } from "./proposal-draft.ts";
 import { failureSentence, STANDING_WORDS } from "./outbox-listing.ts";
 import { submitNotice } from "./submit-answers.ts";
 import { useOutboxListing } from "./use-outbox.ts";
@@ -42,11 +42,14 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
   const mayNotPropose = status?.state === "active" && !ROLES_THAT_MAY_PROPOSE.includes(status.role);
 
   const add = (entry: DraftEntry) =>
-    changeDraft(world, (now) =>
-      now.entries.some((other) => draftKeyOf(other) === draftKeyOf(entry))
-        ? now
-        : { ...now, entries: [...now.entries, entry] },
-    );
+    changeDraft(world, (now) => {
+      const { entries } = useWorldStore.getState();
+      const row = rowOnDisk(entry, entries);
+      const isInDraft = now.entries.some(
+        (other) => draftKeyOf(other) === draftKeyOf(entry) || (row && rowOnDisk(other, entries) === row),
+      );
+      return isInDraft ? now : { ...now, entries: [...now.entries, entry] };
+    });
   async function remove(entry: DraftEntry): Promise<void> {
     const isWritten = entry.body !== undefined || Object.keys(entry.fields).length > 0;
     const question = {
