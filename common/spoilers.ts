@@ -61,7 +61,7 @@ const MARKER =
   /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*(?:>\s*)*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
 /** In a quote that goes on without a ">". */
 const BARE_MARKER = /^(\s*)()\\?\[spoiler:(\w+)\\?\] ?/;
-const QUOTE_PREFIX = /^([ \t]*)(?:![ \t]*)?> ?/;
+const QUOTE_PREFIX = /^([ \t]*)()(?:![ \t]*)?> ?/;
 
 interface Line extends WrittenLine {
   /** The level of the block the line belongs to; null in prose. */
@@ -87,9 +87,9 @@ function linesOf(text: string): Line[] {
   });
 }
 
-/** What the quote is in stays around its words. */
-const withoutPrefix = (line: string, opens: boolean): string =>
-  opens ? line.replace(MARKER.test(line) ? MARKER : BARE_MARKER, "$1$2") : line.replace(QUOTE_PREFIX, "$1");
+/** What the quote is in stays around its words. A passage that was put into another one can still have its marker. */
+const withoutPrefix = (line: string): string =>
+  line.replace([MARKER, BARE_MARKER].find((marker) => marker.test(line)) ?? QUOTE_PREFIX, "$1$2");
 
 /** The text without the blocks that do not show. Carriage returns are not kept. */
 export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): string {
@@ -113,7 +113,7 @@ export function splitSpoilerBlocks(text: string): SpoilerPart[] {
   const parts: { level: string | null; lines: string[] }[] = [];
   for (const line of linesOf(text)) {
     const current = parts.at(-1);
-    const content = line.level === null ? line.text : withoutPrefix(line.text.trimStart(), line.opens);
+    const content = line.level === null ? line.text : withoutPrefix(line.text.trimStart());
     if (current && !line.opens && current.level === line.level) current.lines.push(content);
     else parts.push({ level: line.level, lines: [content] });
   }
@@ -157,7 +157,7 @@ export function unwrapSpoilerBlocks(text: string): string {
 
 function proseOf(text: string, { start, end }: Pick<SpoilerBlock, "start" | "end">): string {
   const lines = text.slice(start, end).split("\n");
-  const prose = lines.map((line, index) => withoutPrefix(line, index === 0));
+  const prose = lines.map(withoutPrefix);
   if (prose[0]!.trim() === "") prose.shift();
   return prose.join("\n");
 }

@@ -1,6 +1,7 @@
 /** Plain text on the clipboard is markdown, both ways. */
 import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
 import { parseEditorHtml } from "./editor-document.ts";
+import { MAY_KEEP } from "./kept-passages.ts";
 import { markdownToEditorHtml } from "./markdown-in.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
 
@@ -11,8 +12,9 @@ export function sliceFromMarkdown(schema: Schema, text: string): Slice {
   return new Slice(content, opens(content.firstChild), opens(content.lastChild));
 }
 
-/** Pasted without its form, a text is taken letter by letter: a paragraph for each line. */
+/** Pasted without its form, a text is taken letter by letter: a paragraph for each line. What it hides stays hidden. */
 export function sliceFromPlainText(schema: Schema, text: string): Slice {
+  if (MAY_KEEP.test(text)) return sliceFromMarkdown(schema, text);
   const lines = text
     .split(/[\r\n]+/)
     .map((line) => schema.node("paragraph", null, line ? [schema.text(line)] : []));

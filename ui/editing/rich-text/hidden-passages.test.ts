@@ -129,7 +129,7 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "one list of two passages and what stands between them",
     "> [spoiler:teased] One‹\n\nTwo\n\n> [spoiler:hidden] Three",
     (editor) => editor.chain().selectAll().toggleBulletList().run() && editor.commands.focus("end"),
-    "> [spoiler:hidden]\n>\n> - One\n> - Two\n> - ThreeX",
+    "- > [spoiler:teased] One\n- Two\n- > [spoiler:hidden] ThreeX",
   ],
   [
     "an undone Delete at its end, which leaves the words below as they were",
@@ -245,7 +245,7 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "Enter twice in the midst of a quote",
     "> Zero\n>\n> [spoiler:hidden] One‹\n>\n> Two",
     press("Enter", "Enter"),
-    "> Zero\n>\n> [spoiler:hidden] One\n\n> X\n>\n> [spoiler:hidden] Two",
+    "> Zero\n>\n> [spoiler:hidden] One\n\nX\n\n> [spoiler:hidden] Two",
   ],
   [
     "no quote in an item",

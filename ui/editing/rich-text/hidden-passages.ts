@@ -3,13 +3,14 @@
  * every text that players get.
  */
 import { Extension } from "@tiptap/core";
-import { isHistoryTransaction } from "@tiptap/pm/history";
-import { Fragment, NodeRange, Slice, type Node } from "@tiptap/pm/model";
+import { NodeRange, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection, type EditorState, type Selection, type Transaction } from "@tiptap/pm/state";
-import { Mapping } from "@tiptap/pm/transform";
+import type { Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
-import { keptLineAt, type Line, linesOf } from "./kept-passages.ts";
+import { sliceFromMarkdown } from "./clipboard.ts";
+import { isSpoiler, keepHidden, type MarkerForm, textAt, withMarkers, withWhole } from "./hide-again.ts";
+import { keptLineAt, type Line, linesIn, linesOf, MAY_KEEP } from "./kept-passages.ts";
 
 const MARKER = /^\[spoiler:\w+\]\s*/;
 /** A quote can also be for one audience only. */
@@ -26,26 +27,26 @@ declare module "@tiptap/core" {
 }
 
 /** The marker at the start of a quote, with the white space after it; empty when the quote hides nothing. */
-function markerOf(quote: Node | null | undefined, form = MARKER): string {
-  // Asked of every block at every key.
-  if (quote?.type.name !== "blockquote") return "";
-  const words = quote.firstChild?.firstChild;
-  if (quote.firstChild?.type.name !== "paragraph" || !words?.isText || words.marks.length > 0) return "";
+const markerOf = (quote: Node | null | undefined, form = MARKER): string =>
+  quote?.type.name === "blockquote" ? markerBefore(quote.firstChild, form) : "";
+
+function markerBefore(block: Node | null, form = MARKER_OR_AUDIENCE): string {
+  const words = block?.firstChild;
+  if (block?.type.name !== "paragraph" || !words?.isText || words.marks.length > 0) return "";
   return form.exec(words.text ?? "")?.[0] ?? "";
 }
 
 const keptBackBy = (quote: Node | null) => markerOf(quote, MARKER_OR_AUDIENCE);
 
-interface Passage {
+interface MarkedQuote {
   from: number;
   quote: Node;
 }
 
 /** The innermost quote with a marker around the whole selection. */
-function markedQuoteAround({ $from, $to }: Selection, form: RegExp): Passage | null {
+function markedQuoteAround({ $from, $to }: Selection): MarkedQuote | null {
   for (let depth = $from.sharedDepth($to.pos); depth > 0; depth -= 1) {
-    if (markerOf($from.node(depth), form) !== "")
-      return { from: $from.before(depth), quote: $from.node(depth) };
+    if (markerOf($from.node(depth)) !== "") return { from: $from.before(depth), quote: $from.node(depth) };
   }
   return null;
 }
@@ -63,7 +64,7 @@ function markerAbove({ $from, $to }: Selection): { from: number; to: number } | 
 }
 
 export const isHiddenPassageAround = ({ selection }: EditorState): boolean =>
-  markedQuoteAround(selection, MARKER) !== null || markerAbove(selection) !== null;
+  markedQuoteAround(selection) !== null || markerAbove(selection) !== null;
 
 /** How secret the passage is that the selection ends in. */
 export function levelAtCaret({ selection: { $to } }: EditorState): SpoilerLevel {
@@ -86,7 +87,7 @@ export function hidePassage(state: EditorState, tr: Transaction): boolean {
   const range = tr.doc.resolve(start).blockRange(tr.doc.resolve(end), (node) => node === tr.doc);
   if (!range) return false;
   tr.wrap(range, [{ type: blockquote }]);
-  markQuote(tr, range.start, HIDDEN_BLOCK_MARKER);
+  markBlock(tr, range.start + 1, HIDDEN_BLOCK_MARKER);
   // Selected words stay selected. Whoever was only writing there writes on, and replaces nothing.
   if (!selection.empty) {
     const quote = tr.doc.nodeAt(range.start)!;
@@ -98,11 +99,13 @@ export function hidePassage(state: EditorState, tr: Transaction): boolean {
   return true;
 }
 
-function markQuote(tr: Transaction, at: number, marker: string): void {
+/** Puts a marker in front of a block in a quote. It hides what follows there, too. */
+function markBlock(tr: Transform, at: number, marker: string): void {
   const { schema } = tr.doc.type;
-  const inside = at + 1;
-  if (tr.doc.nodeAt(inside)?.type.name === "paragraph") tr.insert(inside + 1, schema.text(`${marker} `));
-  else tr.insert(inside, schema.node("paragraph", null, schema.text(marker)));
+  const block = tr.doc.nodeAt(at);
+  if (block?.type.name === "paragraph")
+    tr.replaceWith(at + 1, at + 1 + markerBefore(block).length, schema.text(`${marker} `));
+  else tr.insert(at, schema.node("paragraph", null, schema.text(marker)));
 }
 
 /** Makes the selected words of a paragraph a paragraph of their own, without the spaces around them. */
@@ -123,14 +126,9 @@ function setApart(tr: Transaction, selectedFrom: number, selectedTo: number): bo
   return true;
 }
 
-/** Every piece that is not text, such as a link, counts as one letter. */
-function textAt(document: Node, from: number, to: number): string {
-  return document.textBetween(from, to, "\ufffc", "\ufffc");
-}
-
 export function showPassage(state: EditorState, tr: Transaction): boolean {
   tr.setMeta("shown", true);
-  const passage = markedQuoteAround(state.selection, MARKER);
+  const passage = markedQuoteAround(state.selection);
   if (!passage) {
     const marker = markerAbove(state.selection);
     if (marker) tr.delete(marker.from, marker.to);
@@ -144,204 +142,52 @@ export function showPassage(state: EditorState, tr: Transaction): boolean {
   return true;
 }
 
-/**
- * What was hidden stays so until somebody shows it: through Enter twice in its middle, which makes two quotes of it, words
- * typed in front of the marker, the marker made bold, a heading or a list, and sentences written anew with the marker among
- * them.
- */
-function keepHidden(
-  changes: readonly Transaction[],
-  before: EditorState,
-  { doc, tr }: EditorState,
-): Transaction | null {
-  const isTaken = (change: Transaction) =>
-    change.getMeta("loaded") || change.getMeta("shown") || isHistoryTransaction(change);
-  if (!changes.some((change) => change.docChanged) || changes.some(isTaken)) return null;
-  const firstChange = before.doc.content.findDiffStart(doc.content);
-  if (firstChange === null) return null;
-  const lastChange = before.doc.content.findDiffEnd(doc.content)!.a;
-  const now = new Mapping(changes.flatMap((change) => change.mapping.maps));
-  /** The markers that blocks need, by their places. */
-  const uncovered = new Map<number, string>();
-  /** The quotes that lost their markers where they stand. */
-  const unmarked = new Set<number>();
-  before.doc.forEach((passage, at) => {
-    // A long text has many passages, and a key press changes one at most.
-    const end = at + passage.nodeSize;
-    if (end < Math.min(firstChange, lastChange) || at > Math.max(firstChange, lastChange)) return;
-    const written = keptBackBy(passage);
-    if (written === "") return;
-    const marker = written.trimEnd();
-    /** What is left of it. */
-    const letters = Array.from(written, (_letter, index) => now.mapResult(at + 2 + index)).filter(
-      (letter) => !letter.deletedAfter,
-    );
-    const start = letters[0]?.pos ?? 0;
-    const isWhole = textAt(doc, start, Math.min(start + marker.length, doc.content.size)) === marker;
-    const quote = now.mapResult(at);
-    if (!isWhole && !quote.deletedAfter) unmarked.add(quote.pos);
-    const words = quote.deletedAfter ? now.map(at + 2 + marker.length) : quote.pos + 1;
-    const from = isWhole ? start : words;
-    const to = Math.max(from, now.map(end - 1, -1));
-    doc.nodesBetween(from, to, (block, place) => {
-      if (block.content.size === 0 || keptBackBy(block) !== "") return false;
-      const last = Math.min(to, place + block.nodeSize - 1);
-      // What only touches the passage holds none of it.
-      if (!unmarked.has(place) && textAt(doc, Math.max(from, place + 1), last) === "") return false;
-      // Passages that became one block are as secret as can be, unless they agree.
-      uncovered.set(place, (uncovered.get(place) ?? marker) === marker ? marker : HIDDEN_BLOCK_MARKER);
-      for (const { pos } of letters) {
-        if (pos > place && pos < last) tr.delete(tr.mapping.map(pos), tr.mapping.map(pos + 1));
-      }
-      return false;
-    });
-  });
-  // From the end, so that the earlier places stay true.
-  for (const [place, marker] of [...uncovered].toSorted(([a], [b]) => b - a)) {
-    const at = tr.mapping.map(place);
-    if (unmarked.has(place)) markQuote(tr, at, marker);
-    else hideBlock(tr, at, marker);
-  }
-  const edited = { start: Math.min(firstChange, lastChange), end: Math.max(firstChange, lastChange) };
-  keepInside(before.doc, edited, now, tr);
-  return tr.docChanged ? tr : null;
-}
+const FORM: MarkerForm = { linesIn, hide: hideLine };
 
-/** The same for a passage in an item, or one that begins in the midst of a quote: it is marked anew where it stands. */
-function keepInside(
-  before: Node,
-  edited: { start: number; end: number },
-  now: Mapping,
-  tr: Transaction,
-): void {
-  before.forEach((block, at, index) => {
-    if (at + block.nodeSize < edited.start || at > edited.end) return;
-    const lines = linesOf(block);
-    // Most keys only change words, and a hidden chapter has thousands of lines.
-    const inPlace = tr.doc.maybeChild(index);
-    if (inPlace && areMarkedAlike(lines, linesOf(inPlace))) return;
-    for (const { from, to, marker, markerLength } of lines) {
-      if (marker === null) continue;
-      const place = (position: number, side: number) => {
-        const { pos, deletedAfter } = now.mapResult(at + position, side);
-        return { pos: tr.mapping.map(pos, side), isGone: deletedAfter };
-      };
-      const paragraph = place(from - 1, 1);
-      const start = place(from + markerLength, 1).pos;
-      const end = place(to, -1).pos;
-      const isLeft = start < end && textAt(tr.doc, start, end).trim() !== "";
-      // A paragraph that had the marker stays hidden, also while it is written anew.
-      const isOpening = markerLength > 0 && !paragraph.isGone;
-      if (!isLeft && !isOpening) continue;
-      const words = isLeft ? start : paragraph.pos + 1;
-      if (keptLineAt(tr.doc, words)) continue;
-      const done = tr.steps.length;
-      for (let letter = from + markerLength - 1; letter >= from; letter -= 1) {
-        const { pos, isGone } = place(letter, 1);
-        if (!isGone) tr.delete(pos, pos + 1);
-      }
-      hideInside(tr, tr.mapping.slice(done).map(words), marker);
-    }
-  });
-}
-
-const areMarkedAlike = (lines: readonly Line[], others: readonly Line[]): boolean =>
-  lines.length === others.length &&
-  lines.every(({ marker, markerLength }, index) => {
-    const other = others[index]!;
-    return other.marker === marker && other.markerLength === markerLength;
-  });
-
-/** What follows in the same quote is hidden with it. */
-function hideInside(tr: Transaction, words: number, marker: string): void {
-  const $words = tr.doc.resolve(words);
-  const place = $words.before();
-  const around = $words.node(-1);
-  if (around.type.name === "blockquote") return markQuote(tr, place - 1, marker);
-  // An item begins with a paragraph, be it an empty one.
-  const isFirstOfItem = around.type.name === "listItem" && $words.index(-1) === 0;
-  if (isFirstOfItem) tr.insert(place, $words.parent.type.schema.node("paragraph"));
-  hideBlock(tr, isFirstOfItem ? place + 2 : place, marker);
-}
-
-function hideBlock(tr: Transaction, at: number, marker: string): void {
-  const { blockquote } = tr.doc.type.schema.nodes;
-  const block = tr.doc.nodeAt(at)!;
-  let quoteAt = at;
-  if (block.type !== blockquote) {
-    const { depth } = tr.doc.resolve(at);
-    const range = new NodeRange(tr.doc.resolve(at + 1), tr.doc.resolve(at + block.nodeSize - 1), depth);
-    tr.wrap(range, [{ type: blockquote! }]);
-  } else if (block.childCount > 1 && block.firstChild!.isTextblock && block.firstChild!.content.size === 0) {
+/** Hides a whole block, with all around it that holds nothing else than the passage. */
+function hideLine(tr: Transform, { from }: Line, start: number, end: number, marker: string): void {
+  const $words = tr.doc.resolve(from);
+  const { blockquote, listItem, paragraph } = tr.doc.type.schema.nodes;
+  const isAlone = (depth: number) =>
+    textAt(tr.doc, $words.start(depth), start).trim() === "" &&
+    textAt(tr.doc, end, $words.end(depth)).trim() === "";
+  let { depth } = $words;
+  while (depth > 1 && $words.node(depth - 1).type !== blockquote && isAlone(depth - 1)) depth -= 1;
+  if ($words.node(depth).type === listItem) depth += 1;
+  const place = $words.before(depth);
+  const around = $words.node(depth - 1);
+  if (around.type === blockquote) {
+    markBlock(tr, place, marker);
     // An empty line at the start is where somebody goes on outside of the passage.
-    tr.lift(tr.doc.resolve(at + 2).blockRange()!, 0);
-    quoteAt += block.firstChild!.nodeSize;
+    const isBelowEmptyLine = $words.index(depth - 1) === 1 && around.firstChild!.content.size === 0;
+    const first = tr.doc.resolve($words.start(depth - 1) + 1);
+    if (isBelowEmptyLine && first.parent.isTextblock) tr.lift(first.blockRange()!, depth - 2);
+    return;
   }
-  markQuote(tr, quoteAt, marker);
+  // An item begins with a paragraph, be it an empty one.
+  const isFirstOfItem = around.type === listItem && $words.index(depth - 1) === 0;
+  if (isFirstOfItem) tr.insert(place, paragraph!.create());
+  const at = isFirstOfItem ? place + 2 : place;
+  const $at = tr.doc.resolve(at);
+  tr.wrap(new NodeRange($at, tr.doc.resolve(at + $at.nodeAfter!.nodeSize), $at.depth), [
+    { type: blockquote! },
+  ]);
+  markBlock(tr, at + 1, marker);
 }
 
-/** A hidden passage is pasted as one, not as words in the middle of others. So are lines, as of code or a table. */
-function withClosedPassages({ content, openStart, openEnd }: Slice): Slice {
-  const isWhole = (block: Node | null) =>
-    keptBackBy(block) !== "" || (block?.type.spec.code === true && block.textContent.includes("\n"));
-  return new Slice(
-    content,
-    isWhole(content.firstChild) ? 0 : openStart,
-    isWhole(content.lastChild) ? 0 : openEnd,
-  );
-}
+const holdsPassage = (block: Node) => linesOf(block).some(({ marker }) => marker !== null);
 
-/** Whoever takes whole lines of a hidden passage elsewhere does not think of its marker. */
-function withMarkerOfLines(slice: Slice, { state }: EditorView): Slice {
-  const { $from, $to } = state.selection;
-  const passage = markedQuoteAround(state.selection, MARKER_OR_AUDIENCE);
-  if (!passage) return withMarkerAbove(slice, state);
-  const { from, quote } = passage;
-  const marker = keptBackBy(quote);
-  const words = from + 2 + marker.length;
-  const start = Math.max($from.pos, words);
-  const isWithinLine =
-    $from.sameParent($to) &&
-    $from.parent.isTextblock &&
-    (start > Math.max($from.start(), words) || $to.pos < $to.end());
-  if (isWithinLine || start > $to.pos) return slice;
-  const lines = quote.cut(start - from - 1, $to.pos - from - 1);
-  return new Slice(Fragment.from(withMarker(lines, marker)), 0, 0);
-}
+/** Lines of code, or of a table, are pasted whole too. */
+const isWhole = (block: Node): boolean =>
+  block.type.spec.code
+    ? block.textContent.includes("\n")
+    : block.type.name === "blockquote" && holdsPassage(block);
 
-/** The same where the selection goes on below the passage. */
-function withMarkerAbove(slice: Slice, { doc, selection: { $from, $to } }: EditorState): Slice {
-  for (let depth = $from.sharedDepth($to.pos) + 1; depth <= $from.depth; depth += 1) {
-    const quote = $from.node(depth);
-    const marker = keptBackBy(quote);
-    if (marker === "") continue;
-    const from = $from.before(depth);
-    const start = Math.max($from.pos, from + 2 + marker.length);
-    if (textAt(doc, start, $from.end(depth)).trim() === "") return slice;
-    const lines = withMarker(quote.cut(start - from - 1), marker);
-    return new Slice(withFirst(slice.content, lines, depth), depth - 1, slice.openEnd);
-  }
-  return slice;
-}
-
-/** `depth`: how far in the first block stands that gives way, from 1. */
-function withFirst(content: Fragment, block: Node, depth: number): Fragment {
-  const first = content.firstChild!;
-  return content.replaceChild(
-    0,
-    depth === 1 ? block : first.copy(withFirst(first.content, block, depth - 1)),
-  );
-}
-
-function withMarker(quote: Node, marker: string): Node {
-  const text = Fragment.from(quote.type.schema.text(marker));
-  const first = quote.firstChild!;
-  const { paragraph } = quote.type.schema.nodes;
-  return quote.copy(
-    first.type === paragraph
-      ? quote.content.replaceChild(0, first.copy(text.append(first.content)))
-      : Fragment.from(paragraph!.create(null, text)).append(quote.content),
-  );
+/** Into code, a text is pasted letter by letter, unless it hides some. */
+function readPassages(slice: Slice, { state: { schema } }: EditorView): Slice {
+  const code = slice.content.firstChild?.text ?? "";
+  const read = MAY_KEEP.test(code) ? sliceFromMarkdown(schema, code) : null;
+  return withWhole(read?.content.content.some(holdsPassage) ? read : slice, isWhole);
 }
 
 /**
@@ -350,20 +196,28 @@ function withMarker(quote: Node, marker: string): Node {
  */
 function pasteBelow(
   { selection, tr }: Pick<EditorState, "selection" | "tr">,
-  { content }: Slice,
+  slice: Slice,
 ): Transaction | null {
-  if (selection.$from.depth < 2 || !content.content.some((block) => keptBackBy(block) !== "")) return null;
+  const { content } = slice;
+  const isAmongBlocks = selection.$from.depth < 2 && !selection.$from.parent.type.spec.code;
+  if (isAmongBlocks || !content.content.some(holdsPassage)) return null;
   const { $from } = tr.deleteSelection().selection;
   const marker = keptBackBy($from.node(1));
   const isSpent = marker !== "" && $from.node(1).content.size === marker.length + 2;
   const pasted = content.firstChild!;
-  if (!isSpent && content.childCount === 1 && keptBackBy(pasted).trimEnd() === marker.trimEnd()) {
+  const isAlike = marker !== "" && keptBackBy(pasted).trimEnd() === marker.trimEnd();
+  if (isAlike && !isSpent && content.childCount === 1) {
+    const words = $from.start(1) + 1 + marker.length;
+    if ($from.pos < words) tr.setSelection(TextSelection.create(tr.doc, words));
     const lines = pasted.content.cut(1 + keptBackBy(pasted).length);
     return tr.replaceSelection(Slice.maxOpen(lines)).scrollIntoView();
   }
-  const place = isSpent ? $from.before(1) : $from.after(1);
-  tr.replaceWith(place, $from.after(1), content);
-  return tr.setSelection(TextSelection.near(tr.doc.resolve(place + content.size), -1)).scrollIntoView();
+  const end = $from.after(1);
+  const steps = tr.steps.length;
+  tr.replace(isSpent ? $from.before(1) : end, end, slice);
+  return tr
+    .setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.slice(steps).map(end)), -1))
+    .scrollIntoView();
 }
 
 function dropBelow(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): Transaction | null {
@@ -381,32 +235,25 @@ function dropBelow(view: EditorView, event: DragEvent, slice: Slice, isMoved: bo
  */
 function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean): Transaction | null {
   const { $from, empty } = selection;
-  const depth = $from.depth - 1;
-  if (!empty || depth < 1) return null;
-  const quote = $from.node(depth);
-  const marker = keptBackBy(quote);
-  const at = $from.before(depth);
-  const start = at + 2;
-  const words = start + marker.length;
-  const isAtEnd = !isForwards && $from.pos >= start + marker.trimEnd().length && $from.pos <= words;
-  if (marker === "" || ($from.pos !== start && !isAtEnd))
-    return !isForwards && isAtMarkerInside(doc, $from.pos) ? tr : null;
-  if (quote.content.size === marker.length + 2) {
-    tr.delete(start, words).setMeta("shown", true);
-    return tr.lift(tr.selection.$from.blockRange()!, depth - 1);
+  if (!empty || $from.depth < 2) return null;
+  const block = $from.before(1);
+  const caret = $from.pos - block;
+  const lines = linesOf($from.node(1));
+  const index = lines.findIndex(({ from, to }) => from <= caret && caret <= to);
+  const { from, to, marker, markerLength } = lines[index] ?? { marker: null };
+  if (marker === null || markerLength === 0) return null;
+  const words = from + markerLength;
+  const isAtEnd = !isForwards && caret >= from + marker.length && caret <= words;
+  if (caret !== from && !isAtEnd) return null;
+  if (to === words && !lines[index + 1]?.marker) {
+    tr.delete(block + from, block + words).setMeta("shown", true);
+    return tr.lift(tr.selection.$from.blockRange()!, $from.depth - 2);
   }
-  if (isForwards) return tr.setSelection(TextSelection.create(doc, words));
-  const above = doc.resolve(at).nodeBefore;
-  const isAlike = keptBackBy(above).trimEnd() === marker.trimEnd();
-  return isAlike && above!.lastChild!.type.name === "paragraph" ? tr.delete(at - 2, words) : tr;
-}
-
-/** At the marker of a passage that begins in the midst of a quote, and that has words. */
-function isAtMarkerInside(document: Node, caret: number): boolean {
-  const { from, to, marker, markerLength } = keptLineAt(document, caret) ?? { marker: null };
-  if (marker === null || markerLength === 0 || to === from + markerLength) return false;
-  const place = caret - document.resolve(caret).before(1);
-  return place === from || (place >= from + marker.length && place <= from + markerLength);
+  if (isForwards) return tr.setSelection(TextSelection.create(doc, block + words));
+  const quote = doc.resolve($from.before($from.depth - 1));
+  const isAlike = keptBackBy(quote.nodeBefore).trimEnd() === keptBackBy(quote.nodeAfter).trimEnd();
+  const isJoined = isAlike && $from.index(-1) === 0 && quote.nodeBefore?.lastChild?.type.name === "paragraph";
+  return isJoined ? tr.delete(quote.pos - 2, block + words) : tr;
 }
 
 function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {
@@ -455,8 +302,6 @@ function shadesIn(block: Node, at: number, lines: readonly Line[]): Shade[] {
   return shades;
 }
 
-const isSpoiler = (marker: string | null): boolean => marker?.startsWith("[spoiler:") === true;
-
 export const hiddenPassages = Extension.create({
   name: "hiddenPassages",
   // Its keys come before those that join and lift blocks.
@@ -485,10 +330,10 @@ export const hiddenPassages = Extension.create({
   },
   addProseMirrorPlugins: () => [
     new Plugin({
-      appendTransaction: keepHidden,
+      appendTransaction: keepHidden(FORM),
       props: {
-        transformCopied: withMarkerOfLines,
-        transformPasted: withClosedPassages,
+        transformCopied: withMarkers(FORM),
+        transformPasted: readPassages,
         handlePaste: (view, _event, slice) => dispatchIfAny(view, pasteBelow(view.state, slice)),
         handleDrop: (view, event, slice, isMoved) =>
           dispatchIfAny(view, dropBelow(view, event, slice, isMoved)),

@@ -13,13 +13,14 @@ export interface Line {
   to: number;
   /** What hides it, as it is written; null for a line that everybody reads. */
   marker: string | null;
-  /** How long the marker is that stands at its start, with the white space after it. */
+  /** How long the marker is that hides it from its start on, with the white space after it. */
   markerLength: number;
 }
 
 /** Most texts keep nothing back, and need no judge. */
 export const MAY_KEEP = /\[\s*(?:spoiler|audience)\s*:/i;
-const MARKER = /^\[(?:spoiler:\w+|audience:[^\]]+)\]\s*/i;
+/** In a screenplay, the sign of a quote is a part of the text. */
+const MARKER = /^[^\p{L}[]*\[(?:spoiler:\w+|audience:[^\]]+)\\?\]\s*/iu;
 
 const NONE: readonly Line[] = [];
 const known = new WeakMap<Node, readonly Line[]>();
@@ -28,6 +29,19 @@ const known = new WeakMap<Node, readonly Line[]>();
 export function linesOf(block: Node): readonly Line[] {
   let lines = known.get(block);
   if (!lines) known.set(block, (lines = judged(block)));
+  return lines;
+}
+
+/** The lines of all blocks that a range touches, by their places in the document. */
+export function linesIn(document: Node, from: number, to: number): readonly Line[] {
+  const lines: Line[] = [];
+  document.forEach((block, at) => {
+    if (at + block.nodeSize < from || at > to) return;
+    const own = MAY_KEEP.test(block.textContent)
+      ? linesOf(block)
+      : judgeLines([...writtenLines(block, 0, "")]);
+    lines.push(...own.map((line) => ({ ...line, from: at + line.from, to: at + line.to })));
+  });
   return lines;
 }
 
@@ -45,19 +59,38 @@ function judged(block: Node): readonly Line[] {
   return MAY_KEEP.test(block.textContent) ? judgeLines([...writtenLines(block, 0, "")]) : NONE;
 }
 
-export function judgeLines(written: readonly WrittenLine[]): Line[] {
-  const text = written.map((line) => line.sign + line.words).join("\n");
-  const spoilers = spoilerBlocks(text).map((found) => ({ ...found, marker: `[spoiler:${found.level}]` }));
-  const spoilerAt = markersOf(spoilers);
-  const tagAt = markersOf(taggedPassages(text));
+function judgeLines(written: readonly WrittenLine[]): Line[] {
+  const verdictAt = judge(written.map((line) => line.sign + line.words).join("\n"));
   let start = 0;
   return written.flatMap(({ sign, words, from }) => {
-    const marker = spoilerAt(start) ?? tagAt(start);
+    const verdict = verdictAt(start);
     start += sign.length + words.length + 1;
-    if (from === null) return [];
-    const markerLength = marker === null ? 0 : (MARKER.exec(words)?.[0].length ?? 0);
-    return { from, to: from + words.length, marker, markerLength };
+    return from === null ? [] : [judgedLine(words, from, verdict)];
   });
+}
+
+export const judgedLine = (words: string, from: number, { marker, opens }: Verdict): Line => ({
+  from,
+  to: from + words.length,
+  marker,
+  markerLength: opens ? (MARKER.exec(words)?.[0].length ?? 0) : 0,
+});
+
+export interface Verdict {
+  marker: string | null;
+  /** Whether the passage begins with this line. */
+  opens: boolean;
+}
+
+/** Judges the lines of a text by where they start. Ask from the first to the last. */
+export function judge(text: string): (start: number) => Verdict {
+  const spoilers = spoilerBlocks(text).map((found) => ({ ...found, marker: `[spoiler:${found.level}]` }));
+  const spoilerAt = passageOf(spoilers);
+  const tagAt = passageOf(taggedPassages(text));
+  return (start) => {
+    const passage = spoilerAt(start) ?? tagAt(start);
+    return { marker: passage?.marker ?? null, opens: passage?.start === start };
+  };
 }
 
 interface Passage {
@@ -66,13 +99,13 @@ interface Passage {
   marker: string;
 }
 
-/** Tells which of them a place is in. Ask from the first place to the last. */
-function markersOf(passages: readonly Passage[]): (place: number) => string | null {
+/** Tells which of them a place is in. */
+function passageOf(passages: readonly Passage[]): (place: number) => Passage | null {
   let next = 0;
   return (place) => {
     while (next < passages.length && passages[next]!.end < place) next += 1;
     const passage = passages[next];
-    return passage && passage.start <= place ? passage.marker : null;
+    return passage && passage.start <= place ? passage : null;
   };
 }
 
@@ -95,7 +128,7 @@ function taggedPassages(text: string): Passage[] {
   return passages;
 }
 
-export interface WrittenLine {
+interface WrittenLine {
   /** Tells which quotes the line is in. */
   sign: string;
   words: string;
@@ -103,7 +136,7 @@ export interface WrittenLine {
   from: number | null;
 }
 
-export function* writtenLines(block: Node, at: number, sign: string): Generator<WrittenLine> {
+function* writtenLines(block: Node, at: number, sign: string): Generator<WrittenLine> {
   if (block.isTextblock) {
     let from = at + 1;
     let lineSign = block.type.name === "heading" ? `${sign}# ` : sign;

@@ -87,7 +87,7 @@ test("a stricter marker inside a visible block still hides what follows it", () 
   expect(stripSpoilerBlocks(text, "public")).toBe("> [spoiler:public] Known.");
   expect(splitSpoilerBlocks(text)).toEqual([
     { kind: "spoiler", level: "public", markdown: "Known." },
-    { kind: "spoiler", level: "hidden", markdown: "Secret.\n[spoiler:public] Secret too." },
+    { kind: "spoiler", level: "hidden", markdown: "Secret.\nSecret too." },
   ]);
 });
 

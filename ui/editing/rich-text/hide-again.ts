@@ -1,0 +1,159 @@
+/**
+ * What was hidden stays so until somebody shows it, wherever an edit leaves it and whatever becomes of its marker. Prose and
+ * screenplays write their markers differently, so each brings its own form.
+ */
+import { isHistoryTransaction } from "@tiptap/pm/history";
+import { Fragment, Slice, type Node } from "@tiptap/pm/model";
+import type { EditorState, Transaction } from "@tiptap/pm/state";
+import { Mapping, Transform } from "@tiptap/pm/transform";
+import type { EditorView } from "@tiptap/pm/view";
+
+import { rankOf, SPOILER_LEVEL_RANK } from "../../../common/spoiler-levels.ts";
+import type { Line } from "./kept-passages.ts";
+
+export interface MarkerForm {
+  /** The lines of all blocks that a range touches, by their places in the document. */
+  linesIn: (document: Node, from: number, to: number) => readonly Line[];
+  /** Marks a line that holds words of a passage. What is left of that reaches from `start` to `end`. */
+  hide: (tr: Transform, line: Line, start: number, end: number, marker: string) => void;
+}
+
+/** Where a place was taken to, and whether what stood behind it is gone. */
+type Way = (place: number, side: -1 | 1) => { pos: number; deletedAfter: boolean };
+
+export const keepHidden =
+  (form: MarkerForm) =>
+  (
+    changes: readonly Transaction[],
+    { doc: before }: EditorState,
+    { doc, tr }: EditorState,
+  ): Transaction | null => {
+    const isTaken = (change: Transaction) =>
+      change.getMeta("loaded") || change.getMeta("shown") || isHistoryTransaction(change);
+    if (!changes.some((change) => change.docChanged) || changes.some(isTaken)) return null;
+    const start = before.content.findDiffStart(doc.content);
+    if (start === null) return null;
+    const end = before.content.findDiffEnd(doc.content)!;
+    const lines = form.linesIn(before, Math.min(start, end.a), Math.max(start, end.a));
+    if (lines.every(({ marker }) => marker === null)) return null;
+    const now = new Mapping(changes.flatMap(({ mapping }) => mapping.maps));
+    // Most keys only change words.
+    const edited = form.linesIn(doc, Math.min(start, end.b), Math.max(start, end.b));
+    if (lines.length === edited.length && lines.every((line, index) => isInPlace(line, edited[index]!, now)))
+      return null;
+    hideAgain(tr, form, lines, (place, side) => now.mapResult(place, side));
+    return tr.docChanged ? tr : null;
+  };
+
+const isInPlace = ({ from, to, marker, markerLength }: Line, other: Line, now: Mapping): boolean =>
+  marker === other.marker &&
+  markerLength === other.markerLength &&
+  (marker === null || (now.map(from, -1) >= other.from && now.map(to) <= other.to));
+
+/** Whoever takes whole lines of a hidden passage elsewhere does not think of its marker. Words of one line are mere words. */
+export const withMarkers =
+  (form: MarkerForm) =>
+  (slice: Slice, { state: { doc, selection } }: Pick<EditorView, "state">): Slice => {
+    const { $from, $to, from, to } = selection;
+    // A passage that begins further down takes its marker along.
+    const lines = form.linesIn(doc, from, from);
+    const line = lines.find((other) => other.from <= from && to <= other.to);
+    if (line && (from > line.from + line.markerLength || to < line.to)) return slice;
+    const cut = new Transform(doc.cut(from, to));
+    hideAgain(cut, form, lines, (place) => ({
+      pos: Math.min(Math.max(place, from), to) - from + $from.depth,
+      deletedAfter: place < from || place >= to,
+    }));
+    return cut.docChanged ? new Slice(cut.doc.content, $from.depth, $to.depth) : slice;
+  };
+
+/** Whoever pastes a hidden passage gets it whole, not as words in the middle of others. */
+export function withWhole({ content, openStart, openEnd }: Slice, isWhole: (block: Node) => boolean): Slice {
+  const openUntilWhole = (side: "firstChild" | "lastChild", most: number) => {
+    let depth = 0;
+    for (let block = content[side]; block && depth < most && !isWhole(block); block = block[side]) depth += 1;
+    return depth;
+  };
+  const start = openUntilWhole("firstChild", openStart);
+  const blocks = start === openStart ? content : filled(content, start);
+  return new Slice(blocks, start, openUntilWhole("lastChild", openEnd));
+}
+
+/** An item whose first words were left behind begins with an empty line, unless it is one of the blocks that are `open`. */
+function filled(content: Fragment, open: number): Fragment {
+  const blocks = content.content.map((block, index) => {
+    if (block.isTextblock || block.isLeaf) return block;
+    const isOpen = index === 0 && open > 0;
+    const inner = filled(block.content, isOpen ? open - 1 : 0);
+    return isOpen ? block.copy(inner) : (block.type.createAndFill(block.attrs, inner) ?? block);
+  });
+  return Fragment.from(blocks);
+}
+
+/** Marks anew what is left of some passages, as far as it is not hidden there. */
+function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way: Way): void {
+  const placeOf = (place: number, side: -1 | 1) => tr.mapping.map(way(place, side).pos, side);
+  for (const { from, to, marker, markerLength } of passagesIn(lines)) {
+    const letters = Array.from({ length: markerLength }, (_, index) => from + index);
+    const left = letters.filter((letter) => !way(letter, 1).deletedAfter);
+    // Where it hides nothing, it is no marker.
+    if (left.length > 0 && !isMarker(tr.doc, form, placeOf(left[0]!, 1)))
+      for (const letter of left) tr.delete(placeOf(letter, 1), placeOf(letter, 1) + 1);
+
+    // Who writes its first words anew leaves the line, and means the same passage.
+    const isLineLeft = markerLength > 0 && !way(from - 1, 1).deletedAfter;
+    const isRewritten = isLineLeft && left.length < marker.length;
+    for (let done = -1; ;) {
+      const start = isRewritten ? placeOf(from, -1) : placeOf(from + markerLength, 1);
+      const end = Math.max(start, placeOf(to, -1));
+      const opening = isLineLeft ? placeOf(from - 1, 1) + 1 : start;
+      const isLeftIn = (line: Line) =>
+        (isLineLeft && line.from <= opening && opening <= line.to) ||
+        textAt(tr.doc, Math.max(start, line.from), Math.min(end, line.to)).trim() !== "";
+      const bare = form
+        .linesIn(tr.doc, opening, end)
+        .find((line) => line.from > done && !isAsSecret(line.marker, marker) && isLeftIn(line));
+      if (!bare) break;
+      const steps = tr.steps.length;
+      form.hide(tr, bare, start, end, marker);
+      done = tr.mapping.slice(steps).map(bare.to);
+    }
+  }
+}
+
+function isMarker(document: Node, form: MarkerForm, place: number): boolean {
+  const line = form.linesIn(document, place, place).find(({ from, to }) => from <= place && place <= to);
+  return line !== undefined && place < line.from + line.markerLength;
+}
+
+interface Passage extends Line {
+  marker: string;
+}
+
+/** Lines that one marker hides. */
+export function passagesIn(lines: readonly Line[]): Passage[] {
+  const passages: Passage[] = [];
+  let isOpen = false;
+  for (const line of lines) {
+    const { marker, markerLength, to } = line;
+    const last = passages.at(-1);
+    if (marker === null) isOpen = false;
+    else if (isOpen && markerLength === 0 && last!.marker === marker) last!.to = to;
+    else isOpen = passages.push({ ...line, marker }) > 0;
+  }
+  return passages;
+}
+
+/** Whoever is kept from one passage must not read the other. */
+const isAsSecret = (marker: string | null, other: string): boolean =>
+  marker === other || (isSpoiler(marker) && rankOfMarker(marker!) >= rankOfMarker(other));
+
+/** What is for one audience is hidden from all others. */
+const rankOfMarker = (marker: string): number =>
+  Math.min(SPOILER_LEVEL_RANK.hidden, isSpoiler(marker) ? rankOf(marker.slice(9, -1)) : Infinity);
+
+export const isSpoiler = (marker: string | null): boolean => marker?.startsWith("[spoiler:") === true;
+
+/** Every piece that is not text, such as a link, counts as one letter. */
+export const textAt = (document: Node, from: number, to: number): string =>
+  from < to ? document.textBetween(from, to, "\ufffc", "\ufffc") : "";
