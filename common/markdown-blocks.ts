@@ -1,8 +1,24 @@
 import { Marked, type Token, type Tokens } from "marked";
 
 import { emphasisSearch } from "./emphasis-search.ts";
+import { WIKI_LINK } from "./wiki-links.ts";
 
-const reader = new Marked({ tokenizer: emphasisSearch });
+const LINK_HERE = new RegExp(`^${WIKI_LINK.source}`);
+
+const reader = new Marked({
+  tokenizer: emphasisSearch,
+  extensions: [
+    {
+      // Or a back tick in one link would begin code that ends in the next.
+      name: "wikiLink",
+      level: "inline",
+      tokenizer(source) {
+        const raw = LINK_HERE.exec(source)?.[0];
+        return raw === undefined ? undefined : { type: "wikiLink", raw };
+      },
+    },
+  ],
+});
 
 /** The outermost blocks of a text, as far as they can be traced back to their places in it. Line breaks are `\n`. */
 export function topLevelBlocks(markdown: string): { start: number; token: Token }[] {

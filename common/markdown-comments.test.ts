@@ -21,6 +21,7 @@ test.each([
   // What only looks like code hides nothing less.
   ["\\`a <!-- b -->c\\`", "\\`a c\\`"],
   ["a ``` b\n\n<!-- c -->\n\nd ``` e", "a ``` b\n\n\n\nd ``` e"],
+  ["[[a|b`c]] <!-- d --> [[e|f`g]]", "[[a|b`c]]  [[e|f`g]]"],
   ["> ```\n> a\n\n<!-- b -->\n\n```\n<!-- c -->\n```", "> ```\n> a\n\n\n\n```\n<!-- c -->\n```"],
   ["a <!-- b\n\n``` -->\n\n<!-- c -->", "a \n\n"],
   [

@@ -200,11 +200,13 @@ test("galleries, pictures in texts, maps and World Builder questions reach the c
     "characters/old.png",
     "characters/new.png",
     "characters/my sketch.png",
+    "characters/old sketch (1).png",
     "maps/fen.map.svg",
     "maps/fen.map.png",
     "maps/fen.layers/ink.png",
   ];
-  const sketch = "![A sketch](images/characters/my%20sketch.png)";
+  const sketch =
+    "![A sketch](images/characters/my%20sketch.png) ![Another](<images/characters/old sketch (1).png>)";
   const questionsPath = "_world/world-builder/pack-questions.yaml";
   const questions = (id: string, depth: string) =>
     `{library: "pack:river", version: 1, questions: [{id: ${id}, text: Who?, category: nature, depth: ${depth}, answer: {type: short-text}}]}`;

@@ -568,15 +568,24 @@ interface OwnCreate {
   identity: string | null;
 }
 
-/** Takes back this landing's new files; none, unless every one of them provably still is the file it published. */
+/**
+ * Takes back this landing's new files; none, unless every one of them provably still is the file it published. They become
+ * staged files again: where a crash or another program stops this halfway, the landing can still be finished.
+ */
 async function withdraw(ownCreates: OwnCreate[]): Promise<boolean> {
   for (const { write, identity } of ownCreates) {
     if (identity === null || fileIdentity(write.full) !== identity) return false;
   }
   const changed = new Set<string>();
-  for (const { write } of ownCreates) {
-    await removePatiently(write.full);
-    changed.add(dirname(write.full));
+  try {
+    for (const { write } of ownCreates) {
+      // Between two names of one file a rename does nothing.
+      await removePatiently(write.temp);
+      await renamePatiently(write.full, write.temp);
+      changed.add(dirname(write.full));
+    }
+  } catch {
+    return false;
   }
   await flushFolders(changed);
   return true;

@@ -6,6 +6,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { persistEntryIntent } from "../entries/entry-intents.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
 import { recoverWorldBeforeLoad, setInterruptedSavesAside } from "../world/recovery-before-load.ts";
+import { ABSENT } from "../../common/persistence.ts";
+import { entryByteHash } from "./byte-token.ts";
+import { commitPreparedWrites } from "./landing.ts";
 import * as records from "./recovery-records.ts";
 import { setSaveNoticeListener } from "../base/save-notices.ts";
 
@@ -158,4 +161,34 @@ test("a file that is held for long refuses the save alone, and the next one goes
 
   expect(await saveHero(world)).toMatchObject({ status: "saved" });
   expect(await world.live()).toEqual([HERO]);
+});
+
+test("new files that cannot all be taken back from a refused save are finished at the next opening", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  const after = { "characters/ada.md": "Ada", "characters/bo.md": "Bo", [HERO]: "new" };
+  const { unlinkSync } = fs;
+  const refuse = (path: fs.PathLike) => {
+    if (/(?:bo|hero)\.md$/.test(String(path))) throw Object.assign(new Error("held"), { code: "EBUSY" });
+  };
+  vi.spyOn(fs, "renameSync").mockImplementation((from, to) => {
+    [from, to].forEach(refuse);
+    rename(from, to);
+  });
+  vi.spyOn(fs, "unlinkSync").mockImplementation((path) => {
+    refuse(path);
+    unlinkSync(path);
+  });
+  vi.spyOn(globalThis, "setTimeout").mockImplementation((work) => setImmediate(work) as never);
+  const writes = Object.entries(after).map(([relativePath, proposedBytes]) => ({
+    relativePath,
+    currentByteHash: relativePath === HERO ? entryByteHash("old") : ABSENT,
+    proposedBytes,
+    proposedByteHash: entryByteHash(proposedBytes),
+  }));
+  expect(await commitPreparedWrites(world.root, writes)).toMatchObject({ outcome: "interrupted" });
+  vi.restoreAllMocks();
+
+  expect(await recoverWorldBeforeLoad(world.root)).toMatchObject({ state: "recovered" });
+  for (const [path, text] of Object.entries(after)) expect(await world.text(path)).toBe(text);
+  expect(await world.live()).toHaveLength(3);
 });

@@ -180,6 +180,14 @@ test("a calendar that cannot be read for now stays the chosen one", async () => 
   expect(await config()).toContain('"tides"');
 });
 
+test("the active calendar stays so while another program holds its file", async () => {
+  await setActiveCalendar(world, "tides", "absent");
+  await put("tides.yaml", serialiseCalendarYaml(TIDES));
+  const held = Object.assign(new Error("held"), { code: "EBUSY" });
+  vi.spyOn(plainFiles, "readPlainFile").mockRejectedValueOnce(held);
+  expect(await getActiveCalendar(world, [{ id: "gregorian" }])).toBe("tides");
+});
+
 test("a damaged choice stops no reader, and nothing writes over it", async () => {
   await put("_config.json", "not json");
   expect(await getActiveCalendar(world, BOTH)).toBe("gregorian");

@@ -13,8 +13,10 @@ import { isNotFound } from "../base/file-presence.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
+import { isHeld } from "../base/patient-rename.ts";
 import { readPlainText } from "../base/plain-files.ts";
-import { entryFileExists } from "../disk/world-file-access.ts";
+import { entryFileExists, readEntryFile } from "../disk/world-file-access.ts";
+import { parseCalendarYaml } from "../formats/calendar-format.ts";
 import { oneFileObjectPath } from "../formats/one-file-address.ts";
 import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
@@ -103,13 +105,13 @@ function isActiveCalendarConfig(value: unknown): value is ActiveCalendarConfig {
 
 /**
  * The id of the active calendar among those of `listCalendars`; empty when there is none. A choice whose calendar is gone
- * moves to the first by name, on disk too where that is allowed.
+ * moves to the first by name, on disk too where that is allowed. One whose file another program holds for now stays.
  */
 export function getActiveCalendar(root: string, calendars: readonly { id: string }[]): Promise<string> {
   return withSystemWriteSlot(root, async () => {
     const { config, expected } = await readActiveConfigSnapshot(root);
     const wanted = config.active_calendar_id;
-    if (calendars.some(({ id }) => id === wanted)) return wanted;
+    if (calendars.some(({ id }) => id === wanted) || (await isHeldBack(root, wanted))) return wanted;
 
     const fallback = calendars[0]?.id;
     if (fallback === undefined) {
@@ -153,6 +155,16 @@ async function hasCalendarFile(root: string, id: string): Promise<boolean> {
     return await entryFileExists(root, oneFileObjectPath({ kind: "calendar", id }));
   } catch {
     return false;
+  }
+}
+
+/** Whether another program that has the file open is all that keeps the calendar from the list, or was until now. */
+async function isHeldBack(root: string, id: string): Promise<boolean> {
+  try {
+    const text = await readEntryFile(root, oneFileObjectPath({ kind: "calendar", id }));
+    return text !== null && parseCalendarYaml(text)?.id === id;
+  } catch (error) {
+    return isHeld(error);
   }
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import type { TrashItem } from "../../common/bin.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
@@ -32,4 +32,15 @@ test("the calendar that a world counted by counts again once it is back, unless 
   await store().chooseActive("gregorian");
   await takeCalendarBack(item);
   expect(store().activeCalendarId).toBe("tides");
+});
+
+test("an active calendar whose file is held is read as soon as it is free", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const store = useCalendarsStore.getState;
+  await store().load();
+  expect(store().activeCalendar()).toBeUndefined();
+  await core.bridge.calendarsSave({ id: "gregorian" } as CalendarDefinition, "absent");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(store().activeCalendar()).toBeDefined();
 });

@@ -110,14 +110,32 @@ export async function takeCalendarBack({ extra }: TrashItem): Promise<void> {
   if (store().calendars.some((calendar) => calendar.id === id)) await store().chooseActive(id);
 }
 
+const FIRST_PAUSE_MS = 5_000;
+let pauseMs = FIRST_PAUSE_MS;
+
+/**
+ * Another program can hold the active calendar's file for some seconds, and until it is read, dates are taken for wrong ones.
+ * Each pause is twice as long as the one before.
+ */
+function lookAgainLater(): void {
+  setTimeout(() => {
+    const { status, activeCalendar, refresh } = useCalendarsStore.getState();
+    if (status === "ready" && !activeCalendar()) void refresh();
+  }, pauseMs);
+  pauseMs *= 2;
+}
+
 export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions>({
   empty: { calendars: [], tokens: {}, activeCalendarId: null, activeCalendarToken: null },
   async read() {
     const { items, tokens } = await bridge().oneFileListWithTokens("calendar");
     // After the list: listing the calendars of a new world makes the built-in ones, and one of them is then active.
     const active = await fetchSingletonWithToken<string>("active-calendar");
+    const calendars = items as CalendarDefinition[];
+    if (active.items && !calendars.some(({ id }) => id === active.items)) lookAgainLater();
+    else pauseMs = FIRST_PAUSE_MS;
     return {
-      calendars: items as CalendarDefinition[],
+      calendars,
       tokens,
       activeCalendarId: active.items,
       activeCalendarToken: active.token,

@@ -8,8 +8,10 @@ import { isFilledText, isMapping, isText, mapStringsDeep } from "../../../common
 import { type ArchiveEntry, PICTURES_PREFIX } from "./archive.ts";
 
 export const PACK_IMAGES_DIR = "images/_packs";
+/** A path in a text. One with spaces stands in angle brackets. */
+export const PICTURE_PATH = /images\/(?:(?<=<images\/)[^<>\n]+|(?:[^\s()<>]|\([^\s()<>]*\))+)/;
 /** A picture or a link in a text: what stands before the path, and the path. */
-export const PICTURE_IN_TEXT = /(\]\(<?)(images\/[^\s()<>]+)/g;
+export const PICTURE_IN_TEXT = new RegExp(`(\\]\\(<?)(${PICTURE_PATH.source})`, "g");
 
 /** A picture's path in the archive without the leading `images/`. */
 export function pictureName(archivePath: string): string {

@@ -256,17 +256,17 @@ test.each([
 });
 
 test("a picture that only a text names is the pack's own there too", async () => {
-  await using world = await packTestWorld({ "images/quay.png": "My quay" });
+  await using world = await packTestWorld({ "images/old quay.png": "My quay" });
   const files = {
-    "characters/ada.md": packEntry("ada", "![](images/quay.png) ![](images/bell.png)"),
-    "images/quay.png": "Their quay",
+    "characters/ada.md": packEntry("ada", "![](<images/old quay.png>) ![](images/bell.png)"),
+    "images/old quay.png": "Their quay",
     "images/bell.png": "Their bell",
   };
   await world.importPack(files);
   expect((await world.entry("characters/ada.md")).content).toBe(
-    "![](images/_packs/river-folk/quay.png) ![](images/bell.png)",
+    "![](<images/_packs/river-folk/old quay.png>) ![](images/bell.png)",
   );
-  expect(await world.text("images/_packs/river-folk/quay.png")).toBe("Their quay");
+  expect(await world.text("images/_packs/river-folk/old quay.png")).toBe("Their quay");
   expect(await world.text("images/bell.png")).toBe("Their bell");
   expect((await world.importPack(files)).entries).toMatchObject([{ status: "skipped-content-equal" }]);
 });

@@ -128,7 +128,10 @@ function withPathsMoved(text: string, pictures: ReadonlyMap<string, string>): st
   const path = pictures.get(text);
   if (path !== undefined || !text.includes("](")) return path ?? text;
   return text.replaceAll(PICTURE_IN_TEXT, (found, before: string, written: string) => {
-    const there = pictures.get(decodeUriSafely(written));
-    return there === undefined ? found : before + encodeURI(there);
+    const path = decodeUriSafely(written);
+    const there = pictures.get(path);
+    if (there === undefined) return found;
+    // In the way that the other was written, or the entry would count as changed at the next import.
+    return before + (before.endsWith("<") && path === written ? there : encodeURI(there));
   });
 }

@@ -16,10 +16,14 @@ import { isFilledText, isMapping, isText } from "../../../common/unknown-values.
 import { confinedFullPath } from "../../disk/world-file-access.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import { splitRelativePath } from "../../formats/entry-file-format.ts";
+import { PICTURE_PATH } from "../../packs/format/picture-paths.ts";
 
 /** In a table the bar is written `\|`. */
 const INLINE_LINK_RE = /\[\[([^\]|\n]+?)(?:\\?\|([^\]\n]*))?\]\]/g;
-const PICTURE_BY_PATH_RE = /!?\[([^\]\n]*)\]\(<?(images\/[^\s()<>]+)>?(?:\s[^()\n]*)?\)/g;
+const PICTURE_BY_PATH_RE = new RegExp(
+  String.raw`!?\[((?:\\.|[^[\]\\\n]|\[[^[\]\n]*\])*)\]\(<?(${PICTURE_PATH.source})>?(?:\s[^()\n]*)?\)`,
+  "g",
+);
 const INLINE_PICTURE_RE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg)$/i;
 
 export function isSafePackImagePath(path: unknown): path is string {

@@ -30,9 +30,9 @@ export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
   isReached(reachOf(requirement, viewer));
 
 const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
-/** Pictures have no words of their own. */
+/** Pictures have no words of their own. None goes on where the next begins, or each would be looked for to the end. */
 const PICTURES =
-  /!\[\[[^\]]*\]\]|!\[(?:[^\]]*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>/gi;
+  /!\[\[(?:(?!!\[\[)[^\]])*\]\]|!\[(?:(?:(?!!\[)[^\]])*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:[^()]|\([^()]*\))*\)|<img\b(?:(?!<img\b)[^>])*>/gi;
 /** A link that leads anywhere but to the web names a file or an entry. */
 const LINK_INTO_THE_WORLD = /\[([^[\]]*)\]\((?!https?:\/\/)(?:[^()]|\([^()]*\))*\)/gi;
 
@@ -135,8 +135,8 @@ function inEachPart(value: unknown, change: (single: unknown) => unknown): unkno
 }
 
 /** The file of the picture that stands for an entry: its hero picture, else its first one. */
-function pictureOf({ fields }: SourceEntry, { references }: References): string {
-  const meant = references.get(wikiLinkTarget(fields["hero_image"]) ?? "") ?? [];
+function pictureOf({ fields, pictureField = "" }: SourceEntry, { references }: References): string {
+  const meant = references.get(wikiLinkTarget(ownValue(fields, pictureField)) ?? "") ?? [];
   const hero = meant.find(({ entryType }) => entryType === "asset");
   return textOrEmpty(hero?.fields["file_path"]) || textOrEmpty(recordsIn(fields["images"])[0]?.["path"]);
 }

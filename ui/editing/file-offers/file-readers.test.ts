@@ -79,7 +79,7 @@ test("a sheet that reaches to its last possible cell is as large as what is in i
   const bytes = await archive({
     "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${type}.worksheet+xml"/></Types>`,
     "xl/workbook.xml": `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheets><sheet name="People" sheetId="1"/></sheets></workbook>`,
-    "xl/worksheets/sheet1.xml": `<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><dimension ref="A1:XFD1048576"/><sheetData>${cell("A1", "Name")}${cell("A9", "Oda")}${cell("XFD1048576", "far")}</sheetData></worksheet>`,
+    "xl/worksheets/sheet1.xml": `<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><dimension ref="A1:XFD1048576"/><sheetData>${cell("A1", "Name")}${cell("A9", "Oda")}${cell("XFD1048576", "far")}</sheetData><hyperlinks><hyperlink ref="A1:XFD1048576" location="People!A1"/></hyperlinks></worksheet>`,
   });
   expect(await parseXlsx(bytes)).toEqual({
     ok: true,

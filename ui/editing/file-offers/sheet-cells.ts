@@ -1,6 +1,11 @@
-import { read, utils, type CellObject, type WorkSheet } from "@e965/xlsx";
+import { CFB, parse_zip, utils, type CellObject, type WorkSheet } from "@e965/xlsx";
 
 import type { FileReading, ParsedTable } from "./parsed-table.ts";
+
+declare module "@e965/xlsx" {
+  /** What `read` does with an unpacked archive. */
+  export function parse_zip(archive: { FileIndex: { content?: Uint8Array }[] }): WorkBook;
+}
 
 const UNREADABLE = "We couldn't read this spreadsheet. It might be a damaged or unsupported file.";
 
@@ -13,7 +18,7 @@ export function readSheet(bytes: Uint8Array): FileReading<ParsedTable> {
   if (bytes[0] !== 0x50 || bytes[1] !== 0x4b) return { ok: false, error: UNREADABLE };
   let filled: Row[];
   try {
-    const { SheetNames, Sheets } = read(bytes, { type: "array" });
+    const { SheetNames, Sheets } = parse_zip(withoutLinks(bytes));
     const sheet = Sheets[SheetNames[0] ?? ""];
     if (!sheet) return { ok: false, error: "This spreadsheet has no sheets we can read." };
     filled = filledRows(sheet);
@@ -35,6 +40,18 @@ export function readSheet(bytes: Uint8Array): FileReading<ParsedTable> {
     Object.fromEntries(Array.from(row, ([place, text]) => [names.get(place), text])),
   );
   return { ok: true, content: { columns, rows } };
+}
+
+/** The reader would make a cell of every place that a link covers, and a link can cover a whole sheet. */
+function withoutLinks(bytes: Uint8Array): Parameters<typeof parse_zip>[0] {
+  const archive = CFB.read(bytes, { type: "buffer" }) as Parameters<typeof parse_zip>[0];
+  const letters = new TextDecoder("latin1");
+  for (const { content } of archive.FileIndex) {
+    if (!content) continue;
+    for (const { 0: link, index } of letters.decode(content).matchAll(/<(?:\w+:)?hyperlink\s[^<>]*>/g))
+      content.fill(0x20, index, index + link.length);
+  }
+  return archive;
 }
 
 /**

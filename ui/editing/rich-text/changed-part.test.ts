@@ -20,3 +20,12 @@ test.each([
   const { start, endAfter } = changedPart(documentOf(before), document)!;
   expect(document.textBetween(start, endAfter)).toBe(words);
 });
+
+test("names that are linked around the caret leave it in its place, and the space before it", () => {
+  const session = new MarkdownSession("Odo ran.\n\nThen\n\n- Odo", {});
+  const editor = new Editor(session.editorOptions);
+  editor.chain().setTextSelection(15).insertContent(" ").run();
+  session.receive(editor, "[[odo]] ran.\n\nThen\n\n- [[odo]]");
+  editor.commands.insertContent("he fell.");
+  expect(editor.getText()).toContain("[[odo]] ran.\n\nThen he fell.");
+});

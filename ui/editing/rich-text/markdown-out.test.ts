@@ -110,3 +110,9 @@ test("nothing in a link can break out of the page that shows it", () => {
     /<(img|b|script)/,
   );
 });
+
+test("a paragraph of nothing but the beginnings of pictures holds nobody up", { timeout: 60_000 }, () => {
+  const start = performance.now();
+  write(paragraph("![".repeat(150_000)));
+  expect(performance.now() - start).toBeLessThan(10_000);
+});

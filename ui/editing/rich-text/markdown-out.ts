@@ -349,7 +349,7 @@ function codeSpan(code: string): string {
 }
 
 /** Read back, these would look the same here and mean something to every other reader. */
-const ALWAYS = /<(?=[a-z/!?])|&(?=#?\w+;)|\\(?=[!-/:-@[-`{-~])|(?<=!)\[(?=[^\]\n]*\]\()/gi;
+const ALWAYS = /<(?=[a-z/!?])|&(?=#?\w+;)|\\(?=[!-/:-@[-`{-~])|(?<=!)\[(?=[^\]\n]{0,1000}\]\()/gi;
 /** A tag that keeps a passage from readers counts only as it is, and so does the mark of a footnote. */
 const EVERYTHING = /\[(?:spoiler|audience):[^\]\n]+\]|\[\^[^\s[\]]+\]|https?:\/\/[^\s<]+|[\\`*_~[\]<&]/gi;
 

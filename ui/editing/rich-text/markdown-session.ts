@@ -11,7 +11,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { carriesFiles, droppedPaths, tell } from "../assets/file-drop.ts";
-import { changedPart } from "./changed-part.ts";
+import { replaceChanged } from "./changed-part.ts";
 import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clipboard.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
@@ -221,13 +221,11 @@ function readInto(editor: Editor, text: string) {
   return openText(text, (html) => parseEditorHtml(editor.schema, html));
 }
 
-/** Replaces only what differs, so that the caret and the way back stay. */
 function replaceText(editor: Editor, text: string): KeptText {
   const { document, kept } = readInto(editor, text);
-  const { doc, tr } = editor.state;
-  const changed = changedPart(doc, document);
-  if (changed) {
-    tr.replace(changed.start, changed.endBefore, document.slice(changed.start, changed.endAfter));
+  const { tr } = editor.state;
+  replaceChanged(tr, document);
+  if (tr.docChanged) {
     editor.view.dispatch(tr.setMeta("loaded", true));
     // Words that change without the keyboard take the browser's caret to their front, and the editor would follow it there.
     const { view } = editor;

@@ -8,6 +8,7 @@ import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 
+import { replaceChanged } from "../../../editing/rich-text/changed-part.ts";
 import { mergeText } from "../../../editing/rich-text/merge-text.ts";
 import { textPieces } from "../../../editing/rich-text/text-pieces.ts";
 import { TypingPace } from "../../../editing/rich-text/typing-pace.ts";
@@ -213,21 +214,8 @@ export class ScriptSession {
     // The same elements: the empty block that the person is about to write in stays.
     if (editorDocumentToScript(doc, null) === editorDocumentToScript(shown, null)) return;
 
-    // Only the blocks that differ are replaced, so that the cursor and the way back stay.
-    const { tr, doc: before } = editor.state;
-    const old = before.children;
-    const fresh = editor.schema.nodeFromJSON(doc).children;
-    const most = Math.min(old.length, fresh.length);
-    let head = 0;
-    while (head < most && old[head]!.eq(fresh[head]!)) head += 1;
-    let tail = 0;
-    while (head + tail < most && old.at(-1 - tail)!.eq(fresh.at(-1 - tail)!)) tail += 1;
-    const top = before.resolve(0);
-    tr.replaceWith(
-      top.posAtIndex(head),
-      top.posAtIndex(old.length - tail),
-      fresh.slice(head, fresh.length - tail),
-    );
+    const { tr } = editor.state;
+    replaceChanged(tr, editor.schema.nodeFromJSON(doc));
     editor.view.dispatch(tr.setMeta("loaded", true));
   }
 }
