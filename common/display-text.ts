@@ -9,3 +9,10 @@ const UNSAFE =
 export function sanitiseDisplayText(text: string): string {
   return text.replace(UNSAFE, "").trim();
 }
+
+const LONGEST_NAME = 200;
+
+/** For a name that stands among others, where one with something hidden in it would pass for another's. */
+export function unmaskedName(name: string): string {
+  return name.trim().slice(0, LONGEST_NAME).replace(UNSAFE, "\uFFFD");
+}

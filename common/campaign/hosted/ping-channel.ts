@@ -58,12 +58,16 @@ const CLOSINGS = new Map<string, PingClosing>([
   ["CLOSED", "disconnected"],
 ]);
 
+/** Another person's device may send thousands, and a screen that drew them all would stand still. */
+const MOST_PINGS_A_SECOND = 10;
+
 export function subscribeToPings(client: RealtimeClient, request: PingRequest): PingSubscription {
   // Without the acknowledgement every send would count as delivered.
   const channel = client.channel(pingTopic(request.sessionUid, request.rosterEpoch), {
     config: { private: true, broadcast: { ack: true } },
   });
   let state: "joining" | "ready" | "closed" = "joining";
+  let [second, heard] = [0, 0];
 
   function close(): void {
     if (state === "closed") return;
@@ -73,8 +77,12 @@ export function subscribeToPings(client: RealtimeClient, request: PingRequest): 
   }
 
   channel.on("broadcast", { event: PING_EVENT }, ({ payload }) => {
-    const ping = state === "closed" ? null : readPing(payload);
-    if (ping) request.onPing(ping);
+    const now = Math.floor(Date.now() / 1000);
+    if (now !== second) [second, heard] = [now, 0];
+    const ping = state === "closed" || heard === MOST_PINGS_A_SECOND ? null : readPing(payload);
+    if (!ping) return;
+    heard += 1;
+    request.onPing(ping);
   });
   channel.subscribe((status, error) => {
     if (state === "closed") return;

@@ -38,12 +38,17 @@ const ROW_LENGTH = 100;
  * Players write without end, and a share that has grown too large is not sent at all. So their phones get the latest
  * notes that fit; the campaign keeps every one.
  */
-function latestThatFit<Note extends { text: string }>(notes: readonly Note[]): Note[] {
+function latestThatFit<Note extends { text: string; by?: string }>(notes: readonly Note[]): Note[] {
   let room = MOST_NOTES_SENT;
+  /** Half of a shared list at most is one writer's, so nobody crowds out the others. */
+  const taken = new Map<string, number>();
   const fitting: Note[] = [];
   for (const note of notes.toReversed()) {
     const length = note.text.length + ROW_LENGTH;
-    if (length > room) continue;
+    const { by } = note;
+    const own = by === undefined ? 0 : (taken.get(by) ?? 0) + length;
+    if (length > room || own > MOST_NOTES_SENT / 2) continue;
+    if (by !== undefined) taken.set(by, own);
     room -= length;
     fitting.push(note);
   }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 import { audienceTagProblems, textForAudience } from "../../../common/campaign/audience-tags.ts";
 import {
@@ -10,9 +10,11 @@ import {
   PARTY,
   playerAudience,
 } from "../../../common/campaign/audiences.ts";
+import type { Schema } from "../../../common/schemas.ts";
 import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
 import { SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { buildCampaignWorld } from "../campaign-world.ts";
 import { optionToken } from "../characters/access-levels.ts";
 import { answerAccessRequest, shareWithPlayer } from "../characters/access-requests.ts";
@@ -44,6 +46,7 @@ import { setRecap, startSession } from "../store/sessions.ts";
 import { fightIsUpcoming, payloadForAudience } from "./audience-payload.ts";
 import { concealedReferencesIn } from "./audience-preview.ts";
 import { grantAccess, revokeAccess } from "./grants.ts";
+import { proseForAudience } from "./entry-projection.ts";
 import { createProjectionRegistry } from "./projection-registry.ts";
 import {
   addGroup,
@@ -363,9 +366,15 @@ test("revoking, deleting a group and removing a player take away what was named 
   ]);
 });
 
-test("a picture goes to whoever holds its entry whole, and to nobody else", () => {
+test.each([
+  ["character", "hero_image"],
+  ["ship", "figurehead"],
+])("the picture of a %s goes to whoever holds its entry whole, and to nobody else", (type, field) => {
+  const ship = { id: "ship", fields: [{ id: "figurehead", type: "image_asset" }] } as unknown as Schema;
+  useSchemasStore.setState({ schemas: [ship] });
+  onTestFinished(() => useSchemasStore.setState({ schemas: [] }));
   const rows = [
-    row("gate", { hero_image: "[[dusk]]" }),
+    row("gate", { [field]: "[[dusk]]" }, "", type),
     row("dusk", { file_path: "images/dusk.png" }, "", "asset"),
   ];
   const known = grant(addPlayer(withRuth(), "tom", "Tom"), PARTY, "uid-gate");
@@ -497,6 +506,12 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     [{ name: "SPARK", status: "shared" }],
     undefined,
   ]);
+  // Whoever answers one choice again and again leaves one answer to decide on.
+  const flood = Array.from({ length: 300 }, (_, sending) => choice(`again ${sending}`, "ruth"));
+  const flooded = applyPulledContributions(pulled, null, [...postbox, ...flood], NOW.atIso, facts);
+  const waiting = classTableOf(flooded).received.filter(({ status }) => status === "waiting");
+  expect(waiting).toMatchObject([{ receivedUid: "again 299" }]);
+  expect(applyPulledContributions(flooded, null, [...postbox, ...flood], NOW.atIso, facts)).toBe(flooded);
   // Ruth's phone slept while her choice was set aside, and never saw that it had arrived.
   const toDecide = (now: Campaign) =>
     choicesToDecide(sent(now, rows, RUTH).character!, [choiceKey(sheet.choices![0]!)]);
@@ -505,6 +520,25 @@ test("a class choice is offered without spoilers, taken in once, only from its o
   expect(sent(pulled, rows, playerAudience("tom")).ledger).toEqual([
     { by: "Ruth", text: "We owe the toll." },
   ]);
+});
+
+test("one player who fills the ledger does not push out what the others wrote in it", () => {
+  const wrote = (participantUid: string, body: string, uid = body) => ({
+    contributionUid: uid,
+    participantUid,
+    kind: "ledger",
+    body,
+  });
+  const flood = Array.from({ length: 1200 }, (_, line) => wrote("ruth", "x".repeat(100), `${line}`));
+  const campaign = addPlayer(withRuth(), "tom", "Tom");
+  const postbox = [wrote("tom", "We owe the toll."), ...flood];
+  const { ledger } = sent(
+    applyPulledContributions(campaign, null, postbox, NOW.atIso, null),
+    [],
+    playerAudience("tom"),
+  );
+  expect(ledger![0]).toEqual({ by: "Tom", text: "We owe the toll." });
+  expect(ledger!.length).toBeGreaterThan(3);
 });
 
 test("a choice of sentences, as many as one likes, reaches the player, and the answer comes back", () => {
@@ -527,4 +561,11 @@ test("a choice of sentences, as many as one likes, reaches the player, and the a
     buildCampaignWorld(rows).facts,
   );
   expect(classTableOf(pulled).received).toHaveLength(1);
+});
+
+test("a text of nothing but the beginnings of pictures holds nobody up", { timeout: 60_000 }, () => {
+  const viewer = { audience: DM, roster: { players: [], groups: [] }, threshold: "public" } as const;
+  const start = performance.now();
+  proseForAudience("![".repeat(200_000), { references: new Map() }, viewer);
+  expect(performance.now() - start).toBeLessThan(5_000);
 });

@@ -1,6 +1,7 @@
 /** What players send to the table: notes, and class choices. All of it is checked here, and what fails leaves no trace. */
 import type { ClassChoiceBody } from "../../../common/campaign/shared-payload.ts";
 import { inWords } from "../../../common/display-words.ts";
+import { groupBy } from "../../../common/groups.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { choiceOptions } from "../../editors/classes/class-sheet.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -93,7 +94,22 @@ function receiveClassChoice(
     sessionUid: when.sessionUid,
     status: "waiting",
   };
-  const received = changeClassTable(campaign, (table) => ({ ...table, received: [...table.received, row] }));
+  // A phone offers no second answer while one waits. Who changes their mind all the same means the newest.
+  const isOvertaken = (other: ReceivedChoice) =>
+    other.status === "waiting" &&
+    other.fromPlayerUid === fromPlayerUid &&
+    other.characterId === row.characterId &&
+    other.assignmentId === row.assignmentId &&
+    other.featureId === row.featureId;
+  const setAside = (other: ReceivedChoice): ReceivedChoice => ({
+    ...other,
+    status: "set-aside",
+    answeredAt: when.atIso,
+  });
+  const received = changeClassTable(campaign, (table) => ({
+    ...table,
+    received: [...replaceIn(table.received, isOvertaken, setAside), row],
+  }));
   return addAccessRequests(received, row, (id) =>
     context.access(chosen.find(({ entry }) => entry.id === id)!),
   );
@@ -104,6 +120,10 @@ function receiveClassChoice(
  * time, and who sends without end must not make it too large for that.
  */
 const MOST_KEPT = 500_000;
+/** What the campaign's file holds of a note beside its text. */
+const ROW_LENGTH = 300;
+/** Of one player. Each is judged anew at every pull, for the world may have changed. */
+const MOST_CHOICES = 50;
 
 /** A pull takes nothing out of the postbox, so every contribution comes again and again, and counts once. */
 export function applyPulledContributions(
@@ -115,14 +135,22 @@ export function applyPulledContributions(
 ): Campaign {
   const kept = new Set(before.relayedMaterial.map(({ materialUid }) => materialUid));
   const lengths = new Map<string, number>();
-  const lengthWith = (playerUid: string, text: string) => (lengths.get(playerUid) ?? 0) + text.length;
+  const lengthWith = (playerUid: string, text: string) =>
+    (lengths.get(playerUid) ?? 0) + ROW_LENGTH + text.length;
   for (const { fromPlayerUid, sessionUid: of, text } of before.relayedMaterial)
     if (of === sessionUid) lengths.set(fromPlayerUid, lengthWith(fromPlayerUid, text));
+  const choices = groupBy(
+    contributions.filter(({ kind }) => kind === "class-choice"),
+    ({ participantUid }) => participantUid,
+  );
+  const newest = new Set([...choices.values()].flatMap((own) => own.slice(-MOST_CHOICES)));
   return contributions.reduce((campaign, sent) => {
     const { contributionUid: uid, participantUid: fromPlayerUid, kind, body: text } = sent;
     if (fromPlayerUid === "gm" || uid === "") return campaign;
     if (kind === "class-choice")
-      return facts ? receiveClassChoice(campaign, sent, { atIso, sessionUid }, facts) : campaign;
+      return facts && newest.has(sent)
+        ? receiveClassChoice(campaign, sent, { atIso, sessionUid }, facts)
+        : campaign;
     if (kind !== "note" && kind !== "ledger") return campaign;
     if (kept.has(uid) || lengthWith(fromPlayerUid, text) > MOST_KEPT) return campaign;
     kept.add(uid);

@@ -324,6 +324,15 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await click("Send the edits");
   await until(() => expect(bramSees()).toContain("Or was it Iven?"));
 
+  // Whoever presses without end does not keep the game master from the stage.
+  const { current } = service.table();
+  await until(async () => {
+    await Promise.all(Array.from({ length: 200 }, (_, index) => press(index % 2 ? "show" : "hide", text)));
+    await vi.waitFor(() => expect(service.table().current).toBeGreaterThan(current!), { timeout: 5000 });
+  });
+  await act(() => reveal(text, false));
+  expect(service.table().current! - current!).toBeLessThan(50);
+
   // The next evening goes on from where the players left their pieces, also on a map that has left the stage.
   for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
   await act(() => pressStage({ kind: "clear" }));

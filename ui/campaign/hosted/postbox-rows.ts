@@ -1,6 +1,7 @@
 /** What players sent, as the game master is shown it. It is a stranger's text, so it is never shown raw. */
 import type { HeldContribution } from "../../../common/campaign/hosted/wire-types.ts";
 import { isDateText } from "../../../common/campaign/hosted/wire-values.ts";
+import type { RelayedMaterial } from "../store/sessions.ts";
 import type { FailedReading } from "./answer-reading.ts";
 import {
   CANNOT_REACH,
@@ -20,9 +21,11 @@ const KIND_LIMIT = 64;
 /** Controls, and marks that hide or turn text. Joiners stay: emoji and several scripts are written with them. */
 const INVISIBLE = /(?![\t\n])\p{Cc}|[\u061C\u200B\u200E\u200F\u202A-\u202E\u2060-\u2069\uFEFF\u{E0001}]/gu;
 
+export const visibleText = (raw: string): string => raw.replaceAll("\r\n", "\n").replace(INVISIBLE, "");
+
 function cleaned(raw: string, limit: number) {
   const lines = raw.replaceAll("\r\n", "\n");
-  const visible = lines.replace(INVISIBLE, "");
+  const visible = visibleText(raw);
   const characters = Array.from(visible);
   return {
     text: characters.slice(0, limit).join(""),
@@ -39,6 +42,28 @@ export function postboxNoteText(body: string): { text: string; note: string | nu
     hadInvisible && "Tavro removed some invisible characters that would have changed how this reads.",
   ];
   return { text, note: notes.filter(Boolean).join(" ") || null };
+}
+
+/** The newest first. */
+export function lettersOf(contributions: readonly HeldContribution[], kept: readonly RelayedMaterial[]) {
+  // Fetching may have failed, and what the campaign has kept is there all the same.
+  const fetchedUids = new Set(contributions.map(({ contributionUid }) => contributionUid));
+  const earlier = kept
+    .filter(({ materialUid }) => !fetchedUids.has(materialUid))
+    .map(({ materialUid, fromPlayerUid, kind, text, receivedAtIso }) => ({
+      contributionUid: materialUid,
+      participantUid: fromPlayerUid,
+      kind,
+      body: text,
+      writtenAtIso: receivedAtIso,
+    }));
+  const keptUids = new Set(kept.map(({ materialUid }) => materialUid));
+  const isTooMuch = ({ contributionUid, participantUid, kind }: HeldContribution) =>
+    participantUid !== "gm" && (kind === "note" || kind === "ledger") && !keptUids.has(contributionUid);
+  // Whoever sends without end buries nobody else's letter.
+  const beyond = contributions.filter(isTooMuch);
+  const usual = contributions.filter((letter) => !isTooMuch(letter));
+  return { letters: [...beyond, ...earlier, ...usual].toReversed(), isTooMuch: beyond.length > 0 };
 }
 
 export interface PostboxRow {

@@ -5,6 +5,8 @@ import { installFakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useHeldCampaign } from "../held-campaign.ts";
 import { newCampaign } from "../store/campaign-record.ts";
 import { useTableState } from "./live-state-watch.ts";
+import { applyPulledContributions } from "../characters/class-choices.ts";
+import { lettersOf } from "./postbox-rows.ts";
 import { pullPostbox, usePostbox } from "./postbox.ts";
 
 test("while a table is live, only what is new is fetched again", async () => {
@@ -33,9 +35,26 @@ test("while a table is live, only what is new is fetched again", async () => {
   expect(usePostbox.getState().contributions).toEqual(postbox);
   // The last look, before the table closes, trusts no clock.
   await pullPostbox();
-  expect(asked).toEqual([null, "2026-01-01T20:04:00.000Z", null]);
+  expect(asked).toEqual([null, "2026-01-01T20:04:50.000Z", null]);
 
   useHeldCampaign.setState(useHeldCampaign.getInitialState());
   useTableState.setState(useTableState.getInitialState());
   core.uninstall();
+});
+
+test("whoever sends without end neither fills the campaign nor buries what another player wrote", () => {
+  const letter = (contributionUid: string, participantUid: string): HeldContribution => ({
+    contributionUid,
+    participantUid,
+    kind: "note",
+    body: "",
+    writtenAtIso: "2026-01-01T20:00:00.000Z",
+  });
+  const flood = Array.from({ length: 5000 }, (_, sending) => letter(`${sending}`, "bram"));
+  const postbox = [...flood.slice(0, 4000), letter("help", "cleo"), ...flood.slice(4000)];
+  const campaign = applyPulledContributions(newCampaign("days", "Days"), "evening", postbox, "", null);
+  expect(campaign.relayedMaterial.length).toBeLessThan(2000);
+  const { letters, isTooMuch } = lettersOf(postbox, campaign.relayedMaterial);
+  expect(letters[0]).toMatchObject({ participantUid: "cleo" });
+  expect([letters.length, isTooMuch]).toEqual([5001, true]);
 });

@@ -41,11 +41,11 @@ export function useUnseenLetters(liveSessionUid: string | null, isLooking: boole
 const liveSession = () => liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);
 
 /** Letters of one moment may arrive one after the other. */
-const OVERLAP_MS = 60_000;
+const OVERLAP_MS = 10_000;
 
-/** The postbox keeps everything, and is asked every few seconds: it need not send an evening's letters each time. */
-function timeOfLast({ contributions }: Postbox): string | null {
-  const last = Date.parse(contributions.at(-1)?.writtenAtIso ?? "");
+/** The table keeps everything, and is asked every few seconds: it need not send an evening's letters each time. */
+export function shortlyBefore(lastIso: string | undefined): string | null {
+  const last = Date.parse(lastIso ?? "");
   return Number.isNaN(last) ? null : new Date(last - OVERLAP_MS).toISOString();
 }
 
@@ -54,7 +54,8 @@ export async function pullPostbox({ onlyNew = false } = {}): Promise<boolean> {
   const sessionUid = liveSession();
   if (sessionUid === null) return false;
   const held = usePostbox.getState();
-  const since = onlyNew && held.sessionUid === sessionUid ? timeOfLast(held) : null;
+  const since =
+    onlyNew && held.sessionUid === sessionUid ? shortlyBefore(held.contributions.at(-1)?.writtenAtIso) : null;
   const reading = await askTable(() => bridge().campaignSessionPullContributions(since), contributionsFrom);
   if (liveSession() !== sessionUid) return false;
   if (usePostbox.getState().sessionUid !== sessionUid) usePostbox.setState({ contributions: [], seen: 0 });

@@ -2,16 +2,19 @@
 import type { ReactNode } from "react";
 
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { dateAndTime } from "../../widgets/written-dates.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
 import { ChairsPanel } from "./chairs/chairs-panel.tsx";
 import { InviteLinks } from "./invite-links.tsx";
-import { postboxFailureMessage, postboxRow, type PostboxRow as Row } from "./postbox-rows.ts";
+import { lettersOf, postboxFailureMessage, postboxRow, type PostboxRow as Row } from "./postbox-rows.ts";
 import { pullPostbox, usePostbox } from "./postbox.ts";
 import { TableNotice } from "./table-notice.tsx";
 import { useLiveSession } from "./use-closing.ts";
+
+const LETTERS_AT_A_TIME = 20;
 
 /** `children` are the class choices that wait for an answer. */
 export function YourTable({ children }: { children?: ReactNode }) {
@@ -33,26 +36,10 @@ function Postbox({ sessionUid }: { sessionUid: string | null }) {
   const campaign = useCampaign();
   const pulled = usePostbox();
   const isPulled = sessionUid !== null && pulled.sessionUid === sessionUid;
-  const contributions = isPulled ? pulled.contributions : [];
-  // Fetching may have failed, and what the campaign has kept is there all the same.
-  const fetchedUids = new Set(contributions.map(({ contributionUid }) => contributionUid));
-  const kept = campaign.relayedMaterial
-    .filter(({ materialUid }) => !fetchedUids.has(materialUid))
-    .map(({ materialUid, fromPlayerUid, kind, text, receivedAtIso }) => ({
-      contributionUid: materialUid,
-      participantUid: fromPlayerUid,
-      kind,
-      body: text,
-      writtenAtIso: receivedAtIso,
-    }));
-  const keptUids = new Set(campaign.relayedMaterial.map(({ materialUid }) => materialUid));
-  const isTooMuch = contributions.some(
-    ({ contributionUid, participantUid, kind }) =>
-      participantUid !== "gm" && (kind === "note" || kind === "ledger") && !keptUids.has(contributionUid),
-  );
+  const { letters, isTooMuch } = lettersOf(isPulled ? pulled.contributions : [], campaign.relayedMaterial);
   const authorOf = (uid: string) => (uid === "co-dm" ? "Your Co-DM" : playerName(campaign, uid));
-  const rows = [...kept, ...contributions].map((each) => postboxRow(each, authorOf)).toReversed();
-  if (sessionUid === null && rows.length === 0) return null;
+  const [drawn, edge] = useDrawnRows(letters.length, LETTERS_AT_A_TIME);
+  if (sessionUid === null && letters.length === 0) return null;
   return (
     <CampaignSection title="Postbox">
       {isPulled && pulled.failure && (
@@ -64,13 +51,14 @@ function Postbox({ sessionUid }: { sessionUid: string | null }) {
           here until the table closes.
         </SeverityNotice>
       )}
-      {rows.length === 0 ? (
+      {letters.length === 0 ? (
         <p className="hvk-note">What your players send you from their companion appears here.</p>
       ) : (
         <ul className="hvk-stack">
-          {rows.map((row) => (
-            <PostboxRow key={row.contributionUid} row={row} />
+          {letters.slice(0, drawn).map((letter) => (
+            <PostboxRow key={letter.contributionUid} row={postboxRow(letter, authorOf)} />
           ))}
+          {drawn < letters.length && <li ref={edge} />}
         </ul>
       )}
     </CampaignSection>

@@ -6,6 +6,7 @@ import { playerName } from "../audience/audience-choices.ts";
 import { LocalSessionStrip } from "../campaign-panels.tsx";
 import { firstPress } from "../first-press.ts";
 import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.ts";
+import { visibleText } from "../hosted/postbox-rows.ts";
 import { useLiveSession } from "../hosted/use-closing.ts";
 import { CampaignSection, Seen } from "../section-card.tsx";
 import { fitsCalendar } from "../store/campaign-date.ts";
@@ -113,7 +114,7 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
             lines={material.map((one) => ({
               lineUid: one.materialUid,
               atIso: one.receivedAtIso,
-              text: `${playerName(campaign, one.fromPlayerUid, "A player")}${one.kind === "ledger" ? ", in the party’s ledger" : ""}: ${one.text}`,
+              text: `${playerName(campaign, one.fromPlayerUid, "A player")}${one.kind === "ledger" ? ", in the party’s ledger" : ""}: ${visibleText(one.text)}`,
             }))}
           />
         </details>

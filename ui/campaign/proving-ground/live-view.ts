@@ -1,6 +1,7 @@
 /** What the live table service answers, read at the door, and what it means for a session. */
 import { isCursor, sameSeatName } from "../../../common/campaign/proving-ground/live-calls.ts";
 import { type ProvingGroundSession, rowsOf } from "../../../common/campaign/proving-ground/session.ts";
+import { unmaskedName } from "../../../common/display-text.ts";
 import { hasText, isText, textsOf } from "../../../common/unknown-values.ts";
 import { readTableInvite, seatedAt, type TableInvite } from "./table-invite.ts";
 
@@ -41,11 +42,11 @@ export function readLiveTableView(value: Record<string, unknown>): LiveTableView
   return {
     role,
     ...textsOf(value, "title"),
-    seat: isText(seat) ? seat : null,
+    seat: isText(seat) ? unmaskedName(seat) : null,
     inviteCode: readLiveCode(value["inviteCode"]),
     hostOnline: value["hostOnline"] === true,
     players: rowsOf(value["players"]).flatMap((row) =>
-      isText(row["seat"]) ? [{ seat: row["seat"], online: row["online"] === true }] : [],
+      isText(row["seat"]) ? [{ seat: unmaskedName(row["seat"]), online: row["online"] === true }] : [],
     ),
     generation,
     table: snapshot.ok ? snapshot.invite : null,
@@ -55,10 +56,13 @@ export function readLiveTableView(value: Record<string, unknown>): LiveTableView
 export function readWaitingActions(value: Record<string, unknown>): WaitingAction[] {
   return rowsOf(value["actions"])
     .flatMap(({ seq, seat, body }) =>
-      isCursor(seq) && hasText(seat) && isText(body) ? [{ seq, seat, body }] : [],
+      isCursor(seq) && hasText(seat) && isText(body) ? [{ seq, seat: unmaskedName(seat), body }] : [],
     )
     .toSorted((one, other) => one.seq - other.seq);
 }
+
+/** Whoever joins again and again, each time under another name, gets no more. Eight can play. */
+const MOST_SEATS = 50;
 
 /** The same session when everybody has a seat already. */
 export function addLiveSeats(session: ProvingGroundSession, names: readonly string[]): ProvingGroundSession {
@@ -66,8 +70,8 @@ export function addLiveSeats(session: ProvingGroundSession, names: readonly stri
   for (const name of names.filter(hasText)) {
     const place = seats.findIndex((seat) => sameSeatName(seat.name, name));
     const seat = seats[place];
-    if (!seat) seats = [...seats, { name: name.trim(), controller: "human" }];
-    else if (place > 0 && seat.controller === "ai")
+    if (!seat && seats.length < MOST_SEATS) seats = [...seats, { name: name.trim(), controller: "human" }];
+    else if (place > 0 && seat?.controller === "ai")
       seats = seats.with(place, { ...seat, controller: "human" });
   }
   return seats === session.durableState.seats

@@ -14,6 +14,7 @@ import {
   salvageTranscript,
   type TablePieces,
 } from "../../../common/campaign/proving-ground/session.ts";
+import { unmaskedName } from "../../../common/display-text.ts";
 import { isMapping, textsOf } from "../../../common/unknown-values.ts";
 
 export interface TableInvite extends TablePieces {
@@ -93,15 +94,15 @@ export function readTableInvite(sent: unknown): InviteReading {
       "This invite was made by a different version of Tavro. Ask the host to update and invite you again.",
     );
   const seats = salvageSeats(sent["seats"])
-    .map(({ name, controller }) => ({ name: name.trim(), controller }))
+    .map(({ name, controller }) => ({ name: unmaskedName(name), controller }))
     .filter(({ name }) => name !== "");
   if (seats.length === 0)
     return refused("This invite has no seats at its table, so there is nowhere to sit.");
   const { title, host, standingNotes, summary } = textsOf(sent, "title", "host", "standingNotes", "summary");
   const invite: TableInvite = {
     v: 1,
-    title: title.trim() || "A shared table",
-    host: host.trim() || UNNAMED_HOST,
+    title: unmaskedName(title) || "A shared table",
+    host: unmaskedName(host) || UNNAMED_HOST,
     seats,
     rules: rowsOf(sent["rules"])
       .map((row) => textsOf(row, "id", "name"))

@@ -154,7 +154,8 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
           />
           <PlayerMarkerLayer markers={markers} />
           {drag && draggedId && <PlayerDragGhost cell={drag.over} />}
-          <PingLayer pings={pings.live} />
+          {/* One beside the map would stretch it. */}
+          <PingLayer pings={pings.live.filter(({ cell }) => isSameCell(cell, clampedCell(cell, grid)))} />
         </div>
       </div>
       {hint && <p className="hvk-note">{hint}</p>}

@@ -22,6 +22,7 @@ import {
 } from "../../store/running-fight.ts";
 import { mintUid } from "../../store/uids.ts";
 import { askTable } from "../answer-reading.ts";
+import { shortlyBefore } from "../postbox.ts";
 import {
   type ControlIntent,
   EMPTY_BOOK,
@@ -30,8 +31,11 @@ import {
   readControlIntents,
   whyNotAdmitted,
 } from "./control-intents.ts";
-import { pressStage, useStageState } from "./stage-changes.ts";
+import { pressesWaiting, pressStage, useStageState } from "./stage-changes.ts";
 import type { Press, ShownStage } from "./stage-presses.ts";
+
+/** That wait at once. The game master's own presses wait behind them, and a changed client sends thousands. */
+const MOST_PRESSES = 8;
 
 export type ControlDrain = ReturnType<typeof createControlDrain>;
 
@@ -42,6 +46,8 @@ export function createControlDrain(sessionUid: string) {
   /** Posts without an answer, which may have arrived all the same. */
   const unanswered = new Set<string>();
   let book = EMPTY_BOOK;
+  /** Nothing older is still to be dealt with. */
+  let since: string | null = null;
 
   function manifestOf(
     { live, scene }: ShownStage,
@@ -113,22 +119,23 @@ export function createControlDrain(sessionUid: string) {
       unanswered.clear();
     },
 
-    /**
-     * Without a cursor: the ledger and the revision sort out the old ones. Answers false when presses may still wait at
-     * the table, which a post would make stale.
-     */
+    /** Answers false when presses may still wait at the table, which a post would make stale. */
     async drain(roster: readonly SessionParticipant[]): Promise<boolean> {
       const answer = await askTable(
-        () => bridge().campaignSessionPullControlIntents(null),
+        () => bridge().campaignSessionPullControlIntents(since),
         readControlIntents,
       );
-      for (const intent of answer.outcome === "ok" ? answer.value : []) {
-        // Made on controls whose post has no answer yet. It waits until the next post tells which they were.
-        if (intent.controlRevision > (posted?.revision ?? 0)) continue;
+      const intents = answer.outcome === "ok" ? answer.value : [];
+      // Made on controls whose post has no answer yet. It waits until the next post tells which they were.
+      const mustWait = (intent: ControlIntent) => intent.controlRevision > (posted?.revision ?? 0);
+      if (!intents.some(mustWait)) since = shortlyBefore(intents.at(-1)?.raisedAtIso) ?? since;
+      let room = MOST_PRESSES - pressesWaiting();
+      for (const intent of intents) {
+        if (mustWait(intent)) continue;
         const liveSceneUid = shownNow()?.live.liveSceneUid ?? null;
         const refusal = whyNotAdmitted(intent, { settled, liveSceneUid, posted, roster });
         settled.add(intent.intentUid);
-        if (refusal === null && liveSceneUid !== null) apply(intent, liveSceneUid);
+        if (refusal === null && liveSceneUid !== null && room-- > 0) apply(intent, liveSceneUid);
       }
       return answer.outcome !== "unreachable";
     },

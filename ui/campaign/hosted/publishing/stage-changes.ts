@@ -162,6 +162,8 @@ export function pressStage(press: Press): Promise<void> {
   return (own.running ??= workThrough(own));
 }
 
+export const pressesWaiting = (): number => line?.waiting.length ?? 0;
+
 /** For the keeper, whenever the table has answered something. */
 export function healStage(): void {
   if (line && !line.running && (line.pending || line.owesRefresh)) void pressStage({ kind: "refresh" });
