@@ -398,3 +398,10 @@ export type CreateWorldOutcome =
 
 /** The group of the fields that make up a type's stat block. */
 export const STAT_BLOCK_GROUP = "stat_block";
+
+/**
+ * The field of the picture that stands for an entry. A type that somebody made may have none, and shows the first picture
+ * of the entry's gallery.
+ */
+export const pictureFieldOf = (schema: Schema | undefined): string | undefined =>
+  schema ? schema.fields.find(({ type }) => type === "image_asset")?.id : "hero_image";

@@ -1,6 +1,6 @@
 /** The open world as a campaign reads it: every entry whole, whatever the game master's own spoiler filter hides. */
 import type { FrontMatter } from "../../common/entries.ts";
-import type { Schema } from "../../common/schemas.ts";
+import { pictureFieldOf, type Schema } from "../../common/schemas.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import { textOrEmpty } from "../../common/unknown-values.ts";
 import { slashedPath } from "../editing/assets/asset-entries.ts";
@@ -9,7 +9,7 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { type ClassContext, classContextOf } from "../store/rules/classes/class-data.ts";
 import { UNHIDEABLE_FIELDS } from "../store/rules/spoilers.ts";
 import { asText } from "../store/rules/stored-values.ts";
-import { useSchemasStore } from "../store/schemas-store.ts";
+import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import type { ObjectNames } from "./audience/audience-choices.ts";
@@ -23,6 +23,8 @@ export interface SourceInput {
   /** As the file has it, so not always a level. */
   spoilerLevel?: string;
   fields: FrontMatter;
+  /** The field of the picture that stands for the entry. */
+  pictureField?: string | undefined;
   body?: string;
 }
 
@@ -74,6 +76,7 @@ export function sourceInputOf(row: LoadedEntry): SourceInput {
     entryType,
     path,
     fields,
+    pictureField: pictureFieldOf(schemaOf(useSchemasStore.getState().schemas, entryType)),
     ...(level !== undefined && { spoilerLevel: typeof level === "string" ? level : JSON.stringify(level) }),
     ...(body !== "" && { body }),
   };

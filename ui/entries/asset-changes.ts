@@ -1,7 +1,7 @@
 /** Changes of many asset entries at once, each saved as one version. */
 import { counted, withReason } from "../../common/display-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { useWorldStore } from "../store/world-store.ts";
+import { changeNewest, type NamedField } from "../store/newest-rows.ts";
 import { alertDialog } from "../services/dialogs.tsx";
 
 const assetsIn = (rows: readonly LoadedEntry[]): LoadedEntry[] => rows.filter((row) => row.type === "asset");
@@ -24,18 +24,19 @@ export async function addTagsToSelectedAssets(
 
 export async function setLicenceOfAssets(rows: readonly LoadedEntry[], licence: string): Promise<void> {
   const assets = assetsIn(rows);
-  await change(assets, `Set license to ${licence} on ${assetCount(assets.length)}`, () => ({
-    license: licence,
-  }));
+  const intent = `Set license to ${licence} on ${assetCount(assets.length)}`;
+  const field = { fieldId: "license", fieldLabel: "License" };
+  await change(assets, intent, () => ({ license: licence }), field);
 }
 
 async function change(
   assets: readonly LoadedEntry[],
   intent: string,
   patch: (entry: LoadedEntry["entry"]) => Record<string, unknown> | null,
+  field?: NamedField,
 ): Promise<void> {
   try {
-    await useWorldStore.getState().bulkUpdateEntries(assets, patch, intent);
+    await changeNewest(assets, patch, intent, field);
   } catch (error) {
     await alertDialog(withReason("Nothing was changed:", error), { title: "Change assets" });
   }

@@ -46,9 +46,12 @@ test("an entry that changed on the disk meanwhile stays, here and there", async 
   core.file("place", "mill")!.body = "Written elsewhere.";
   await expect(world().trashEntries([row("place", "mill")])).rejects.toMatchObject({
     status: "editor-stale",
+    message: expect.stringContaining("“mill” was changed elsewhere"),
   });
-  expect(shown()).toEqual(["place|mill"]);
+  expect(row("place", "mill").body).toBe("Written elsewhere.");
   expect(core.file("place", "mill")?.body).toBe("Written elsewhere.");
+  // Whoever has seen that and still wants it gone has it on the next press.
+  expect(await world().trashEntries([row("place", "mill")])).toHaveLength(1);
 });
 
 test("a restore takes nobody's place, and says why it did not happen", async () => {

@@ -51,6 +51,7 @@ import { refreshVocabulary } from "./vocabulary-store.ts";
 import {
   applySavedRows,
   beginSave,
+  changedElsewhere,
   crossFamilyResult,
   entryMember,
   landedPathsOf,
@@ -61,7 +62,7 @@ import {
   type StoreAccess,
   type WorldMark,
 } from "./world-saves.ts";
-import type { ForeignMember, RestoreAnswer, WorldActions } from "./world-state.ts";
+import type { ForeignMember, RestoreAnswer, SaveRefusal, WorldActions } from "./world-state.ts";
 
 type BinActions = Pick<
   WorldActions,
@@ -167,7 +168,18 @@ export function createBinActions(store: StoreAccess): BinActions {
   return {
     async trashEntries(rows, intent = `Move ${entryCount(rows.length)} to the Bin`) {
       if (rows.length === 0) return [];
-      const results = await moveToBin(rows, { intent, subsystem: "trashEntries" });
+      const results = await moveToBin(rows, { intent, subsystem: "trashEntries" }).catch(
+        async (error: unknown) => {
+          const { status } = error as Partial<SaveRefusal>;
+          if (status !== "editor-stale") throw error;
+          // Whoever still wants it after a look at the newer version has it on the next press.
+          await get().takeInChanges();
+          const { byKey } = entryIndexOf(get().entries);
+          const changed = rows.find((row) => byKey.get(rowKey(row))?.byteHash !== row.byteHash);
+          if (!changed) throw error;
+          throw Object.assign(new Error(changedElsewhere(`“${labelOf(changed)}”`)), { status });
+        },
+      );
       return rows.map((row, index) => ({
         itemId: trashItemIdOf(results[index]!),
         type: row.type,

@@ -346,6 +346,10 @@ export function withSaveResult(row: LoadedEntry, result: SaveResult): LoadedEntr
   };
 }
 
+/** For a refusal after which the changes of the other program were read. `what` begins the sentence. */
+export const changedElsewhere = (what: string): string =>
+  `${what} was changed elsewhere meanwhile. You now see what is there, and can try again.`;
+
 function logReasons(reasons: readonly string[]): void {
   for (const reason of reasons) console.debug(`[devadidov] consistency: ${reason}`);
 }

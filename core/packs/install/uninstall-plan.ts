@@ -12,6 +12,7 @@ import {
   type PackUninstallPlan,
   type PictureKeptReason,
   trackedEntriesOf,
+  type UninstallEntry,
 } from "../../../common/packs/installed.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { isMapping, isText, trimmedText } from "../../../common/unknown-values.ts";
@@ -66,7 +67,12 @@ export async function planUninstall(
       plan.tokens[local.relativePath] = local.token;
     }
   }
-  await keepShownAssets(root, plan);
+  const shown = await shownAssets(root, plan.remove);
+  plan.remove = plan.remove.filter((entry) => !shown.has(entry));
+  for (const entry of shown) {
+    plan.kept.push({ ...entry, reason: "in-use" });
+    delete plan.tokens[entry.relative_path];
+  }
   if (archive) {
     await planEdges(root, archive, plan);
     await planPackImages(root, archive, folderToType, plan);
@@ -76,31 +82,32 @@ export async function planUninstall(
 
 async function stayingFiles(
   root: string,
-  plan: PackUninstallPlan,
+  leaving: readonly UninstallEntry[],
   onUnlisted?: () => void,
 ): Promise<string[]> {
-  const leaving = new Set(plan.remove.map(({ relative_path }) => relative_path));
+  const paths = new Set(leaving.map(({ relative_path }) => relative_path));
   return (await listMarkdownFiles(root, onUnlisted))
     .map((path) => path.replaceAll(sep, "/"))
-    .filter((path) => !leaving.has(path) && !isInSafetyCopy(path));
+    .filter((path) => !paths.has(path) && !isInSafetyCopy(path));
 }
 
-/** An entry names its picture by the picture's own entry, and one that the person edited is not to lose its portrait. */
-async function keepShownAssets(root: string, plan: PackUninstallPlan): Promise<void> {
-  const assets = plan.remove.filter(({ entry_type: type }) => type === "asset");
-  if (assets.length === 0) return;
+/**
+ * The assets among them that an entry which stays shows, or may show. It names its picture by the picture's own entry, and
+ * one that the person edited is not to lose its portrait.
+ */
+export async function shownAssets(
+  root: string,
+  leaving: readonly UninstallEntry[],
+): Promise<ReadonlySet<UninstallEntry>> {
+  const assets = leaving.filter(({ entry_type: type }) => type === "asset");
+  if (assets.length === 0) return new Set();
   let isListed = true;
-  const staying = await stayingFiles(root, plan, () => (isListed = false));
+  const staying = await stayingFiles(root, leaving, () => (isListed = false));
   const { inUse, isComplete } = await findMentions(root, assets, staying, ({ entry_id: id }) =>
     // In a table the bar is written `\|`.
     ["]]", "|", "\\", "#"].map((end) => `[[${id}${end}`),
   );
-  const kept = isListed && isComplete ? inUse : new Set(assets);
-  plan.remove = plan.remove.filter((entry) => !kept.has(entry));
-  for (const entry of kept) {
-    plan.kept.push({ ...entry, reason: "in-use" });
-    delete plan.tokens[entry.relative_path];
-  }
+  return isListed && isComplete ? inUse : new Set(assets);
 }
 
 /** One that the person drew stays, even between two entries that leave: the archive does not have it. */
@@ -152,7 +159,7 @@ async function planPackImages(
     .toSorted((a, b) => (a.record.path < b.record.path ? -1 : 1));
   if (pictures.length === 0) return;
   let isListed = true;
-  const staying = await stayingFiles(root, plan, () => (isListed = false));
+  const staying = await stayingFiles(root, plan.remove, () => (isListed = false));
   const { inUse, isComplete } = await findMentions(root, pictures, staying, ({ archivePath, record }) => {
     const file = posix.basename(archivePath);
     return [file, encodeURIComponent(file), record.path, record.asset_uid];

@@ -18,6 +18,7 @@ import {
   type InstalledPackEntry,
   type InstalledPackRecord,
   knownEntriesOf,
+  type UninstallEntry,
 } from "../../../common/packs/installed.ts";
 import type {
   EntryDisposition,
@@ -37,6 +38,7 @@ import { parseInstalledPacksStrict, recordsAmong } from "../../singletons/instal
 import { PICTURES_PREFIX } from "../format/archive.ts";
 import { pictureName } from "../format/picture-paths.ts";
 import { slotPath } from "../install/tracked-entries.ts";
+import { shownAssets } from "../install/uninstall-plan.ts";
 import { planIncomingEdges } from "../landing/incoming-edges.ts";
 import {
   type IncomingPictures,
@@ -204,14 +206,15 @@ async function decideEntries(
   dispositions: PackUpdateDispositions,
 ) {
   const placed: PlacedEntry[] = [];
-  const removals: CrossFamilyMember[] = [];
+  const removals: { entry: UninstallEntry; isAskedFor: boolean; member: CrossFamilyMember }[] = [];
   // The place of a deleted entry is never given to another: the person may want it back.
   const takenPaths = new Set(facts.entries.map(({ local }) => local.relativePath));
 
   for (const { item, tracked, incoming } of compareEntries(target, facts)) {
     const { key, entry_type, classification } = item;
     const effects = EFFECTS[classification];
-    const effect = effects[ownValue(dispositions.entries, key) ?? "unanswered"] ?? effects.unanswered;
+    const answer = ownValue(dispositions.entries, key);
+    const effect = effects[answer ?? "unanswered"] ?? effects.unanswered;
     const present = tracked?.local.state === "present" ? tracked.local : undefined;
     const expected = present?.token ?? ABSENT;
 
@@ -220,13 +223,17 @@ async function decideEntries(
       const label = hasText(present?.name) ? present.name : id;
       const trashItem = { key: `pack-update:${entry_type}:${id}`, kind: "entry", label } as const;
       removals.push({
-        family: "entry-lifecycle",
-        action: "trash",
-        type: entry_type,
-        id,
-        trashItem,
-        expected,
-        ...cause,
+        entry: { entry_type, entry_id: id, relative_path: tracked.local.relativePath },
+        isAskedFor: answer !== undefined,
+        member: {
+          family: "entry-lifecycle",
+          action: "trash",
+          type: entry_type,
+          id,
+          trashItem,
+          expected,
+          ...cause,
+        },
       });
     }
     // What the other version does not have cannot be written, whatever was asked for.
@@ -248,7 +255,21 @@ async function decideEntries(
       placed.push({ key, entry_type, entry_id: row.entry_id, incoming, expected, ...kept });
     }
   }
-  return { placed, removals };
+  // By their new texts these show only what the pack still has.
+  const replaced = placed
+    .filter(({ kept, entry_type }) => !kept && entry_type !== "asset")
+    .map(({ entry_type, entry_id }) => ({
+      entry_type,
+      entry_id,
+      relative_path: slotPath(target.typeToFolder, entry_type, entry_id),
+    }));
+  const shown = await shownAssets(root, [...removals.map(({ entry }) => entry), ...replaced]);
+  return {
+    placed,
+    removals: removals.flatMap(({ entry, isAskedFor, member }) =>
+      isAskedFor || !shown.has(entry) ? member : [],
+    ),
+  };
 }
 
 /**

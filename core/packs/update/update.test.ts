@@ -131,6 +131,19 @@ test("an update keeps all that the person did, unless they say otherwise", async
   expect(await apply(world, plan)).toEqual({ kind: "already-current" });
 });
 
+test("an edited entry keeps the portrait that the new version does not have, unless the person sends that away", async () => {
+  await using world = await packTestWorld();
+  const person = (id: string, fields = {}) => ({ [path(id)]: packEntry(id, "", fields) });
+  const art = (id: string) => ({ [`assets/${id}-art.md`]: packEntry(`${id}-art`) });
+  const withArt = (id: string) => ({ ...art(id), ...person(id, { hero_image: `[[${id}-art]]` }) });
+  await world.install({ ...withArt("ada"), ...withArt("bo"), ...withArt("cy") });
+  for (const id of ["ada", "cy"]) await world.append(path(id), "+mine");
+  await world.download("2.0.0", { ...person("ada"), ...person("bo"), ...person("cy") });
+  const plan = planOf(await preview(world));
+  await apply(world, plan, { ada: "keep-mine", cy: "keep-mine", "cy-art": "take-update" });
+  expect(await readdir(join(world.root, "assets"))).toEqual(["ada-art.md"]);
+});
+
 test("the pack's texts follow its renamed entries through an update, and nothing counts as edited", async () => {
   const own = (id: string) => `---\nid: ${id}\n---\nMine`;
   await using world = await packTestWorld({ [path("ada")]: own("ada"), [path("cy")]: own("cy") });

@@ -8,7 +8,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
-import type { Schema } from "../../../common/schemas.ts";
+import { pictureFieldOf, type Schema } from "../../../common/schemas.ts";
 import {
   type ArtworkReport,
   entryIssuesFrom,
@@ -211,8 +211,9 @@ export async function readInstalledArchive({
   );
   return {
     sha256,
-    entries: entries.filter(isNoAsset).map(({ type, id, frontmatter }) => {
-      const hero = /^\[\[([^\]|#]+)(?:[#|][^\]]*)?\]\]$/.exec(trimmedText(frontmatter["hero_image"]))?.[1];
+    entries: entries.filter(isNoAsset).map(({ type, id, schema, frontmatter }) => {
+      const link = trimmedText(frontmatter[pictureFieldOf(schema) ?? ""]);
+      const hero = /^\[\[([^\]|#]+)(?:[#|][^\]]*)?\]\]$/.exec(link)?.[1];
       return { type, id, name: titleOf(frontmatter, id), image: pictures.get(trimmedText(hero)) ?? null };
     }),
   };

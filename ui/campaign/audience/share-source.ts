@@ -38,6 +38,7 @@ export interface SourceEntry extends Requirement {
   fieldVisibility: ReadonlyMap<string, Visibility>;
   /** For a list or a group: what each single value in it asks for, in their order. */
   listItemRequires: ReadonlyMap<string, readonly (readonly Requirement[])[]>;
+  pictureField?: string | undefined;
   body?: string | undefined;
 }
 
@@ -262,12 +263,12 @@ export function buildShareSource(inputs: readonly SourceInput[], given: Campaign
       share[why].push(label);
       continue;
     }
-    const { held, fieldVisibility, listItemRequires } =
+    const { held, ...shown } =
       campaign && (isGranted || characterUids.has(uid))
         ? fieldVisibilityForEntry(campaign, input, requirement, itemRequirements)
         : NO_FIELDS;
-    const { fields, body } = input;
-    const entry = { uid, label, fields, body, fieldVisibility, listItemRequires, ...requirement };
+    const { fields, pictureField, body } = input;
+    const entry = { uid, label, fields, pictureField, body, ...shown, ...requirement };
     entries.push(entry);
     if (isGranted) granted.set(uid, entry);
     if (held.length > 0) share.fieldHolds.push({ uid, label, fields: held });

@@ -11,7 +11,8 @@ import { changeAnywhere, hasNoCampaigns } from "./entry-rename.ts";
 export async function datesInCampaigns({ calendarId, dates }: CalendarChange): Promise<DatesElsewhere> {
   // No campaign need be read then, nor can one that is damaged have stayed behind.
   if (!dates.movesMonths) return { lost: 0, follow: async () => {} };
-  const dayAfter = (day: CampaignDay): CampaignDay => dates.day(day) ?? day;
+  // By its old place, a day whose month is gone would stand in the next month. The campaign asks for a day that fits none.
+  const dayAfter = (day: CampaignDay): CampaignDay => dates.day(day) ?? { ...day, monthIndex: -1 };
   function follow(campaign: Campaign): Campaign {
     const clock = campaign.worldClock;
     if (clock?.calendarId !== calendarId) return campaign;

@@ -51,13 +51,14 @@ export function dateStatus(
     const sentence = `This campaign’s date no longer fits the calendar ${calendar.name}. A month or some days may have been removed. Set the date again.`;
     return { kind: "unfit", calendar, sentence };
   }
+  const began = marks?.find((mark) => mark.sessionUid === sessionUid)?.began;
   return {
     kind: "set",
     calendar,
     now,
     day: calendarDayNumber(now, calendar),
     words: formatCalendarDate(now, calendar),
-    sessionBegan: marks?.find((mark) => mark.sessionUid === sessionUid)?.began ?? null,
+    sessionBegan: began && fitsCalendar(began, calendar) ? began : null,
   };
 }
 

@@ -204,6 +204,12 @@ test("lists within lists keep their levels", () => {
   expect(bbcodeToMarkdown(list, none)).toBe("1. Salt\n   - Bay\n      - Deep\n   - Rock\n1. Iron");
 });
 
+test("spoilers within spoilers are hidden to the last end, and thousands of them stop no import", () => {
+  const none = { mention: () => "", picture: () => "", secret: () => undefined };
+  const text = `${"[spoiler]SECRET ".repeat(20_000)}${"[/spoiler]SECRET ".repeat(19_999)}[/spoiler]Odo`;
+  expect(stripSpoilerBlocks(bbcodeToMarkdown(text, none), "public").trim()).toBe("Odo");
+});
+
 test("World Anvil's secrets stay hidden wherever they stand", async () => {
   const content =
     "[p]@[Me](Article:1) is [b]bold[/b] [sic][/p][quote]Hi [secret:s]|Odo[/quote][ul]- [spoiler]SECRET too|More[/spoiler][/ul]";

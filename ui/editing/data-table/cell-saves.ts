@@ -1,11 +1,10 @@
 /** Every change of a cell is a save of its entry like any other, and can be taken back until the entry changes again. */
-import { dequal } from "dequal";
-
 import { counted } from "../../../common/display-words.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { isSame, isStale, newestOf, saveOnNewest } from "../../store/newest-rows.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { shownDateValue } from "../dates/date-text.ts";
 
@@ -66,17 +65,6 @@ export async function saveCell(edit: CellEdit): Promise<CellSave> {
   return { kind: "saved", change };
 }
 
-/** A save that finds newer files than the table shows has them read, and is tried once more. */
-async function saveOnNewest<Answer>(save: () => Promise<Answer>): Promise<Answer> {
-  try {
-    return await save();
-  } catch (error) {
-    if (!isStale(error)) throw error;
-    await useWorldStore.getState().takeInChanges();
-    return save();
-  }
-}
-
 type FieldEdit = Pick<CellEdit, "fieldId" | "fieldLabel" | "value">;
 
 /** Sets a field on many entries in one save. Answers what has changed. */
@@ -87,12 +75,7 @@ async function setOnNewest(
   shown: readonly LoadedEntry[],
   { fieldId, fieldLabel, value }: FieldEdit,
 ): Promise<CellChange[]> {
-  const rows = shown.map((row) => {
-    const newest = rowOf(row.type, row.entry.id);
-    if (newest && isSame(ownValue(newest.entry, fieldId), ownValue(row.entry, fieldId))) return newest;
-    const what = newest ? `${fieldLabel} of “${row.entry.name}”` : `“${row.entry.name}”`;
-    throw new Error(`${what} was changed elsewhere meanwhile. The table shows what is there now.`);
-  });
+  const rows = newestOf(shown, { fieldId, fieldLabel });
   const changed = rows.filter(({ entry }) => !isSame(ownValue(entry, fieldId), value));
   if (changed.length === 0) return [];
   const intent = `Set ${fieldLabel} on ${counted(changed.length, "entry", "entries")}`;
@@ -135,11 +118,6 @@ async function takeBackOnNewest(changes: readonly CellChange[]): Promise<{ left:
 
 const rowOf = (type: string, id: string): LoadedEntry | undefined =>
   findEntryById(useWorldStore.getState().entries, id, type);
-
-const isStale = (error: unknown): boolean => (error as { status?: unknown }).status === "editor-stale";
-
-/** An absent field and an empty one say the same. */
-const isSame = (one: unknown, other: unknown): boolean => dequal(one ?? null, other ?? null);
 
 function withFieldValue(row: LoadedEntry, fieldId: string, value: unknown): LoadedEntry {
   if (value !== undefined && value !== null) return { ...row, entry: { ...row.entry, [fieldId]: value } };

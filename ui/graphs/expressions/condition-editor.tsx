@@ -6,7 +6,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { blankCondition } from "./expression-words.ts";
-import { withItemsLike } from "./list-items.ts";
+import { withValuesLike } from "./list-items.ts";
 import { OperandPicker, WordSelect, type Editing, type SubjectContext } from "./operand-picker.tsx";
 import { BINARY_OPERATORS, expressionFault, parseExpression } from "./parse-expression.ts";
 
@@ -110,8 +110,8 @@ function ConditionTreeNode(
       const { left, right } = { ...value, ...part };
       onChange({
         ...value,
-        left: withItemsLike(left, right, variables),
-        right: withItemsLike(right, left, variables),
+        left: withValuesLike(left, right, variables),
+        right: withValuesLike(right, left, variables),
       });
     };
     const side = (key: "left" | "right", label: string) => (

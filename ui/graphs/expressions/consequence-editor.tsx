@@ -24,7 +24,7 @@ import {
   isConsequenceDraft,
   QUEST_STATE_LABELS,
 } from "./expression-words.ts";
-import { withItemsLike } from "./list-items.ts";
+import { withValuesLike } from "./list-items.ts";
 import {
   EntryIdPicker,
   OperandPicker,
@@ -87,7 +87,7 @@ function ConsequenceBody({ value, patch, hasSubjects }: BodyProps<Consequence> &
   switch (value.kind) {
     case "set-variable": {
       const change = (variable: string, operand: ValueExpression) =>
-        patch({ variable, value: withItemsLike(operand, { var: variable }, variables) });
+        patch({ variable, value: withValuesLike(operand, { var: variable }, variables) });
       return (
         <>
           <VariableSelect

@@ -12,6 +12,7 @@ import {
   type ArtworkPair,
   waitsForApproval,
 } from "../../../common/studio/artwork.ts";
+import { pictureFieldOf } from "../../../common/schemas.ts";
 import { isMapping, listOrNone, textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import {
@@ -168,11 +169,7 @@ async function changeEntry(
 
 const schemaNow = (type: string) => schemaOf(useSchemasStore.getState().schemas, type);
 
-/** A type that somebody made may have none. Its entries are shown with the first picture of their gallery. */
-function primaryFieldOf(type: string): string | undefined {
-  const schema = schemaNow(type);
-  return schema ? schema.fields.find((field) => field.type === "image_asset")?.id : "hero_image";
-}
+const primaryFieldOf = (type: string) => pictureFieldOf(schemaNow(type));
 
 function primaryAssetOf({ type, entry }: LoadedEntry): EntryRecord | undefined {
   const link = wikiLinkTarget(entry[primaryFieldOf(type) ?? ""]);

@@ -11,6 +11,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { ownFilesOfCopy } from "../../maps/copied-map.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { changeNewest } from "../../store/newest-rows.ts";
 import {
   changePacksInTurn,
   DELETED_PACKS,
@@ -110,7 +111,7 @@ export async function removeFromPack(packId: string, leaving: readonly PackEntry
   };
   const rows = membersIn(worldEntries(), leaving);
   const intent = `Roviviz Arezor: take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`;
-  await useWorldStore.getState().bulkUpdateEntries(rows, unstamp, intent);
+  await changeNewest(rows, unstamp, intent);
   const keys = new Set(leaving.map(entryFactsKey));
   await changePacksInTurn(async () => {
     const { members } = await readPackContext(packId);

@@ -5,8 +5,9 @@ import { expect, test, vi } from "vitest";
 import { makeCampaign } from "../../../test/campaign-page.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { changeCampaign, heldCampaign } from "../../campaign/held-campaign.ts";
-import { setCampaignDate } from "../../campaign/store/campaign-date.ts";
+import { dateStatus, setCampaignDate } from "../../campaign/store/campaign-date.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDrawing } from "../../maps/drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
 
@@ -105,4 +106,15 @@ test("dates on maps and in campaigns follow too, and a calendar that keeps its d
   expect(layer!.items).toMatchObject([{ ...dated("1204 AW, March 15"), to: "1300 AW" }]);
   expect(heldCampaign()!.worldClock!.now).toEqual({ ...march, monthIndex: 1 });
   expect(notices()).toContainEqual(aboutMaps);
+
+  await tavro.go("/calendars/gregorian");
+  await press("Remove month 2");
+  await press("Save");
+  await press("Save anyway");
+  await screen.findByRole("heading", { name: "Calendars" });
+  // And not in April, which has taken the place of March.
+  await expect.poll(() => dateStatus(heldCampaign()!, useCalendarsStore.getState(), null).kind).toBe("unfit");
+  await tavro.go("/campaign?tab=sessions");
+  await press("Set the date…");
+  expect(await screen.findByLabelText("Month")).toHaveProperty("value", "");
 });

@@ -7,7 +7,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { changeNewest } from "../../store/newest-rows.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -178,13 +178,10 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
 
 /** Both characters record a connection, so both forget it, in one save. */
 async function removeKin(edge: KinEdge, rows: readonly [LoadedEntry, LoadedEntry]): Promise<void> {
-  await useWorldStore
-    .getState()
-    .bulkUpdateEntries(
-      rows,
-      (entry) => withoutKin(entry, edge),
-      `Removed the connection of ${edge.source} and ${edge.target}`,
-    );
+  const intent = `Removed the connection of ${edge.source} and ${edge.target}`;
+  // Notes on it that were written elsewhere meanwhile do not go unread.
+  const field = { fieldId: "relationships", fieldLabel: "The list of relationships" };
+  await changeNewest(rows, (entry) => withoutKin(entry, edge), intent, field);
 }
 
 /** Asks what two characters are to each other, once a line was drawn between them. */

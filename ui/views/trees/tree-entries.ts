@@ -3,7 +3,9 @@ import { useRef, useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isStale } from "../../store/newest-rows.ts";
 import { useEntriesOfChosenWorld, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { changedElsewhere } from "../../store/world-saves.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
 /** The entries of one type that the person's choices in the settings let through. */
@@ -36,7 +38,9 @@ export function useEntrySave(): EntrySave {
         if (edited !== row) await world.updateEntry(edited);
         return true;
       } catch (error) {
-        setProblem(withReason("Nothing was saved:", error));
+        if (isStale(error)) await useWorldStore.getState().takeInChanges();
+        const reason = isStale(error) ? new Error(changedElsewhere("One of the entries")) : error;
+        setProblem(withReason("Nothing was saved:", reason));
         return false;
       } finally {
         setBusy(false);

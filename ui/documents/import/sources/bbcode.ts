@@ -64,7 +64,8 @@ const PAIRS = new Map<string, (inner: string, setting: string) => string>([
   ["table", table],
 ]);
 
-const TAG = /\[(\/?)([a-z][a-z\d]*)(?:[:|=]([^\]\n]*))?\]/gi;
+// No setting is that long, and a long row of opened brackets would be read to its end from each of them.
+const TAG = /\[(\/?)([a-z][a-z\d]{0,20})(?:[:|=]([^\]\n]{0,2000}))?\]/gi;
 const DEEPEST = 40;
 
 export function bbcodeToMarkdown(
@@ -107,7 +108,7 @@ export function bbcodeToMarkdown(
     );
   }
 
-  const open = [{ tag: "", setting: "", written: "", text: "" }];
+  const open = [{ tag: "", setting: "", written: "", text: "", spoilersWithin: 0 }];
   const add = (text: string) => void (open.at(-1)!.text += text);
   function close({ isWritten }: { isWritten: boolean }): void {
     const { tag, setting, written, text } = open.pop()!;
@@ -119,19 +120,23 @@ export function bbcodeToMarkdown(
   const text = source.replaceAll("\r\n", "\n").replaceAll(/[\uFDD3\uFDD4]/g, "");
   let at = 0;
   const prose = (to: number) => add(text.slice(at, to));
-  const marks = new RegExp(String.raw`@\[([^\]\n]*)\]\(\w+:([^)\s]+)\)|${TAG.source}`, "gi");
+  const marks = new RegExp(String.raw`@\[([^\]\n]{0,2000})\]\(\w+:([^)\s]{1,200})\)|${TAG.source}`, "gi");
   for (const found of text.matchAll(marks)) {
     const [written, words = "", id, slash, name = "", setting = ""] = found;
     const tag = name.toLowerCase();
     prose(found.index);
     at = found.index + written.length;
     if (id !== undefined) add(references.mention(id, words));
+    else if (slash && tag === "spoiler" && open.at(-1)!.spoilersWithin > 0) open.at(-1)!.spoilersWithin -= 1;
     else if (slash && open.some((one) => one.tag === tag)) {
       while (open.at(-1)!.tag !== tag) close({ isWritten: false });
       close({ isWritten: true });
     } else if (slash) add(written);
+    // What is hidden already needs no more than to know where the inner one ends.
+    else if (tag === "spoiler" && open.length >= DEEPEST && open.some((one) => one.tag === tag))
+      open.at(-1)!.spoilersWithin += 1;
     else if (tag === "spoiler" || (PAIRS.has(tag) && open.length < DEEPEST))
-      open.push({ tag, setting, written, text: "" });
+      open.push({ tag, setting, written, text: "", spoilersWithin: 0 });
     else add(single(tag, setting) ?? written);
   }
   prose(text.length);
