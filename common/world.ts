@@ -89,16 +89,22 @@ export interface RecoveryRecordCounts {
   unreadable: number;
 }
 
+/** What a world that may be read is told with. */
+interface Opening {
+  lease?: WorldLease;
+  /** Reading it surely takes a while. */
+  isLarge?: boolean;
+}
+
 export type WorldRecoveryOutcome =
-  | { state: "nothing-to-do"; lease?: WorldLease }
-  | {
+  | ({ state: "nothing-to-do" } & Opening)
+  | ({
       state: "recovered";
       /** How many interrupted saves were finished. */
       transactions: number;
       rolledForward: string[];
       alreadyLanded: string[];
-      lease?: WorldLease;
-    }
+    } & Opening)
   | { state: "cleanup-pending" | "blocked" | "unknown"; detail: string }
   | { state: "recovery-required"; records: RecoveryRecordCounts; detail: string }
   | { state: "wrong-world"; detail: string }

@@ -3,6 +3,7 @@ import { entryCalls } from "../../common/bridge/entries.ts";
 import type { ParsedEntry } from "../../common/entries.ts";
 import type { MessageSender } from "../../runtime/index.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
+import { byCodeUnits } from "../../common/text-order.ts";
 import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import { lookAtFilesAgain } from "../ai/lore/shown-entries.ts";
 import { entriesInPortions, entryExists, loadEntry } from "../formats/entry-file-format.ts";
@@ -149,11 +150,21 @@ async function sendWorld(
   return { entries: await sentInPortions(sender, portions), closedFolders };
 }
 
+/** Some may be hidden from the reader. */
+const FIRST_ENTRIES = 50;
+
+/** Folder by folder: to list a large world takes as long as to read these. */
 async function firstEntries(root: string): Promise<ParsedEntry[]> {
   const { folderToType } = await buildSchemaFolderMaps(root);
-  for await (const portion of entriesInPortions(root, folderToType, { showsClosedFiles: true }))
-    return portion;
-  return [];
+  const entries: ParsedEntry[] = [];
+  for (const folder of Object.keys(folderToType).toSorted(byCodeUnits)) {
+    const itsType = { [folder]: folderToType[folder]! };
+    for await (const portion of entriesInPortions(root, itsType, { showsClosedFiles: true })) {
+      entries.push(...portion);
+      if (entries.length >= FIRST_ENTRIES) return entries;
+    }
+  }
+  return entries;
 }
 
 function recordAchievements(

@@ -3,6 +3,7 @@ import { isFilledText } from "../../common/unknown-values.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { removeStagingLeftovers } from "../disk/staging-leftovers.ts";
 import { forgetSchemaSelfHeal } from "../schemas/schema-self-heal.ts";
+import { isKnownAsLarge } from "../world/occupancy/occupancy-index.ts";
 import { computeFolderMetadata, findWorldAgain, type RecentFolders } from "../world/recent-folders.ts";
 import {
   recoverWorldForLoad,
@@ -76,6 +77,7 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
       // Another program may have taken entry types away, as git does for a branch that is older than they are.
       forgetSchemaSelfHeal(root);
       tidySoon(root);
+      if (isKnownAsLarge(root)) return { ...outcome, isLarge: true };
     }
     return outcome;
   });

@@ -62,7 +62,7 @@ test("many files are read alike from the cache and from a slow disk", async () =
   let now = 0;
   vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   expect(await readEntryFiles(world, files)).toEqual(["c", null, "a", "b"]);
-  await expect(readEntryFiles(world, ["a.md", "."])).rejects.toThrow("EISDIR");
+  await expect(readEntryFiles(world, ["a.md", "b.md", "."])).rejects.toThrow("EISDIR");
 });
 
 test.skipIf(process.platform === "win32")(

@@ -179,12 +179,12 @@ export async function readEntryFile(worldRoot: string, relativePath: string): Pr
   return (await readEntryFileBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
 }
 
-/** A read that takes longer waits for a disk; any other comes out of the system's cache. */
+/** A read that takes longer waits for a disk, or once in a while for the engine to clear up its memory. */
 const SLOW_READ_MS = 4;
 
 /**
  * What `readEntryFile` answers for each of a few dozen files. Node's threads cost several times what it takes to read a
- * small file from the system's cache, so those are read on the spot. After the first slow one the others are read side
+ * small file from the system's cache, so those are read on the spot. After the second slow one the others are read side
  * by side: the core has more to do than to wait for a disk.
  *
  * `hasRoom` is told the size of each file before it is read, in bytes. A text that it refuses is too large.
@@ -200,10 +200,11 @@ export async function readEntryFiles(
   };
   const texts: (string | null)[] = [];
   const provenFolders = new Set<string>();
+  let slowReads = 0;
   for (const relativePath of relativePaths) {
     const started = performance.now();
     texts.push(readAtOnce(worldRoot, relativePath, provenFolders, judge));
-    if (performance.now() - started > SLOW_READ_MS) break;
+    if (performance.now() - started > SLOW_READ_MS && ++slowReads === 2) break;
   }
   const others = relativePaths.slice(texts.length).map(async (file) => {
     const target = resolveInsideRoot(worldRoot, file);

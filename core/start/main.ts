@@ -1,6 +1,7 @@
 /** The process of the core: makes the desktop, and hands it to `createCore`. */
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { setFlagsFromString } from "node:v8";
 
 import { ASSET_SCHEME } from "../../common/asset-url.ts";
 import { createDesktop } from "../../runtime/index.ts";
@@ -21,6 +22,9 @@ const appFolder = APP_INSTALLED ? buildFolder : dirname(buildFolder);
 
 // Unheard, it opens the debugger, in which any program on this computer could then run code as this person.
 if (APP_INSTALLED) process.on("SIGUSR1", () => undefined);
+// Ask keeps what it has read of a world. The engine would take everything that is read later for as lasting, and a reading
+// would need half as much time again. Only now: what the build has compiled ahead is refused under other flags.
+setFlagsFromString("--no-allocation-site-pretenuring");
 // A version that is started as this one ends has addresses of its own, and must not inherit ours.
 const environmentAtStart = { ...process.env };
 process.once("exit", () => void (process.env = environmentAtStart));

@@ -1,5 +1,6 @@
-import { addTo } from "../../common/groups.ts";
+import { groupBy } from "../../common/groups.ts";
 import { firstFreeFile } from "../../common/new-ids.ts";
+import { lazyMap } from "./lazy-map.ts";
 import { entryKey, fileIdOf, rowKey, type LoadedEntry } from "./loaded-entry.ts";
 
 /** Quick ways to the rows of one state of the world. */
@@ -27,16 +28,13 @@ export function entryIndexOf(entries: readonly LoadedEntry[]): EntryIndex {
   return index;
 }
 
+/** The library shows its first cards by the types alone. */
 function newIndex(entries: readonly LoadedEntry[]): EntryIndex {
-  const byKey = new Map<string, LoadedEntry>();
-  const byId = new Map<string, LoadedEntry[]>();
-  const byType = new Map<string, LoadedEntry[]>();
-  for (const row of entries) {
-    byKey.set(rowKey(row), row);
-    addTo(byId, row.entry.id, row);
-    addTo(byType, row.type, row);
-  }
-  return { byKey, byId, byType };
+  return {
+    byKey: lazyMap(() => new Map(entries.map((row) => [rowKey(row), row]))),
+    byId: lazyMap(() => groupBy(entries, (row) => row.entry.id)),
+    byType: lazyMap(() => groupBy(entries, (row) => row.type)),
+  };
 }
 
 /** Null when there are more than a few. */

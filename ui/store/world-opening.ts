@@ -82,9 +82,9 @@ async function readWorld(
       return;
     }
 
-    const { lease } = recovery;
+    const { lease, isLarge } = recovery;
     if (isOtherWorld && lease) {
-      const patience = PATIENCE_MS - (performance.now() - began);
+      const patience = isLarge ? 0 : PATIENCE_MS - (performance.now() - began);
       setTimeout(() => void showFirstEntries({ get, set }, generation, lease), patience);
     }
     void useWorldManifestStore.getState().showWorld({ generation, path });
@@ -212,6 +212,7 @@ async function resolveIdentities(
  * program holds at the moment: an open editor would take over an empty text.
  */
 function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): LoadedEntry[] {
+  if (shown.length === 0) return parsed.map(toLoadedEntry);
   const { byKey } = entryIndexOf(shown);
   return parsed.map((entry) => {
     const read = toLoadedEntry(entry);

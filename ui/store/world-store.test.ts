@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { useNotificationStore } from "../services/notifications.ts";
 import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
@@ -80,6 +80,28 @@ test("the newest of two openings wins, whatever answers last", async () => {
   expect(world()).toMatchObject({ status: "ready", path: "/worlds/other" });
   expect(world().entries.map((row) => row.entry.id)).toEqual(["bob"]);
 });
+
+test.each([true, false])(
+  "of a world known as large (%s), a few entries are asked for at once",
+  async (isLarge) => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    core = installFakeBridge({ entries: [ann] });
+    core.answer("recoverInterruptedSaves", (recover) => async (path) => ({
+      ...(await recover(path)),
+      isLarge,
+    }));
+    let isAsked = false;
+    core.answer("loadFirstEntries", () => async () => {
+      isAsked = true;
+      return { ok: true, entries: [] };
+    });
+    core.answer("loadWorldSnapshot", () => () => new Promise(() => undefined));
+    void world().loadInto(core.settings.doverodizPath!);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(isAsked).toBe(isLarge);
+  },
+);
 
 test("a world whose interrupted save cannot be finished stays closed, and says why", async () => {
   core = installFakeBridge({ entries: [ann] });

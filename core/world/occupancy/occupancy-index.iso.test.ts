@@ -14,6 +14,7 @@ import { buildObjectIdentityOccupancy } from "./identity-occupancy.ts";
 import { signalIdentityFilesWritten } from "../../disk/identity-write-signal.ts";
 import {
   disposeOccupancyIndex,
+  isKnownAsLarge,
   lookAheadAtOccupancy,
   occupancyForProof,
   occupancyIndexStats,
@@ -134,10 +135,12 @@ test.each<[what: string, isKept: boolean, change: () => Promise<unknown>]>([
       });
       const end = lookAheadAtOccupancy(root, folders);
     });
-    // Nobody waits for the look ahead.
+    // Nobody waits for the look ahead. It only tells that there is much to read.
+    expect(isKnownAsLarge(root)).toBe(true);
     await change();
     look.goOn();
     await look.end;
+    expect(isKnownAsLarge(root)).toBe(false);
     expect(await wasWarm()).toBe(isKept);
   },
 );

@@ -150,6 +150,15 @@ export async function lookAheadAtOccupancy(root: string, folderToType: FolderMap
   await mine.end;
 }
 
+/** More objects are not read while a person waits for a moment. */
+const MANY_OBJECTS = 10_000;
+
+/** A look ahead that has not ended while the browser started is at a large world too. */
+export function isKnownAsLarge(root: string): boolean {
+  const place = resolve(root);
+  return ahead?.root === place || (current?.root === place && current.uids.size > MANY_OBJECTS);
+}
+
 function observeWorlds(): void {
   if (isObservingWorlds) return;
   isObservingWorlds = true;

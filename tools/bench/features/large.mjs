@@ -168,16 +168,17 @@ async function measureWorld(share) {
   const open = () => {
     forgetSlowness();
     return watchTavro({ dataFolder }, async (page, startedAt) => {
-      const spent = async () => {
-        const waited = Date.now() - startedAt;
-        const pages = (await page.processes()).filter(({ type }) => type === "renderer");
-        const ids = [await coreProcessOf(page), ...pages.map(({ id }) => id)];
-        return { waited, work: ids.reduce((sum, id) => sum + processorTimeOf(id), 0) };
-      };
+      // Asked beforehand: until the browser has answered, the page would have worked on.
+      const pages = (await page.processes()).filter(({ type }) => type === "renderer");
+      const ids = [await coreProcessOf(page), ...pages.map(({ id }) => id)];
+      const spent = () => ({
+        waited: Date.now() - startedAt,
+        work: ids.reduce((sum, id) => sum + processorTimeOf(id), 0),
+      });
       await page.until(`document.querySelector('${CARD}, ${FIRST_CARD}') !== null`);
-      const firstCards = await spent();
+      const firstCards = spent();
       await page.until(`document.querySelector('${CARD}') !== null`);
-      return { firstCards, library: await spent() };
+      return { firstCards, library: spent() };
     });
   };
   // The first start gives the browser its profile, and the world its identities.
