@@ -33,9 +33,15 @@ import type { WorldState } from "./world-state.ts";
 const DRAWN_AFTER_MS = 3000;
 
 export async function openWorld(...world: Parameters<typeof readWorld>): Promise<void> {
-  await readWorld(...world);
+  const [{ get }] = world;
+  const reading = readWorld(...world);
+  const { loadGeneration } = get();
+  await reading;
   // A window that stands still over what the world holds never comes to this, and the next start asks about the world.
-  const tell = async () => bridgeIfPresent()?.cameToLife();
+  const tell = async () => {
+    // A newer opening tells for itself.
+    if (get().loadGeneration === loadGeneration) await bridgeIfPresent()?.cameToLife();
+  };
   setTimeout(() => void tell().catch(() => undefined), DRAWN_AFTER_MS);
 }
 

@@ -5,10 +5,8 @@
  * hears no key meanwhile. The targets of an opening and of an answer's first word are for the time itself, on a quiet machine.
  * `TAVRO_BENCH_ROWS="family|export" npm run bench -- large` measures only the rows whose titles match.
  */
-import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { loadAllEntries } from "../../../core/formats/entry-file-format.ts";
-import { FROZEN_WORLD_FILE } from "../../../core/shell/first-screen.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { brokerStandIn } from "../../../test/services/broker.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
@@ -163,11 +161,8 @@ async function measureWorld(share) {
   const { root, entries } = await worldOfShare(share);
   const { name } = entries.find(({ type }) => type === "character");
   const dataFolder = dataFolderFor(root);
-  // A start that takes long on a busy machine has the next one ask whether to open the world.
-  const forgetSlowness = () => rmSync(join(dataFolder, FROZEN_WORLD_FILE), { force: true });
-  const open = () => {
-    forgetSlowness();
-    return watchTavro({ dataFolder }, async (page, startedAt) => {
+  const open = () =>
+    watchTavro({ dataFolder }, async (page, startedAt) => {
       // Asked beforehand: until the browser has answered, the page would have worked on.
       const pages = (await page.processes()).filter(({ type }) => type === "renderer");
       const ids = [await coreProcessOf(page), ...pages.map(({ id }) => id)];
@@ -180,12 +175,10 @@ async function measureWorld(share) {
       await page.until(`document.querySelector('${CARD}') !== null`);
       return { firstCards, library: spent() };
     });
-  };
   // The first start gives the browser its profile, and the world its identities.
   await open();
   const opening = await open();
   const reading = await timeOnce(() => loadAllEntries(root));
-  forgetSlowness();
 
   await using standIns = await startStandIns();
   await standIns.use(accountStandIn);
