@@ -28,9 +28,13 @@ export interface EntryCardProps extends Pick<
   "data-testid"?: string | undefined;
 }
 
+/** More than any card has room for. All of a longer text would be laid out. */
+const LONGEST_EXCERPT = 500;
+
 /** An index card: always the same height, whatever is written on it. */
 export function EntryCard(props: EntryCardProps) {
-  const { type, typeLabel, name, excerpt, picture, note, href, selection, arrive, ...others } = props;
+  const { type, typeLabel, name, excerpt: text, picture, note, href, selection, arrive, ...others } = props;
+  const excerpt = text?.slice(0, LONGEST_EXCERPT);
   const { className, tabIndex, ...rest } = others;
   const dress = {
     ...rest,

@@ -6,6 +6,7 @@ import { type ComparedParagraph, isSameText } from "../../git/text-comparison.ts
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { asSentence } from "../as-sentence.ts";
 import { Side } from "../vodeziz-eviz-card.tsx";
 import type { EntryRow } from "./inbox-rows.ts";
@@ -23,6 +24,7 @@ const OUTCOME_WORDS: Record<Disposition, string> = {
 /** A longer text is shown by its changed paragraphs alone, until the rest is asked for. */
 const SHOWN_WHOLE_UP_TO = 4;
 const CHARACTERS_AT_ONCE = 10_000;
+const FIELDS_AT_A_TIME = 30;
 
 export interface FieldChoice {
   readonly ticked: readonly string[];
@@ -38,6 +40,7 @@ export interface ChangeFieldTableProps {
 }
 
 export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProps) {
+  const [drawn, edge] = useDrawnRows(fields.length, FIELDS_AT_A_TIME);
   if (fields.length === 0) {
     return (
       <p className="hvk-text" data-testid="change-field-table">
@@ -61,8 +64,8 @@ export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProp
         </tr>
       </thead>
       <tbody>
-        {fields.map((field) => (
-          <tr key={field.change.field}>
+        {fields.slice(0, drawn).map((field, place) => (
+          <tr key={field.change.field} ref={place === drawn - 1 && drawn < fields.length ? edge : undefined}>
             {choice && <TakeCell field={field} choice={choice} />}
             <td className="hvk-compare__field">{asHeading(field.label)}</td>
             <ValueCells field={field} />

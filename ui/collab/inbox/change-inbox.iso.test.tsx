@@ -152,6 +152,15 @@ test("whoever decides after the world has changed hands is told so, and nothing 
   expect([tavro.delivered.verdicts, shownSummary("ford")]).toEqual([[], "Old."]);
 });
 
+test("a proposal of many entries with many fields is drawn as it comes into view", async () => {
+  const fields = Object.fromEntries(Array.from({ length: 100 }, (_, place) => [`field_${place}`, "Wet."]));
+  const entries = Array.from({ length: 100 }, (_, place) => newEntry("place", `pool-${place}`, fields));
+  await using _tavro = await inboxWith(() => ({ Flood: entries }));
+  await screen.findByText(/0 of 100 entries decided/);
+  // All of them at once would hold up the window.
+  expect(screen.getByTestId("change-set-review").querySelectorAll("tr").length).toBeLessThan(1000);
+});
+
 test("a picture that could not be fetched is shown once it can be", async () => {
   await using tavro = await inboxWith(({ ford }) => ({ Flood: [editOf(ford, { summary: "Deep." })] }));
   const { delivered, service } = tavro;

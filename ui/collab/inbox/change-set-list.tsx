@@ -6,11 +6,13 @@ import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { INBOX_FILTERS, type InboxFilter, rowsUnder, type SetRow } from "./inbox-rows.ts";
 import { asHeading } from "./long-text.ts";
 import type { ChangeInboxModel } from "./use-change-inbox.ts";
 
 const FILTERS = Object.keys(INBOX_FILTERS) as InboxFilter[];
+const SETS_AT_A_TIME = 50;
 const RULED_BEFORE = {
   taken: "Accepted before",
   "partly-taken": "Partly accepted before",
@@ -19,6 +21,7 @@ const RULED_BEFORE = {
 
 export function ChangeSetList({ model }: { model: ChangeInboxModel }) {
   const { allRows, rows, filter, inbox } = model;
+  const [drawn, edge] = useDrawnRows(rows.length, SETS_AT_A_TIME);
   const countUnder = (one: InboxFilter) => rowsUnder(one, allRows, inbox.actedOn).length;
   return (
     <aside className="hvk-pane" aria-label="Change sets">
@@ -41,9 +44,10 @@ export function ChangeSetList({ model }: { model: ChangeInboxModel }) {
         ))}
       </div>
       <ul>
-        {rows.map((row) => (
+        {rows.slice(0, drawn).map((row) => (
           <ChangeSetItem key={row.set.changeset_uid} row={row} model={model} />
         ))}
+        {drawn < rows.length && <li ref={edge} />}
       </ul>
       <TickedSets model={model} />
     </aside>

@@ -2,12 +2,16 @@ import { useMemo } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { SideAvatar } from "../vodeziz-eviz-card.tsx";
 import { EntryChange } from "./entry-change.tsx";
 import type { SetRow } from "./inbox-rows.ts";
 import { asHeading } from "./long-text.ts";
 import { ProposedFiles } from "./proposed-files.tsx";
 import type { ChangeReader } from "./shown-changes.ts";
+
+/** One proposal may change 500 entries. */
+const ENTRIES_AT_A_TIME = 10;
 
 export function ChangeSetReview({
   row,
@@ -20,6 +24,7 @@ export function ChangeSetReview({
 }) {
   const { set, authorName, entries, decisionLine } = row;
   const shown = useMemo(() => set.objects.map((change) => reader.show(change, set.binaries)), [set, reader]);
+  const [drawn, edge] = useDrawnRows(entries.length, ENTRIES_AT_A_TIME);
   const decided = entries.filter(({ isRuled }) => isRuled).length;
   const next = entries.find(({ offerable }) => offerable.length > 0);
   const facts = [
@@ -43,7 +48,7 @@ export function ChangeSetReview({
       </header>
       {heading !== title && <p className="hvk-text wr-sent-note">{title}</p>}
       {set.note && !hidesSomething && <p className="hvk-text wr-sent-note">{set.note}</p>}
-      {entries.map((entry, place) => (
+      {entries.slice(0, drawn).map((entry, place) => (
         <EntryChange
           key={entry.key}
           row={row}
@@ -54,6 +59,7 @@ export function ChangeSetReview({
           isNext={entry === next}
         />
       ))}
+      {drawn < entries.length && <div ref={edge} />}
       {set.binaries && !hidesSomething && (
         <ProposedFiles changesetUid={set.changeset_uid} files={set.binaries} />
       )}

@@ -122,4 +122,8 @@ test("a change is hidden with any file of its entry, for a copy may not say yet 
 test("a title cannot turn round or hide what stands beside it", () => {
   expect(inOneLine("Mend \u202Egnp.txt\u202C\nthe \u200Bbell")).toBe("Mend gnp.txt the bell");
   expect(inOneLine("\u2067\u200B")).toBe("Untitled");
+  const change = { objectUid: "pell", label: "Pell", fields: [{ field: "body", proposed: "wr-binary:1" }] };
+  const files = [{ binaryId: "1", filename: "\u202Egnp.exe" }];
+  const [text] = changeReader([], [], "all").show(change as never, files as never).fields;
+  expect(text?.theirs).toBe("gnp.exe");
 });

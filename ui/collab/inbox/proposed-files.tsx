@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 
 import { type ProposalFilePreview, SAFE_INLINE_PREVIEW_SRC } from "../../../common/collab/change-review.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
+import { sanitiseDisplayText } from "../../../common/display-text.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNewestQuestion } from "../../services/newest-question.ts";
@@ -34,13 +35,15 @@ export function ProposedFiles({ changesetUid, files }: ProposedFilesProps) {
 
 function ProposedFile({ changesetUid, file }: { changesetUid: string; file: ProposalBinary }) {
   const preview = usePreview(changesetUid, file.binaryId);
+  // Turned round, `gnp.exe` would read as a picture.
+  const name = sanitiseDisplayText(file.filename);
   // A photo's text has millions of letters, too many to look through at each key in the search field.
   const picture = useMemo(() => pictureIn(preview), [preview]);
   return (
     <figure className="wr-file" data-testid="change-file">
-      {picture !== null && <img src={picture} alt={file.filename} />}
+      {picture !== null && <img src={picture} alt={name} />}
       <figcaption>
-        <bdi>{file.filename}</bdi>{" "}
+        <bdi>{name}</bdi>{" "}
         <span className="hvk-note">
           {file.kind === "image" ? "Picture" : "File"} · {sizeText(file.byteSize)}
         </span>

@@ -174,7 +174,8 @@ function textOf(stored: unknown): string {
 
 function withFileNames(text: string, files: readonly ProposalBinary[]): string {
   return files.reduce(
-    (named, { binaryId, filename }) => named.replaceAll(proposalBinaryReference(binaryId), () => filename),
+    (named, { binaryId, filename }) =>
+      named.replaceAll(proposalBinaryReference(binaryId), () => sanitiseDisplayText(filename)),
     text,
   );
 }

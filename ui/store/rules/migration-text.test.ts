@@ -80,6 +80,16 @@ test("offers links in prose only", () => {
   );
 });
 
+test.each(["[", "`", "![]("])(
+  "a long row of %j is read at once",
+  (mark) => {
+    const text = `x${mark.repeat(200_000 / mark.length)}`;
+    expect(rewriteLinks(text, { wiki: () => "", markdown: () => "" })).toBe(text);
+  },
+  // It took minutes when each was compared with all that follow.
+  10_000,
+);
+
 test("collects tags outside code", () => {
   const text = "#1st and #123, a#b (#lore/cities `#code`\n```\n#code\n~~~\n#höhle,#höhle";
   expect(collectTags(text)).toEqual(["1st", "lore/cities", "höhle", "höhle"]);

@@ -83,9 +83,10 @@ export interface LinkRewriters {
   markdown?: (link: { destination: string; text: string; embed: boolean }) => string | null | undefined;
 }
 
-const WIKI_LINK = /(!?)\[\[([^\]\r\n]+)\]\]/g;
-const MARKDOWN_LINK = /(!?)\[([^\]\r\n]*)\]\(\s*(?:<([^>\r\n]*)>|([^)\s]+))(?:\s+"[^"]*")?\s*\)/g;
-const INLINE_CODE = /(`+[^`]+`+)/;
+// A link ends where another one begins, or each bracket of a long row of them would be looked at from every one before.
+const WIKI_LINK = /(!?)\[\[([^[\]\r\n]+)\]\]/g;
+const MARKDOWN_LINK = /(!?)\[([^[\]\r\n]*)\]\(\s*(?:<([^<>\r\n]*)>|([^)\s]{1,2000}))(?:\s+"[^"]*")?\s*\)/g;
+const INLINE_CODE = /((?<!`)`+[^`]+`+)/;
 
 /** Offers every link outside code to the rewriters. */
 export function rewriteLinks(text: string, { wiki, markdown }: LinkRewriters): string {

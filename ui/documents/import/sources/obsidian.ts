@@ -155,7 +155,7 @@ const captionOf = (display = ""): string =>
     .join(" ");
 
 const CODE_OR_CALLOUT =
-  /^(```|~~~)[^]*?^\1|^([> \t]*>[ \t]?)\[!([^\]|\n]+)[^\]\n]*\][+-]?(.*)(\n(?=[ \t]*>))?/gm;
+  /^(```|~~~)[^]*?^\1|^([> \t]*>[ \t]?)\[!([^\]|\n]+)(?:\|[^\]\n]*)?\][+-]?(.*)(\n(?=[ \t]*>))?/gm;
 
 /** A callout is a quotation whose first line names its kind, and perhaps a title. */
 const withCalloutsTitled = (text: string): string =>
