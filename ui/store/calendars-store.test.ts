@@ -39,6 +39,10 @@ test("an active calendar whose file is held is read as soon as it is free", asyn
   onTestFinished(() => void vi.useRealTimers());
   const store = useCalendarsStore.getState;
   await store().load();
+  // However often it was read in vain, there is a pause before the next time.
+  for (let reading = 0; reading < 40; reading++) await store().refresh();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(core.requestsOf("oneFileListWithTokens")).toHaveLength(41);
   expect(store().activeCalendar()).toBeUndefined();
   await core.bridge.calendarsSave({ id: "gregorian" } as CalendarDefinition, "absent");
   await vi.advanceTimersByTimeAsync(5_000);

@@ -111,6 +111,8 @@ export async function takeCalendarBack({ extra }: TrashItem): Promise<void> {
 }
 
 const FIRST_PAUSE_MS = 5_000;
+/** A timer that is told to wait for weeks goes off at once. */
+const LONGEST_PAUSE_MS = 3_600_000;
 let pauseMs = FIRST_PAUSE_MS;
 
 /**
@@ -122,7 +124,7 @@ function lookAgainLater(): void {
     const { status, activeCalendar, refresh } = useCalendarsStore.getState();
     if (status === "ready" && !activeCalendar()) void refresh();
   }, pauseMs);
-  pauseMs *= 2;
+  pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
 }
 
 export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions>({

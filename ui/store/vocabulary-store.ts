@@ -5,6 +5,8 @@ import { create } from "zustand";
 import type { VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { useNotificationStore } from "../services/notifications.ts";
+import { fileIdOf, type LoadedEntry } from "./loaded-entry.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 export type VocabularyListing =
@@ -48,9 +50,13 @@ export function useVocabulary(scope: Scope): VocabularyListing {
   return useVocabularyStore((state) => state.listings.get(scope)) ?? LOADING;
 }
 
-export async function hasWords(languageId: string): Promise<boolean> {
-  const listing = await readListing(languageId);
-  return listing.kind === "ready" && listing.words.length > 0;
+/** The words of a language are files of their own, which stay behind when its entry is copied. */
+export async function tellOfWordsNotCopied(original: LoadedEntry): Promise<void> {
+  if (original.type !== "language") return;
+  const listing = await readListing(fileIdOf(original));
+  if (listing.kind !== "ready" || listing.words.length === 0) return;
+  const message = `The words of “${original.entry.name || original.entry.id}” were not copied. Its copy begins without any.`;
+  useNotificationStore.getState().push({ kind: "problem", message, isResult: true });
 }
 
 async function readListing(scope: Scope): Promise<VocabularyListing> {

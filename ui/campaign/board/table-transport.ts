@@ -1,6 +1,7 @@
 /** How files of the world and tiles of a map reach the hosted table: through the core. */
 import type { MediaUploadDto } from "../../../common/campaign/hosted/wire-types.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { markWorld } from "../../services/newest-question.ts";
 import type { MediaTransport, UploadAnswer, WorldFile } from "../scenes/media-delivery.ts";
 import type { TileTransport } from "./tiles/tile-drive.ts";
 
@@ -22,10 +23,18 @@ async function upload(media: MediaUploadDto): Promise<UploadAnswer> {
     : { answer: "refused", reason: answer.reason };
 }
 
-/** For one run, in which a file is read once however many audiences get it. */
+/**
+ * For one run, in which a file is read once however many audiences get it. Make it before the first wait: another world
+ * that is opened meanwhile may have a file of the same name, which players must not see.
+ */
 export function mediaTransport(): MediaTransport {
+  const isSameWorld = markWorld();
   const files = new Map<string, Promise<WorldFile | null>>();
-  const read = (path: string) => files.get(path) ?? files.set(path, readWorldFile(path)).get(path)!;
+  const readHere = async (path: string) => {
+    const file = await readWorldFile(path);
+    return isSameWorld() ? file : null;
+  };
+  const read = (path: string) => files.get(path) ?? files.set(path, readHere(path)).get(path)!;
   return { read, upload };
 }
 

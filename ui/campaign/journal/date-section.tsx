@@ -114,7 +114,7 @@ function DateDialog({ onClose }: { onClose: () => void }) {
         />
         <SelectField
           label="Month"
-          value={draft.month}
+          value={calendar.months[Number(draft.month)] && draft.month}
           onChange={edit("month")}
           options={calendar.months.map(({ name }, index) => ({ value: String(index), label: name }))}
           allowEmpty={false}

@@ -76,10 +76,11 @@ async function sendAhead(
   const stage = stageViewOf(opening.state, scene);
   const previews = previewsForChairs(buildScenePreviews({ campaign, scene, source, registry, stage }));
   const { ledger } = tableHoldings(sessionUid);
+  const transport = mediaTransport();
   const send = (required: RequiredMedia[], what: string) => {
     const missing = required.filter(({ sessionMediaUid }) => !ledger.has(sessionMediaUid));
     if (missing.length > 0) tell([{ note: `Tavro is sending this Scene’s ${what} to your table…` }]);
-    return sendAllMedia(missing, ledger, mediaTransport());
+    return sendAllMedia(missing, ledger, transport);
   };
   const art = await send(requiredSceneArt(previews, registry).required, "art");
   const sound = await send(requiredSceneSound(previews, scene.audio?.assetRef ?? ""), "sound");

@@ -8,8 +8,8 @@ test("a picture that was still to follow when another world was opened is sent o
   const core = installFakeBridge();
   onTestFinished(core.uninstall);
   const sent: string[] = [];
-  core.answer("campaignSessionUploadMedia", () => async ({ sessionMediaUid }) => {
-    sent.push(sessionMediaUid);
+  core.answer("campaignSessionUploadMedia", () => async ({ body }) => {
+    sent.push(new TextDecoder().decode(body as Uint8Array));
     return { outcome: "ok", value: { byteLength: 6 } };
   });
   const picture = {
@@ -21,10 +21,10 @@ test("a picture that was still to follow when another world was opened is sent o
   const deliver = () => deliverEntryArt("table", [{ ...picture, sessionMediaUid: "odo" }]);
   core.answer("readAttachmentBytes", () => async () => {
     noteOtherWorld();
-    return null;
+    return new TextEncoder().encode("GIF89a of the same name in that world");
   });
   await deliver();
   core.answer("readAttachmentBytes", () => async () => new TextEncoder().encode("GIF89a"));
   await deliver();
-  expect(sent).toEqual(["odo"]);
+  expect(sent).toEqual(["GIF89a"]);
 });

@@ -56,6 +56,7 @@ export type StageMedia =
 
 export async function deliverStageMedia(request: StageMediaRequest): Promise<StageMedia> {
   const { sessionUid, scene, previews, registry } = request;
+  const transport = mediaTransport();
   const tiles = await deliverTiles(request);
   const status: TileStatus = tiles.ok
     ? {
@@ -65,7 +66,7 @@ export async function deliverStageMedia(request: StageMediaRequest): Promise<Sta
     : { phase: "failed", detail: tiles.sentence };
   useTileStatus.setState({ sessionUid, status });
   if (!tiles.ok) return tiles;
-  const preflight = { previews, ledger: tableHoldings(sessionUid).ledger, transport: mediaTransport() };
+  const preflight = { previews, ledger: tableHoldings(sessionUid).ledger, transport };
   const sentence =
     (await sceneArtPreflight(preflight, registry)) ??
     (await sceneSoundPreflight(preflight, scene.audio?.assetRef));

@@ -7,15 +7,14 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { copiedFields, type EntryRecord, fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { useNotificationStore } from "../../services/notifications.ts";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
-import { hasWords } from "../../store/vocabulary-store.ts";
+import { tellOfWordsNotCopied } from "../../store/vocabulary-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import {
   beginEdit,
@@ -317,10 +316,7 @@ export function createEntryEditController(
         return void alertDialog(messageOf(error), { title: "No copy was made" });
       }
       options.openEntry(type, copyId);
-      if (type === "language" && (await hasWords(fileIdOf(original)))) {
-        const message = `The words of “${entry.name || id}” were not copied. Its copy begins without any.`;
-        useNotificationStore.getState().push({ kind: "problem", message, isResult: true });
-      }
+      await tellOfWordsNotCopied(original);
     },
 
     async handleCancel() {

@@ -10,6 +10,7 @@ import { accountStandIn } from "../../../test/services/account.ts";
 import { brokerStandIn } from "../../../test/services/broker.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -71,6 +72,13 @@ test("whoever copies a language reads that its words stay with it", async () => 
   await press("Duplicate");
   await screen.findByText("The words of “Wallspeech” were not copied. Its copy begins without any.");
   expect(await tavro.read("languages/wall-2.md")).toContain("Wallspeech (copy)");
+
+  useNotificationStore.setState({ events: [], current: null });
+  await tavro.go("/browser");
+  fireEvent.contextMenu(await screen.findByText("Wallspeech"));
+  await press("Copy as new entry", "menuitem");
+  fireEvent.click(await screen.findByTestId("new-entry-confirm"));
+  await screen.findByText(/^The words of “Wallspeech” were not copied/);
 });
 
 test("a save replaces neither an existing word nor a change on the disk, and what was typed stays", async () => {

@@ -12,6 +12,7 @@ import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { defaultFieldsOf } from "../../store/rules/field-defaults.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { tellOfWordsNotCopied } from "../../store/vocabulary-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 
@@ -53,6 +54,7 @@ export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: Cre
     const arrived = navigate(route, { flushSync: true });
     onClose();
     await arrived;
+    if (copyOf) await tellOfWordsNotCopied(copyOf);
   }
 
   return (

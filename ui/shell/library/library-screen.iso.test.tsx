@@ -155,7 +155,7 @@ test("chosen entries are named before they go, and stay chosen when they cannot"
   const question = await screen.findByText(/^Move 9 entries to the Bin\?/);
   expect(question.textContent).toMatch(/• place-8\n… and 1 more\./);
   fireEvent.click(screen.getByRole("button", { name: "Move 9 to the Bin" }));
-  await screen.findByText(/^Nothing was deleted: This entry changed on disk/);
+  await screen.findByText(/^Nothing was deleted: “place-9” was changed elsewhere/);
   expect(byTestId("browser-selection-bar").textContent).toContain("9 selected");
   expect(cards()).toHaveLength(10);
 });
