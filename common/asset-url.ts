@@ -7,6 +7,9 @@ export const ASSET_HOST = "world";
 /** Cover pictures of the content pack catalogue; no world file is ever behind them. */
 export const CATALOGUE_ART_HOST = "catalogue";
 
+/** What is answered for a file that is there, but that another program holds. */
+export const HELD_STATUS = 503;
+
 /** The URL of a world file. Good for pictures and style sheets. */
 export function worldAssetUrlFor(relativePath: string): string {
   const segments = relativePath.replaceAll("\\", "/").replace(/^\/+/, "").split("/");

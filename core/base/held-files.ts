@@ -34,7 +34,11 @@ export function noteWritten(path: string, what: Known): void {
 }
 
 function keep(version: string | null, what: Known): void {
-  if (version === null || known.has(version)) return;
+  if (version === null) return;
+  // A disk with a coarse clock can take two quick saves for one version. The later one counts.
+  const before = known.get(version);
+  if (before) kept -= sizeOf(before);
+  known.delete(version);
   known.set(version, what);
   kept += sizeOf(what);
   for (const [oldest, left] of known) {
@@ -51,7 +55,10 @@ function sizeOf({ content }: Known): number {
 
 /** For whoever has just read a file. The facts are from before: if it changed meanwhile, they fit no file any more. */
 export function noteRead(path: string, facts: BigIntStats, content: string | Uint8Array): void {
-  if (KEPT_WHEN_READ.test(path)) keep(versionOf(facts), { content });
+  if (!KEPT_WHEN_READ.test(path)) return;
+  // Letters that could not be read are no longer what stands in the file, and a save would put them there.
+  if (typeof content === "string" && content.includes("\uFFFD")) return;
+  keep(versionOf(facts), { content });
 }
 
 /** What stands in a file whose reading ended in this error. Throws the error when that is not known. */
@@ -66,8 +73,17 @@ export function copyWhileHeld(path: string, error: unknown): Known["copy"] {
   return knownAt(path, error)?.copy;
 }
 
+/** For whoever remembers what a version holds: whether that is what this error keeps from being read. */
+export function isHeldVersion(path: string, error: unknown, version: string | null): boolean {
+  return isOfHeldFile(error) && version !== null && versionAt(path) === version;
+}
+
+export function isOfHeldFile(error: unknown): boolean {
+  return HELD.has((error as NodeJS.ErrnoException).code);
+}
+
 function knownAt(path: string, error: unknown): Known | undefined {
-  if (!HELD.has((error as NodeJS.ErrnoException).code)) return undefined;
+  if (!isOfHeldFile(error)) return undefined;
   const version = versionAt(path);
   if (version === null) return undefined;
   const found = known.get(version);
@@ -81,7 +97,7 @@ function versionOf({ dev, ino, size, mtimeNs }: BigIntStats): string {
 }
 
 /** Null when there is none, or the disk cannot tell. */
-function versionAt(path: string): string | null {
+export function versionAt(path: string): string | null {
   try {
     return versionOf(statSync(path, { bigint: true }));
   } catch {
@@ -92,24 +108,36 @@ function versionAt(path: string): string | null {
 // ---- What the person hears ---------------------------------------------------------------------------------
 
 /** By their versions, as above: what is held, and what the person has heard of. */
-const held = new Map<string, string>();
+const held = new Map<string, { path: string; since: number }>();
 const told = new Set<string>();
 let nextLook: NodeJS.Timeout | undefined;
 
 function watch(path: string, version: string): void {
-  if (told.has(version)) return;
-  held.set(version, path);
+  if (told.has(version) || held.has(version)) return;
+  held.set(version, { path, since: Date.now() });
+  lookLater();
+}
+
+function lookLater(): void {
   nextLook ??= setTimeout(tellOfLongHolds, LONG_MS).unref();
 }
 
 function tellOfLongHolds(): void {
   nextLook = undefined;
-  const still = [...held].filter(([version, path]) => versionAt(path) === version && !canOpen(path));
-  held.clear();
-  const [first, ...others] = still;
-  if (!first) return;
-  for (const [version] of still) told.add(version);
-  const name = first[1].split(sep).slice(-2).join("/");
+  const long: string[] = [];
+  for (const [version, { path, since }] of held) {
+    const isStillHeld = versionAt(path) === version && !canOpen(path);
+    // What was saved a moment ago may be free in another.
+    if (isStillHeld && Date.now() - since < LONG_MS) continue;
+    held.delete(version);
+    if (!isStillHeld) continue;
+    told.add(version);
+    long.push(path);
+  }
+  if (held.size > 0) lookLater();
+  const [first, ...others] = long;
+  if (first === undefined) return;
+  const name = first.split(sep).slice(-2).join("/");
   const files = others.length === 0 ? name : `${name} and ${counted(others.length, "other file")}`;
   tellSaveNotice(
     `Tavro cannot read ${files} at the moment: another program is in the way, or a permission is missing. Nothing you saved is lost, but what is in there may not be shown until Tavro can read it again.`,

@@ -1,5 +1,6 @@
 /** Another program, such as a virus scanner, holds every file that was just saved: the disk lets nobody read it. */
 import fs from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 
@@ -16,8 +17,10 @@ import { readCampaignBytes, writeCampaignBytes } from "../campaign/campaign-file
 import { campaignFileRelativePath } from "../world/bin/campaign-paths.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { commitPreparedWrites } from "../disk/landing.ts";
+import { readEntryFile, readEntryFiles, readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { serialiseCalendarYaml } from "../formats/calendar-format.ts";
 import { loadAllEntries } from "../formats/entry-file-format.ts";
+import { revisionStatePath } from "../history/journal/revision-state.ts";
 import { requireActiveWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import { disposeOccupancyIndex } from "../world/occupancy/occupancy-index.ts";
 import { registerCalendarChannels } from "./calendar-channels.ts";
@@ -52,10 +55,10 @@ afterEach(() => {
   setActiveWorld(null);
 });
 
-/** Nobody can open the file, as long as it is there. */
-function hold(file: string): void {
+/** Nobody can open the files, as long as they are there. */
+function hold(...files: string[]): void {
   const refuse = (path: unknown) => {
-    if (path !== file || !fs.existsSync(file)) return;
+    if (typeof path !== "string" || !files.includes(path) || !fs.existsSync(path)) return;
     throw Object.assign(new Error("held"), { code: "EACCES", syscall: "open", path });
   };
   const { openSync, readFileSync } = fs;
@@ -168,8 +171,9 @@ test.each(cases.flatMap(([file, ...how]) => [[file, "a", ...how] as const, [file
     await using home = await worldOnDisk({ "places/inn.md": "---\nid: inn\nname: Inn\n---\n" });
     const root = home.world;
     setActiveWorld(root);
-    if (history === "a") await turnHistoryOnIn(root);
-    hold(join(root, file));
+    const uid = history === "a" ? await turnHistoryOnIn(root) : UID;
+    // The history writes a file of its own at each save.
+    hold(join(root, file), revisionStatePath(root, uid));
 
     let { token = "absent" } = await list(root);
     for (const name of ["first", "second"]) {
@@ -197,7 +201,16 @@ test("what was read before another program held it is still listed, and can be s
   expect(await list()).toMatchObject({ token, text: expect.stringContaining("Old") });
 });
 
-test("a copied picture counts as saved while nobody can read it", async () => {
+test("letters that could not be read are not saved in the place of those in a held file", async () => {
+  await using home = await worldOnDisk({ "_schemas/ship.yaml": "" });
+  const file = "_schemas/ship.yaml";
+  await writeFile(join(home.world, file), Buffer.from("name: Caf\xe9", "latin1"));
+  expect(await readEntryFiles(home.world, [file])).toEqual(["name: Caf\uFFFD"]);
+  hold(join(home.world, file));
+  await expect(readEntryFileStrictly(home.world, file)).rejects.toThrow("held");
+});
+
+test("a copied file counts as saved, and a small one is read, while another program holds it", async () => {
   await using home = await worldOnDisk({ "places/inn.md": "" });
   const opaqueSource = Buffer.from("picture");
   const picture = {
@@ -209,4 +222,5 @@ test("a copied picture counts as saved while nobody can read it", async () => {
   };
   hold(join(home.world, picture.relativePath));
   expect(await commitPreparedWrites(home.world, [picture])).toMatchObject({ outcome: "landed" });
+  expect(await readEntryFile(home.world, picture.relativePath)).toBe("picture");
 });

@@ -61,7 +61,7 @@ import { tellSaveNotice } from "../base/save-notices.ts";
 import { formerFilePathFor, rivalVersionPathFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { readEntryFile, requireWorldFolder, resolveInsideRoot } from "./world-file-access.ts";
 import { isHeld, patiently, removePatiently, renamePatiently } from "../base/patient-rename.ts";
-import { giveWay, readIfSmall } from "../base/quick-work.ts";
+import { giveWay, LARGEST_SMALL_FILE, readIfSmall } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 
 /** A new file's path was taken. The file system gives the same code when a link meets an existing path. */
@@ -227,7 +227,9 @@ async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp
       `${relativePath}: the source file changed after it was checked, so the bytes staged are not the bytes this change was planned from`,
     );
   }
-  noteWritten(temp, { copy });
+  // An entry that goes to the Bin is copied too, and is read as a text there.
+  const isSmall = "bytes" in copyFrom && copyFrom.bytes.length <= LARGEST_SMALL_FILE;
+  noteWritten(temp, { copy, ...(isSmall && { content: copyFrom.bytes }) });
 }
 
 /** Tidies up. Its failures never mask the failure that led here. */

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import {
   assetAddressOf,
   cardPictureAddress,
+  HELD_STATUS,
   worldAssetAddressFor,
   worldAssetUrlFor,
 } from "../../../common/asset-url.ts";
@@ -40,6 +41,7 @@ beforeAll(async () => {
   await writeFile(path.join(root, "x.png"), bytes);
   await writeFile(path.join(root, "empty.txt"), "");
   await writeFile(path.join(root, "endless.svg"), "<svg/>");
+  await writeFile(path.join(root, "held.svg"), "<svg/>");
   await writeFile(path.join(root, "seal.svg"), "<svg/>");
   await writeFile(path.join(root, "mural.svg"), "<svg/>");
   await writeFile(path.join(root, "moving.svg"), "<svg/>");
@@ -64,6 +66,7 @@ async function get(url: string, request: Partial<AssetRequest> = {}, world: stri
       serveCatalogueArt: () => ({ status: 299 }),
       tryVector: async (file) => {
         const name = path.basename(file);
+        if (name === "held.svg") throw Object.assign(new Error("held"), { code: "EACCES" });
         const drawn = { bytes: Buffer.from("drawn"), isForAll: name === "moving.svg" };
         return /^(?:mural|moving)/.test(name) ? drawn : name !== "endless.svg";
       },
@@ -102,6 +105,7 @@ test.each([
   ["halvek-asset://world/%ff.png", 404],
   ["halvek-asset://world/Old%20Maps", 404],
   ["halvek-asset://world/none.png", 404],
+  ["halvek-asset://world/held.svg", HELD_STATUS],
   ["halvek-asset://world/..%2Fsecret.txt", 403],
   ["halvek-asset://world/..%5Csecret.txt", 403],
   ["halvek-asset://world/x.png%00", 403],

@@ -4,8 +4,15 @@
 import { open, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 
-import { ASSET_HOST, ASSET_SCHEME, CATALOGUE_ART_HOST, isForCard } from "../../../common/asset-url.ts";
+import {
+  ASSET_HOST,
+  ASSET_SCHEME,
+  CATALOGUE_ART_HOST,
+  HELD_STATUS,
+  isForCard,
+} from "../../../common/asset-url.ts";
 import type { AssetAnswer, AssetHandler, AssetRequest, Assets } from "../../../runtime/index.ts";
+import { isOfHeldFile } from "../../base/held-files.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
 import { mayMove, MOST_PIXELS, readPixelCount } from "./picture-size.ts";
 import { MOST_MOVING_PIXELS_ON_A_CARD, MOST_PIXELS_ON_A_CARD, type SmallPictures } from "./small-pictures.ts";
@@ -85,9 +92,9 @@ export async function answerAssetRequest(
       }
     }
     return await answerFile(request, realFile, facts.size);
-  } catch {
+  } catch (error) {
     // For an element, a file that cannot be read is as good as none.
-    return { status: 404 };
+    return { status: isOfHeldFile(error) ? HELD_STATUS : 404 };
   }
 }
 

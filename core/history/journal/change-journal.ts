@@ -17,6 +17,7 @@ import { crc32 } from "node:zlib";
 
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
+import { patiently } from "../../base/patient-rename.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { keepUnreadableAside, writeFileAtomically } from "../../base/state-files.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
@@ -95,7 +96,9 @@ function withJournalLock<Result>(worldRoot: string, worldUid: string, task: () =
 /** Damage never fails the call; it is part of the answer. */
 export async function readJournal(worldRoot: string, worldUid: string): Promise<JournalReadResult> {
   requireWorldUid(worldUid, "refusing to read outside the journal namespace");
-  return withJournalLock(worldRoot, worldUid, () => readJournalUnlocked(worldRoot, worldUid));
+  return withJournalLock(worldRoot, worldUid, () =>
+    patiently(() => readJournalUnlocked(worldRoot, worldUid)),
+  );
 }
 
 export function isTrustedJournal({ corrupt_tail, invalid_suffix, problems }: JournalReadResult): boolean {
@@ -344,7 +347,7 @@ async function appendTerminal(worldRoot: string, worldUid: string, record: Termi
 }
 
 async function readAppendable(...asked: Parameters<typeof readJournalUnlocked>): Promise<JournalReadResult> {
-  const journal = await readJournalUnlocked(...asked);
+  const journal = await patiently(() => readJournalUnlocked(...asked));
   const { corrupt_tail, invalid_suffix } = journal;
   if (corrupt_tail) {
     throw new Error(
@@ -395,7 +398,7 @@ async function appendRecords(
   const frames = records.map(writableFrame);
   const path = journalFilePath(worldRoot, worldUid);
   const save = resolve(worldRoot);
-  const file = await open(path, "a");
+  const file = await patiently(() => open(path, "a"));
   try {
     const isUntouched = stampsInSaves.get(save) === stampOf(await file.stat({ bigint: true }));
     for (const frame of frames) {

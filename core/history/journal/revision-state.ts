@@ -13,6 +13,7 @@ import { crc32 } from "node:zlib";
 import { isOneOf } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isNotFound } from "../../base/file-presence.ts";
+import { isHeldVersion, versionAt } from "../../base/held-files.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { parseEditedJson } from "../../base/utf8-text.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
@@ -106,7 +107,7 @@ export async function readRevisionState(worldRoot: string, worldUid: string): Pr
 }
 
 /** The state that was read or written last. A file that is still the same needs no parsing. */
-let latest: { file: string; checksum: number; state: RevisionState } | undefined;
+let latest: { file: string; checksum: number; state: RevisionState; written: string | null } | undefined;
 
 export async function readUnlocked(worldRoot: string, worldUid: string): Promise<RevisionState | null> {
   const file = revisionStatePath(worldRoot, worldUid);
@@ -115,11 +116,13 @@ export async function readUnlocked(worldRoot: string, worldUid: string): Promise
     bytes = await readPlainFile(file);
   } catch (error) {
     if (isNotFound(error)) return null;
+    // Every save replaces this file, and the next one must not wait until a virus scanner has seen it.
+    if (latest?.file === file && isHeldVersion(file, error, latest.written)) return latest.state;
     throw error;
   }
   const checksum = crc32(bytes);
   if (latest?.file !== file || latest.checksum !== checksum) {
-    latest = { file, checksum, state: parseRevisionState(bytes, worldUid) };
+    latest = { file, checksum, state: parseRevisionState(bytes, worldUid), written: null };
   }
   return latest.state;
 }
@@ -144,8 +147,9 @@ export async function writeUnlocked(
       }
     });
     await syncFile(temporary);
+    const written = versionAt(temporary);
     await renamePatiently(temporary, file);
-    latest = { file, checksum, state };
+    latest = { file, checksum, state, written };
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

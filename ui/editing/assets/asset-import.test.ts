@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { HELD_STATUS } from "../../../common/asset-url.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
@@ -144,6 +145,15 @@ test("bytes that the world has already stand for the entry that describes them",
 
 test("what cannot be drawn goes to the Bin, and that is told", async () => {
   landImports();
+  isDrawable = false;
+  // A virus scanner lets go of the first one after a moment.
+  vi.stubGlobal("fetch", async () => {
+    isDrawable = true;
+    return { status: HELD_STATUS };
+  });
+  expect(await importImageAsset("/new.png")).toMatchObject({ assetId: "new" });
+
+  vi.stubGlobal("fetch", async () => ({ status: 200 }));
   isDrawable = false;
   expect(await importImageAsset("/torn.png")).toBeNull();
   expect(rowOf("torn")).toBeUndefined();

@@ -4,7 +4,7 @@
  */
 import type { AssetImportRequest, AssetImportResult, AssetLane } from "../../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../../common/assets.ts";
-import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { HELD_STATUS, worldAssetAddressFor, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
@@ -119,14 +119,37 @@ const LONGEST_ID = 80;
 
 // ---- Pictures that are none ----------------------------------------------------------------------------------
 
-/** Whether the window can draw the file; only trying it tells. */
-function canBeShown(path: string): Promise<boolean> {
+/** Most virus scanners let go of what has just come in long before. */
+const MOST_LOOKS = 10;
+
+async function canBeShown(path: string): Promise<boolean> {
+  for (let looks = 0; looks < MOST_LOOKS; looks++) {
+    if (await canBeDrawn(path)) return true;
+    // It may have been held until now.
+    if (!(await isHeld(path))) return canBeDrawn(path);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
+  return true;
+}
+
+/** Only trying it tells. */
+function canBeDrawn(path: string): Promise<boolean> {
   return new Promise((resolve) => {
     const picture = new Image();
     picture.onload = () => resolve(true);
     picture.onerror = () => resolve(false);
     picture.src = worldAssetUrlFor(path);
   });
+}
+
+async function isHeld(path: string): Promise<boolean> {
+  try {
+    const { status, body } = await fetch(worldAssetAddressFor(path));
+    void body?.cancel();
+    return status === HELD_STATUS;
+  } catch {
+    return false;
+  }
 }
 
 /** To the Bin, whence it can return: the file may be of use to another program. */
