@@ -45,6 +45,8 @@ export interface PackImportPreview {
   /** One for each entry of the archive, whatever its class. */
   conflicts: PackImportConflict[];
   image_count: number;
+  /** Pictures of an earlier import that this one replaces, whatever becomes of the entries. */
+  replaced_image_count: number;
   /** Null when the pack names no game system. */
   game_system: PackGameSystemCheck | null;
   /** Null when the pack brings nothing but its content. */

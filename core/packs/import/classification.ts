@@ -66,7 +66,7 @@ export async function classifyArchive(root: string, archive: LoadedArchive): Pro
 }
 
 /** By their paths in its archive. */
-async function picturesBrought(root: string, packId: unknown): Promise<Map<string, AssetRecord>> {
+export async function picturesBrought(root: string, packId: unknown): Promise<Map<string, AssetRecord>> {
   const manifest = await loadAssetManifest(root);
   return recordsOfPack(manifest.state === "valid" ? manifest.assets : [], shown(packId));
 }

@@ -2,12 +2,15 @@
 import type { ArchiveRefusal, PackImportPreview } from "../../../common/packs/import.ts";
 import { type PackValidationResult, validatePackManifest } from "../../../common/packs/manifest-validator.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { inPortions } from "../../base/in-portions.ts";
+import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { planSchemaMigration } from "../../schemas/schema-migration.ts";
 import { loadArchive, type LoadedArchive } from "../format/archive.ts";
 import { checkPackGameSystem } from "../format/world-system.ts";
 import { planPackSupport } from "../landing/incoming-support.ts";
+import { zipUnderNames } from "../landing/names-in-world.ts";
 import { nameInPack } from "../landing/pack-members.ts";
-import { classifyArchive } from "./classification.ts";
+import { type ClassifiedEntry, classifyArchive, picturesBrought } from "./classification.ts";
 
 /** The entry types that the world will have by the time anything lands in it. */
 export async function plannedSchemas(root: string): Promise<Schema[]> {
@@ -23,18 +26,39 @@ export async function previewPackImport(
 }
 
 export async function previewArchive(root: string, archive: LoadedArchive): Promise<PackImportPreview> {
+  const classified = await classifyArchive(root, archive);
   return {
     ok: true,
     manifest: archive.manifest,
     validation: validateForImport(archive),
-    conflicts: (await classifyArchive(root, archive)).map(({ conflict, incoming }) => ({
+    conflicts: classified.map(({ conflict, incoming }) => ({
       ...conflict,
       ...nameInPack(incoming),
     })),
     image_count: archive.image_paths.length,
+    replaced_image_count: await countReplacedPictures(root, archive, classified),
     game_system: await checkPackGameSystem(root, archive.manifest),
     support: await planPackSupport(root, archive),
   };
+}
+
+/** A pack knows its earlier pictures by its id alone, and a stranger's pack can have the same one. */
+async function countReplacedPictures(
+  root: string,
+  { manifest, zip, image_paths }: LoadedArchive,
+  classified: readonly ClassifiedEntry[],
+): Promise<number> {
+  const brought = await picturesBrought(root, manifest["pack_id"]);
+  const names = classified.map(({ incoming: { entry_type, entry_id }, existing }) => {
+    return { entry_type, entry_id, id: existing?.id ?? entry_id };
+  });
+  const { bytes } = zipUnderNames(zip, names);
+  const replaced = await inPortions(image_paths, async (path) => {
+    const before = brought.get(path)?.sha256;
+    // A damaged one refuses the whole import.
+    return before !== undefined && (await bytes(path).then(sha256OfBytes, () => before)) !== before;
+  });
+  return replaced.filter(Boolean).length;
 }
 
 /** Only the manifest is judged; the rules about entries are for the pack's author. */

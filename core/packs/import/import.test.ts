@@ -255,6 +255,17 @@ test.each([
   expect(await readdir(join(world.root, dirname(ada!.path)))).toEqual(left);
 });
 
+test("the preview counts the pictures that another pack of the same id would replace", async () => {
+  await using world = await packTestWorld();
+  const previewed = async (files: typeof pictured) =>
+    previewPackImport(world.root, await world.fileOf(await buildPack(files)));
+  expect(await previewed(pictured)).toMatchObject({ image_count: 2, replaced_image_count: 0 });
+  await world.importPack(pictured);
+  expect(await previewed(pictured)).toMatchObject({ replaced_image_count: 0 });
+  const strangers = { ...pictured, "images/ada.png": "Not Ada" };
+  expect(await previewed(strangers)).toMatchObject({ replaced_image_count: 1 });
+});
+
 test("a picture that only a text names is the pack's own there too", async () => {
   await using world = await packTestWorld({ "images/old quay.png": "My quay" });
   const files = {

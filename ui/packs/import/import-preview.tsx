@@ -61,7 +61,7 @@ const ACTIONS = [
 const text = (value: unknown) => (hasText(value) ? value : undefined);
 
 export function ImportPreview({ preview, isBusy }: { preview: PackImportPreview; isBusy: boolean }) {
-  const { manifest, validation, support } = preview;
+  const { manifest, validation, support, replaced_image_count: replacedPictures } = preview;
   const conflicts = preview.conflicts.map(useHiddenNames());
   const { commit, putAway } = usePackImportStore.getState();
   const [action, setAction] = useState<PackImportAction>("rename-all");
@@ -116,6 +116,11 @@ export function ImportPreview({ preview, isBusy }: { preview: PackImportPreview;
       ))}
       <GameSystemWarning check={preview.game_system} />
       <NamesakeNotice conflicts={conflicts} />
+      {replacedPictures > 0 && (
+        <SeverityNotice severity="warn" data-testid="pack-import-replaced-pictures">
+          {`This file replaces ${counted(replacedPictures, "picture")} that came from this pack before, also in entries that you keep. To keep what you have, press “Not now”.`}
+        </SeverityNotice>
+      )}
       {inTheWay > 0 && (
         <section className="packs-stack packs-stack--close" inert={isBusy}>
           <h2 className="hvk-heading">{`${countedEntries(inTheWay)} in the way`}</h2>
