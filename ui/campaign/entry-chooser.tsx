@@ -40,8 +40,7 @@ export function EntryChooser({ label, value, onChoose, type, placeholder, hint }
     setProblem(
       lacksIdentity && (
         <>
-          “{entry.name}” has no permanent identity yet. Opening and saving it gives it one.{" "}
-          <GiveAllIdentities />
+          “{entry.name}” has no permanent identity yet. <GiveAllIdentities />
         </>
       ),
     );

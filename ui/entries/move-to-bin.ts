@@ -1,5 +1,5 @@
 /** The questions on an entry's way into the Bin. Afterwards the frame offers to undo it. Each answers whether it went. */
-import { withReason } from "../../common/display-words.ts";
+import { counted, withReason } from "../../common/display-words.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { assetCount } from "./asset-changes.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
@@ -23,7 +23,7 @@ export async function moveSelectedToBin(rows: readonly LoadedEntry[]): Promise<b
   if (!first) return false;
   if (rows.length === 1) return moveEntryToBin(first);
   const isSure = await askAboutSeveral(rows, {
-    what: `${rows.length} entries`,
+    what: counted(rows.length, "entry", "entries"),
     title: "Move selected entries to the Bin",
     after: "You can restore each one from the Bin.",
   });

@@ -9,7 +9,9 @@ export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = 
     [deleted, "removed (in the Bin on the other device)"],
     [conflicts.length, "changed on both (this computer's copies are in the Bin)"],
   ] as const;
-  const parts = counts.filter(([count]) => count > 0).map(([count, words]) => `${count} ${words}`);
+  const parts = counts
+    .filter(([count]) => count > 0)
+    .map(([count, words]) => `${count.toLocaleString("en-GB")} ${words}`);
   if (parts.length > 0) return `Synced: ${parts.join(", ")}.`;
   return skipped.length > 0 ? "Some files were left alone." : "Everything was already in step.";
 }

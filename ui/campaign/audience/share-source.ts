@@ -10,6 +10,7 @@ import {
   visibilityReaches,
 } from "../../../common/campaign/audiences.ts";
 import type { SharedMedia } from "../../../common/campaign/shared-payload.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { addTo } from "../../../common/groups.ts";
 import { rankOf, SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
@@ -296,19 +297,17 @@ export function effectiveSpoilerLevels(inputs: readonly SourceInput[]): Map<stri
   return levels;
 }
 
-const entriesWord = (labels: readonly string[]) => (labels.length === 1 ? "entry" : "entries");
-
 export function unknownSpoilerLevelWarning(labels: readonly string[]): string | null {
   if (labels.length === 0) return null;
-  return `${labels.length} ${entriesWord(labels)} in this world carry a \`spoiler_level\` Tavro does not recognise, so ${labels.length === 1 ? "it" : "they"} cannot be shown to anybody. The levels Tavro knows are public, teased, revealed and hidden. Until the field is corrected the ${entriesWord(labels)} will not appear in any audience’s list: ${firstFive(labels)}.`;
+  return `${counted(labels.length, "entry", "entries")} in this world carry a \`spoiler_level\` Tavro does not recognise, so ${labels.length === 1 ? "it" : "they"} cannot be shown to anybody. The levels Tavro knows are public, teased, revealed and hidden. Until the field is corrected the ${labels.length === 1 ? "entry" : "entries"} will not appear in any audience’s list: ${firstFive(labels)}.`;
 }
 
 export function missingIdentityWarning(labels: readonly string[]): string | null {
   if (labels.length === 0) return null;
-  return `${labels.length} ${entriesWord(labels)} in this world cannot be granted to anybody yet, because they were written before Tavro started giving entries a permanent identity. Opening and saving one gives it one. Until then it will not appear in any audience’s list: ${firstFive(labels)}.`;
+  return `${counted(labels.length, "entry", "entries")} in this world cannot be granted to anybody yet, because they were written before Tavro started giving entries a permanent identity. Until they have one, they will not appear in any audience’s list: ${firstFive(labels)}.`;
 }
 
 export function doubledIdentityWarning(labels: readonly string[]): string | null {
   if (labels.length === 0) return null;
-  return `${labels.length} ${entriesWord(labels)} in this world cannot be shown to anybody, because a copied file carries the same permanent identity and Tavro cannot tell which of them you mean: ${firstFive(labels)}.`;
+  return `${counted(labels.length, "entry", "entries")} in this world cannot be shown to anybody, because a copied file carries the same permanent identity and Tavro cannot tell which of them you mean: ${firstFive(labels)}.`;
 }

@@ -6,6 +6,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { campaignWorld, useCampaignWorld } from "../campaign-world.ts";
+import { GiveAllIdentities } from "../entry-chooser.tsx";
 import { firstPress } from "../first-press.ts";
 import { changeCampaign, momentNow, useCampaign } from "../held-campaign.ts";
 import { CampaignSection, Said } from "../section-card.tsx";
@@ -125,7 +126,7 @@ function Request({ request }: { request: AccessRequest }) {
       )}
       {lacksIdentity && (
         <p className="hvk-note">
-          This entry has no permanent identity yet. Opening and saving it gives it one.
+          This entry has no permanent identity yet. <GiveAllIdentities />
         </p>
       )}
       <div className="campaign-row">

@@ -77,8 +77,8 @@ export function questPickerSentence(campaign: Campaign, catalogue: QuestCatalogu
 
 export function questsWithoutIdentitySentence({ withoutIdentity: names }: QuestCatalogue): string | null {
   if (names.length === 0) return null;
-  const [they, one] = names.length === 1 ? ["it was", "it"] : ["they were", "one"];
-  return `${counted(names.length, "quest")} cannot be added yet, because ${they} written before Tavro gave entries a permanent identity. Opening and saving ${one} gives it one: ${firstFive(names)}.`;
+  const they = names.length === 1 ? "it was" : "they were";
+  return `${counted(names.length, "quest")} cannot be added yet, because ${they} written before Tavro gave entries a permanent identity: ${firstFive(names)}.`;
 }
 
 export function campaignQuestRows({ questLog = [] }: Campaign, { loaded, quests }: QuestCatalogue) {

@@ -47,7 +47,7 @@ export function BundleContents({ bundle, withFiles }: { bundle: Bundle; withFile
           ))}
         </ul>
       </section>
-      {leftOut.length > 0 && <LeftOut leftOut={leftOut} withFiles={withFiles} />}
+      {leftOut.length > 0 && <LeftOut leftOut={leftOut} />}
       {withFiles && (
         <section className="hvk-stack">
           <h2 className="hvk-eyebrow">Checks</h2>
@@ -62,7 +62,7 @@ export function BundleContents({ bundle, withFiles }: { bundle: Bundle; withFile
   );
 }
 
-function LeftOut({ leftOut, withFiles }: { leftOut: readonly LeftOutEntry[]; withFiles: boolean }) {
+function LeftOut({ leftOut }: { leftOut: readonly LeftOutEntry[] }) {
   const threshold = useSpoilerThreshold();
   const [shown, setShown] = useState(8);
   return (
@@ -82,11 +82,7 @@ function LeftOut({ leftOut, withFiles }: { leftOut: readonly LeftOutEntry[]; wit
           Show more
         </Button>
       )}
-      <p className="hvk-note">
-        {withFiles
-          ? "Links to hidden entries read “Hidden entry”, but export-manifest.json lists them all by their file names. Take that file out before you hand the folder on if a name gives something away."
-          : "Links to hidden entries read “Hidden entry”."}
-      </p>
+      <p className="hvk-note">Links to hidden entries read “Hidden entry”.</p>
     </section>
   );
 }

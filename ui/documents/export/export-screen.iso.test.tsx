@@ -80,7 +80,7 @@ test(
       press("Choose a folder…");
       await shown(folder);
     };
-    await shown(/export-manifest\.json lists them all/);
+    await shown("Links to hidden entries read “Hidden entry”.");
     press("Write the bundle");
     await shown("Choose a destination folder first.");
     await chooseFolder(tavro.world);

@@ -36,7 +36,7 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
   }
   return (
     <div className="data-table-editor__form">
-      <h2 className="data-table-panel__title">{`Set a field on ${count} ${pluralNameOf(schema)}`}</h2>
+      <h2 className="data-table-panel__title">{`Set a field on ${count.toLocaleString("en-GB")} ${pluralNameOf(schema)}`}</h2>
       <SelectField
         label="Field"
         value={fieldId}
@@ -64,7 +64,7 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
           onClick={() => field && onApply(field, value)}
           data-testid="bulk-set-apply"
         >
-          Apply to {count}
+          Apply to {count.toLocaleString("en-GB")}
         </Button>
       </div>
     </div>

@@ -46,6 +46,27 @@ test("a table that is scrolled stays there when a panel over it closes", async (
   expect(scroller.scrollTop).toBe(300);
 });
 
+test("the keys take back a field that was set on several entries", async () => {
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": "---\nname: Ann\n---\n", "characters/bo.md": "---\nname: Bo\n---\n" },
+    route: "/data-table?type=character",
+  });
+  const table = await screen.findByTestId("data-table");
+  fireEvent.keyDown(table, { key: "a", ctrlKey: true });
+  const opener = await screen.findByTestId("data-table-bulk-set");
+  opener.focus();
+  fireEvent.click(opener);
+  fireEvent.change(await screen.findByTestId("bulk-set-field"), { target: { value: "pronouns" } });
+  fireEvent.change(await screen.findByLabelText(/^Pronouns/), { target: { value: "they" } });
+  fireEvent.click(screen.getByTestId("bulk-set-apply"));
+  await expect.poll(() => tavro.read("characters/bo.md")).toContain("they");
+  await waitFor(() => expect(screen.queryByTestId("bulk-set-apply")).toBeNull());
+  await new Promise(requestAnimationFrame);
+
+  fireEvent.keyDown(document.activeElement!, { key: "z", ctrlKey: true });
+  await expect.poll(() => tavro.read("characters/bo.md")).not.toContain("they");
+});
+
 test("a field is set on entries that another program has changed meanwhile, and its changes stay", async () => {
   await using tavro = await pageOnCore({
     files: {

@@ -95,7 +95,8 @@ function TypeTable({ schema }: { schema: Schema }) {
     try {
       const edit = { fieldId: field.id, fieldLabel: fieldLabel(field), value };
       offer(await setOnAll(selection.selected, edit));
-      closePanel();
+      // The keys that take it back are the table's.
+      closePanel("done");
     } catch (error) {
       await alertDialog(withReason("Nothing was saved:", error), { title: "Set a field" });
     }
@@ -259,7 +260,8 @@ function useOnePanel(onAllClosed: () => void) {
     show(next());
   }, []);
   const closePanel = (way?: unknown) => {
-    const opener = way !== "press" && panel && "opener" in panel ? panel.opener : null;
+    const isLeft = way === "press" || way === "done";
+    const opener = !isLeft && panel && "opener" in panel ? panel.opener : null;
     show(null);
     // The keyboard goes back to the button or to the table, unless another panel follows at once.
     requestAnimationFrame(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-import { withReason } from "../../../common/display-words.ts";
+import { counted, withReason } from "../../../common/display-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { takeBack, type CellChange } from "./cell-saves.ts";
 
@@ -47,11 +47,11 @@ function leftSentence(left: number, changes: readonly CellChange[]): string {
   if (changes.length === 1) {
     return `“${changes[0]!.entryName}” was changed again since, so it was left as it is.`;
   }
-  return `${left} of ${changes.length} entries were changed again since, so they were left as they are.`;
+  return `${left.toLocaleString("en-GB")} of ${counted(changes.length, "entry", "entries")} were changed again since, so they were left as they are.`;
 }
 
 export function changeSentence(changes: readonly CellChange[]): string {
   const { fieldLabel, entryName, written } = changes[0]!;
-  if (changes.length > 1) return `${fieldLabel} set on ${changes.length} entries.`;
+  if (changes.length > 1) return `${fieldLabel} set on ${counted(changes.length, "entry", "entries")}.`;
   return `${fieldLabel} of “${entryName}” ${written === undefined ? "cleared" : "saved"}.`;
 }
