@@ -2,12 +2,13 @@ import { expect, test } from "vitest";
 
 import { withoutPicturesIn } from "./hidden-pictures.ts";
 
-const files = new Set(["images/spy.png"]);
+const files = new Set(["images/spy.png", "images/spy (2.png"]);
 
 test.each([
   ["a ![b](images/spy.png) ![c](open.png)", "a  ![c](open.png)"],
   ["a [![b](images/spy.png)](https://merrow.org) c", "a  c"],
   ["a ![b [c] \\[d\\]](./Images/spy.png 'e') f", "a  f"],
+  ["a ![b](<images/spy (2.png> 'c (d)') e", "a  e"],
   // Its words tell as much where the link is none.
   ["a \\[b](images/spy.png) ![c \\[ d](images%2Fspy.png)", "a \\ "],
   ["a <img alt='b < c' src='images/spy.png'> d\n\n> [e]: images/spy.png\n", "a  d\n\n\n"],
@@ -16,7 +17,7 @@ test.each([
   expect(withoutPicturesIn(text, files)).toBe(shown);
 });
 
-test.each(["\\[", "[", "<img ", "[a]("])("a stranger's long row of %j holds up nobody", (sign) => {
+test.each(["\\[", "[", "<img ", "[a](", "[a](<"])("a stranger's long row of %j holds up nobody", (sign) => {
   const row = sign.repeat(100_000);
   expect(withoutPicturesIn(`${row}![a](images/spy.png)`, files).length).toBeLessThanOrEqual(row.length);
 });

@@ -23,7 +23,8 @@ export function filesOfAssets(assets: readonly FrontMatter[]): ReadonlySet<strin
   return new Set(places.filter((place) => place !== ""));
 }
 
-const ADDRESS = /\((?:[^()\n]|\([^()\n]*\))*\)/.source;
+/** In angle brackets stands any path, also one with half a pair of brackets in it. */
+const ADDRESS = /\((?:[ \t]*<[^<>\n]*>)?(?:[^()\n]|\([^()\n]*\))*\)/.source;
 const WORDS = `(?:\\[(?:!\\[[^[\\]]*\\]${ADDRESS}|[^[\\]])*)?\\]`;
 /**
  * A picture or a link with its address, an HTML picture, and the definition of an address further down. Words with brackets

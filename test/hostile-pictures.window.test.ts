@@ -48,6 +48,7 @@ const entryWith = (picture: string) => `---\nname: ${picture}\nimages:\n  - path
 
 test("a picture that takes for ever to draw, or gigabytes, costs the library that picture only", async () => {
   await using home = await worldOnDisk({
+    "documents/atom.md": entryWith("atom.svg"),
     "documents/endless.md": entryWith("endless.svg"),
     "documents/seal.md": entryWith("seal.svg"),
     "documents/huge.md": entryWith("huge.svg"),
@@ -55,6 +56,8 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
     "documents/photo.md": entryWith("photo.svg"),
     "documents/planet.md": entryWith("planet.png"),
     "documents/restless.md": entryWith("restless.svg"),
+    // No trial could draw it, and a card would show it as large as any other.
+    "images/atom.svg": svg(`<circle r="9"/>`).replaceAll("90", "0.4"),
     "images/endless.svg": endlessPicture(),
     "images/huge.svg": svgAround(22_000),
     "images/mural.svg": svgAround(3000),
@@ -67,8 +70,7 @@ test("a picture that takes for ever to draw, or gigabytes, costs the library tha
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const cards = tavro.page.getByTestId("home-grid");
   // In place of a picture that does not load stands the initial.
-  await cards.locator("[data-initial=E]").waitFor({ timeout: 30_000 });
-  await cards.locator("[data-initial=H]").waitFor({ timeout: 30_000 });
+  for (const initial of "AEH") await cards.locator(`[data-initial=${initial}]`).waitFor({ timeout: 30_000 });
   /** In place of a large or a restless picture the card has a WebP picture. */
   const areDrawn = () =>
     cards.locator("img").evaluateAll((found) =>

@@ -206,7 +206,7 @@ test("galleries, pictures in texts, maps and World Builder questions reach the c
     "maps/fen.layers/ink.png",
   ];
   const sketch =
-    "![A sketch](images/characters/my%20sketch.png) ![Another](<images/characters/old sketch (1).png>)";
+    "[![A sketch](images/characters/my%20sketch.png)](images/characters/old.png) ![Another](<images/characters/old sketch (1).png>)";
   const questionsPath = "_world/world-builder/pack-questions.yaml";
   const questions = (id: string, depth: string) =>
     `{library: "pack:river", version: 1, questions: [{id: ${id}, text: Who?, category: nature, depth: ${depth}, answer: {type: short-text}}]}`;

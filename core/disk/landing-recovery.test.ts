@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { link, mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
@@ -77,6 +77,8 @@ test("finishes what is left, reports it in the record's order, and tells the ide
   const signals: string[] = [];
   setIdentityWriteListener((_root, reason) => signals.push(reason));
   await rename(join(root, staged("hero.md")), join(root, "hero.md"));
+  // Moved aside and put back, with the other name still there.
+  await link(join(root, "gone.md"), join(root, staged("gone.md")));
 
   const outcomes = await recoverInterruptedTransactions(root);
 

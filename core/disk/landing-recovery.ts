@@ -273,6 +273,8 @@ export async function finishRemoval(
   tempFull: string,
   destFull: string,
 ): Promise<string | null> {
+  // One that was put back can still have both names, and between those a rename does nothing.
+  await removePatiently(tempFull);
   await renamePatiently(destFull, tempFull);
   const movedAside = await memberHashOf(member, tempFull);
   if (movedAside.state === "present" && movedAside.hash === member.expectedBefore) {

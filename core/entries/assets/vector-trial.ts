@@ -136,6 +136,8 @@ const TRIAL_PAGE = `<!doctype html>
     if (pixels > mostPixels) return false;
     const picture = await load(address);
     if (!picture) return true;
+    // A canvas draws nothing of a picture without a size, but a page would.
+    if (picture.naturalWidth * picture.naturalHeight === 0) return false;
     // On a square, whatever its shape: a thin one can be shown as wide as a page.
     const canvas = new OffscreenCanvas(side, side);
     // Read back, it is drawn at once and by this process.

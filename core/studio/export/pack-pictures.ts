@@ -20,8 +20,9 @@ import { PICTURE_PATH } from "../../packs/format/picture-paths.ts";
 
 /** In a table the bar is written `\|`. */
 const INLINE_LINK_RE = /\[\[([^\]|\n]+?)(?:\\?\|([^\]\n]*))?\]\]/g;
+/** Of a picture that is itself a link, the picture. */
 const PICTURE_BY_PATH_RE = new RegExp(
-  String.raw`!?\[((?:\\.|[^[\]\\\n]|\[[^[\]\n]*\])*)\]\(<?(${PICTURE_PATH.source})>?(?:\s[^()\n]*)?\)`,
+  String.raw`!?\[((?:\\.|[^[\]\\\n]|\[[^[\]\n]*\](?!\())*)\]\(<?(${PICTURE_PATH.source})>?(?:\s[^()\n]*)?\)`,
   "g",
 );
 const INLINE_PICTURE_RE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg)$/i;
