@@ -48,6 +48,10 @@ test.each([
   expect(shown.replace(/\s+/g, " ")).toBe(marked.replace(/[‹›]/g, "").replace(/\s+/g, " "));
 });
 
+test("a passage that begins with a heading is shown without its quote", () => {
+  expect(run(showPassage, "> ## [spoiler:hidden] One\n>\n> T‹›wo")).toBe("## One\n\nTwo");
+});
+
 test("hides nothing twice, and no mere spaces", () => {
   expect(run(hidePassage, "> [spoiler:hidden] a‹ ›b")).toBeNull();
   expect(run(hidePassage, "a‹ ›b")).toBeNull();
@@ -150,6 +154,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "a\n\n> [spoiler:hidden] XOne",
   ],
   ["Backspace, until no words are left", "a\n\n> [spoiler:hidden] ‹", press("Backspace"), "a\n\nX"],
+  [
+    "Delete above it",
+    "a‹\n\n> [spoiler:hidden] One\n>\n> Two",
+    press("Delete"),
+    "aX\n\n> [spoiler:hidden] One\n>\n> Two",
+  ],
   ["Delete at the marker", "> ‹[spoiler:hidden] One", press("Delete"), "> [spoiler:hidden] XOne"],
   [
     "Backspace between two",
@@ -157,6 +167,13 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     press("Backspace"),
     "> [spoiler:hidden] OneXTwo",
   ],
+  [
+    "Backspace between two of its paragraphs",
+    "> [spoiler:hidden] One\n>\n> ‹Two\n>\n> Three",
+    press("Backspace"),
+    "> [spoiler:hidden] OneXTwo\n>\n> Three",
+  ],
+  ["a new line in front of it", "> ‹[spoiler:hidden] One", press("Enter"), "> [spoiler:hidden] XOne"],
   [
     "Backspace between two levels",
     "> [spoiler:teased] One\n\n> [spoiler:hidden] ‹Two",
@@ -221,7 +238,14 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     select("hid", erase),
     "> [spoiler:hidden] XOne.",
   ],
-  ["another level", "> [spoiler:‹hidden] One", select("hidden"), "> [spoiler:X] One"],
+  [
+    "another level, letter by letter",
+    "> [spoiler:‹hidden] One",
+    select("hidden", ({ view }) =>
+      Array.from("teased", (letter) => view.dispatch(view.state.tr.insertText(letter))),
+    ),
+    "> [spoiler:teasedX] One",
+  ],
   [
     "a selection that begins above it",
     "Zero‹ words\n\n> [spoiler:hidden] One. Two.\n>\n> Three.",

@@ -32,7 +32,7 @@ const markerOf = (quote: Node | null | undefined, form = MARKER): string =>
 
 function markerBefore(block: Node | null, form = MARKER_OR_AUDIENCE): string {
   const words = block?.firstChild;
-  if (block?.type.name !== "paragraph" || !words?.isText || words.marks.length > 0) return "";
+  if (!block?.isTextblock || block.type.spec.code || !words?.isText || words.marks.length > 0) return "";
   return form.exec(words.text ?? "")?.[0] ?? "";
 }
 
@@ -103,8 +103,9 @@ export function hidePassage(state: EditorState, tr: Transaction): boolean {
 function markBlock(tr: Transform, at: number, marker: string): void {
   const { schema } = tr.doc.type;
   const block = tr.doc.nodeAt(at);
-  if (block?.type.name === "paragraph")
-    tr.replaceWith(at + 1, at + 1 + markerBefore(block).length, schema.text(`${marker} `));
+  const before = markerBefore(block);
+  if (block?.type.name === "paragraph" || before !== "")
+    tr.replaceWith(at + 1, at + 1 + before.length, schema.text(`${marker} `));
   else tr.insert(at, schema.node("paragraph", null, schema.text(marker)));
 }
 
@@ -235,7 +236,11 @@ function dropBelow(view: EditorView, event: DragEvent, slice: Slice, isMoved: bo
  */
 function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean): Transaction | null {
   const { $from, empty } = selection;
-  if (!empty || $from.depth < 2) return null;
+  if (!empty || $from.depth === 0) return null;
+  // The words of a passage cannot come up into an open line, and taking them out of it would part it.
+  const isBehindWords = $from.parentOffset > 0 && $from.parentOffset === $from.parent.content.size;
+  if (isForwards && isBehindWords && keptBackBy(doc.resolve($from.after()).nodeAfter) !== "") return tr;
+  if ($from.depth < 2) return null;
   const block = $from.before(1);
   const caret = $from.pos - block;
   const lines = linesOf($from.node(1));
@@ -254,6 +259,15 @@ function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean)
   const isAlike = keptBackBy(quote.nodeBefore).trimEnd() === keptBackBy(quote.nodeAfter).trimEnd();
   const isJoined = isAlike && $from.index(-1) === 0 && quote.nodeBefore?.lastChild?.type.name === "paragraph";
   return isJoined ? tr.delete(quote.pos - 2, block + words) : tr;
+}
+
+/** The library would take the block out of its quote, where it needs a marker of its own. */
+function isBelowHidden({ $from, empty }: Selection): boolean {
+  if (!empty || $from.parentOffset > 0 || $from.depth < 2 || $from.node(-1).type.name !== "blockquote")
+    return false;
+  const above = $from.node(-1).maybeChild($from.index(-1) - 1);
+  if (!above || above.type.spec.code) return false;
+  return keptLineAt($from.doc, $from.pos)?.markerLength === 0;
 }
 
 function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {
@@ -318,8 +332,9 @@ export const hiddenPassages = Extension.create({
   }),
   addKeyboardShortcuts() {
     const erase = (isForwards: boolean) => () => {
-      const { state, view } = this.editor;
-      return dispatchIfAny(view, eraseAtMarker(state, isForwards));
+      const { state, view, commands } = this.editor;
+      if (dispatchIfAny(view, eraseAtMarker(state, isForwards))) return true;
+      return !isForwards && isBelowHidden(state.selection) && commands.joinBackward();
     };
     return {
       Backspace: erase(false),

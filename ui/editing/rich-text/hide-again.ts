@@ -39,13 +39,13 @@ export const keepHidden =
     const now = new Mapping(changes.flatMap(({ mapping }) => mapping.maps));
     // Most keys only change words.
     const edited = form.linesIn(doc, Math.min(start, end.b), Math.max(start, end.b));
-    if (lines.length === edited.length && lines.every((line, index) => isInPlace(line, edited[index]!, now)))
+    if (lines.length === edited.length && lines.every((line, index) => isSame(line, edited[index]!, now)))
       return null;
     hideAgain(tr, form, lines, (place, side) => now.mapResult(place, side));
     return tr.docChanged ? tr : null;
   };
 
-const isInPlace = ({ from, to, marker, markerLength }: Line, other: Line, now: Mapping): boolean =>
+const isSame = ({ from, to, marker, markerLength }: Line, other: Line, now: Mapping): boolean =>
   marker === other.marker &&
   markerLength === other.markerLength &&
   (marker === null || (now.map(from, -1) >= other.from && now.map(to) <= other.to));
@@ -93,15 +93,21 @@ function filled(content: Fragment, open: number): Fragment {
 /** Marks anew what is left of some passages, as far as it is not hidden there. */
 function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way: Way): void {
   const placeOf = (place: number, side: -1 | 1) => tr.mapping.map(way(place, side).pos, side);
-  for (const { from, to, marker, markerLength } of passagesIn(lines)) {
+  for (const { from, to, marker: before, markerLength } of passagesIn(lines)) {
     const letters = Array.from({ length: markerLength }, (_, index) => from + index);
-    const left = letters.filter((letter) => !way(letter, 1).deletedAfter);
+    const left = letters.filter((letter) => {
+      const { pos, deletedAfter } = way(letter, 1);
+      return !deletedAfter && !tr.mapping.mapResult(pos).deletedAfter;
+    });
+    const now = left.length > 0 ? markerAt(tr.doc, form, placeOf(left[0]!, 1)) : null;
     // Where it hides nothing, it is no marker.
-    if (left.length > 0 && !isMarker(tr.doc, form, placeOf(left[0]!, 1)))
-      for (const letter of left) tr.delete(placeOf(letter, 1), placeOf(letter, 1) + 1);
+    if (now === null) for (const letter of left) tr.delete(placeOf(letter, 1), placeOf(letter, 1) + 1);
 
+    // Within a marker, one can write another level.
+    const isInPlace = now !== null && left[0] === from && left.at(-1) === from + markerLength - 1;
+    const marker = isInPlace ? now : before;
     // Who writes its first words anew leaves the line, and means the same passage.
-    const isLineLeft = markerLength > 0 && !way(from - 1, 1).deletedAfter;
+    const isLineLeft = markerLength > 0 && !isInPlace && !way(from - 1, 1).deletedAfter;
     const isRewritten = isLineLeft && left.length < marker.length;
     for (let done = -1; ;) {
       const start = isRewritten ? placeOf(from, -1) : placeOf(from + markerLength, 1);
@@ -110,9 +116,8 @@ function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way:
       const isLeftIn = (line: Line) =>
         (isLineLeft && line.from <= opening && opening <= line.to) ||
         textAt(tr.doc, Math.max(start, line.from), Math.min(end, line.to)).trim() !== "";
-      const bare = form
-        .linesIn(tr.doc, opening, end)
-        .find((line) => line.from > done && !isAsSecret(line.marker, marker) && isLeftIn(line));
+      const isBare = (line: Line) => line.from > done && !isAsSecret(line.marker, marker) && isLeftIn(line);
+      const bare = firstLine(tr.doc, form, Math.max(opening, done), end, isBare);
       if (!bare) break;
       const steps = tr.steps.length;
       form.hide(tr, bare, start, end, marker);
@@ -121,9 +126,24 @@ function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way:
   }
 }
 
-function isMarker(document: Node, form: MarkerForm, place: number): boolean {
-  const line = form.linesIn(document, place, place).find(({ from, to }) => from <= place && place <= to);
-  return line !== undefined && place < line.from + line.markerLength;
+/** Looks at a few blocks first: where each of thousands needs a marker, all of them would be read as often. */
+function firstLine(
+  document: Node,
+  form: MarkerForm,
+  from: number,
+  to: number,
+  isWanted: (line: Line) => boolean,
+): Line | undefined {
+  for (let reach = from + 500; ; reach += reach - from) {
+    const line = form.linesIn(document, from, Math.min(reach, to)).find(isWanted);
+    if (line || reach >= to) return line;
+  }
+}
+
+/** The marker that a place is in. */
+function markerAt(document: Node, form: MarkerForm, place: number): string | null {
+  const lines = form.linesIn(document, place, place);
+  return lines.find(({ from, markerLength }) => from <= place && place < from + markerLength)?.marker ?? null;
 }
 
 interface Passage extends Line {

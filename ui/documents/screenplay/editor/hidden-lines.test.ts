@@ -50,6 +50,7 @@ test.each([
   ["!> [spoiler:hidden] Odo ¦did it.", "Enter", "!> [spoiler:hidden] Odo\n\n!> [spoiler:hidden] ¦did it."],
   ["!> [spoiler:hidden] A¦b", "Shift-Enter Shift-Enter", "!> [spoiler:hidden] A\n\n!> [spoiler:hidden] ¦b"],
   ["1999\n\n!¦> [spoiler:hidden] Odo", "Backspace", "1999¦\n> [spoiler:hidden] Odo"],
+  ["!¦> [spoiler:hidden] Odo", "Enter Enter", "¦> [spoiler:hidden] Odo"],
   ["!¦> [spoiler:hidden] Odo", "H o", "Ho¦\n> [spoiler:hidden] Odo"],
   ["!> [spoiler:hid¦den] Odo", "Backspace", "!> [spoiler:hi¦den] Odo"],
   ["!> [spoiler:hidden] ¦Odo", "Backspace", "!> [spoiler:hidden] ¦Odo"],
@@ -84,12 +85,31 @@ test("whole lines that are taken out of a passage take its sign along", () => {
   expect(copied("> [spoiler:hidden] Odo did it.\n> Mara ¦knows¦.")).toBe("knows");
 });
 
+test("a hidden speech that is pasted behind other words keeps its speaker's name, and stays hidden", () => {
+  const editor = open("Rain.\n\nSAM\n> [spoiler:hidden] Odo.\n(beat)\nMara");
+  editor.commands.setTextSelection({ from: 8, to: editor.state.doc.content.size });
+  const { dom } = editor.view.serializeForClipboard(editor.state.selection.content());
+  editor.commands.setTextSelection(6);
+  editor.view.pasteHTML(dom.innerHTML);
+  const speech = "SAM\n> [spoiler:hidden] Odo.\n(beat)\nMara\n";
+  expect(written(editor)).toBe(`Rain.\n\n${speech}\n${speech}`);
+});
+
 test("a speech that is hidden stays so below an empty line in it", () => {
   const editor = open("SAM\n> [spoiler:hidden] Odo.\n(beat)¦\nMara");
   press(editor, "Enter");
   press(editor, "Enter");
   editor.commands.setTextSelection(7);
   press(editor, "Alt-2");
+  expect(stripSpoilerBlocks(written(editor), "public")).not.toMatch(/beat|Mara/);
+});
+
+test("a hidden speech of hundreds of parts becomes action in a moment", { timeout: 60_000 }, () => {
+  const editor = open(`SAM\n> [spoiler:hidden] Odo.\n${"(beat)\nMara.\n".repeat(800)}`);
+  editor.commands.selectAll();
+  const start = performance.now();
+  press(editor, "Alt-2");
+  expect(performance.now() - start).toBeLessThan(10_000);
   expect(stripSpoilerBlocks(written(editor), "public")).not.toMatch(/beat|Mara/);
 });
 

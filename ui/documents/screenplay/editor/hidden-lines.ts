@@ -4,7 +4,7 @@
  */
 import { Extension } from "@tiptap/core";
 import { keymap } from "@tiptap/pm/keymap";
-import type { Node } from "@tiptap/pm/model";
+import type { Node, Slice } from "@tiptap/pm/model";
 import { Plugin, TextSelection, Transaction, type Command } from "@tiptap/pm/state";
 import type { Transform } from "@tiptap/pm/transform";
 
@@ -34,10 +34,11 @@ const OPEN: Verdict = { marker: null, opens: false };
 
 /** The lines of the blocks that a range touches, with the whole speeches, for a passage goes on through a speech. */
 function linesAround(doc: Node, start: number, end: number): Line[] {
-  // Nothing is written of an empty block, so it ends no speech.
+  // Nothing is written of an empty block, so it ends no speech. Nor do two columns that begin without a name.
   const isSpeech = (index: number) => {
-    const block = doc.maybeChild(index);
-    return block !== null && (block.content.size === 0 || isSpoken(elementTypeOf(block.type.name)));
+    let block = doc.maybeChild(index);
+    while (block && !block.isTextblock) block = block.firstChild;
+    return block !== null && (block.textContent.trim() === "" || isSpoken(elementTypeOf(block.type.name)));
   };
   let first = doc.resolve(start).index(0);
   let last = doc.resolve(end).index(0);
@@ -113,7 +114,14 @@ const eraseSign =
     return true;
   };
 
-const isWhole = (block: Node): boolean => block.isTextblock && MAY_KEEP.test(block.textContent);
+const mayKeep = (block: Node): boolean => MAY_KEEP.test(block.textContent);
+
+/** A passage goes on through a speech only below the speaker's name, which must not end up in another line. */
+function withSpeaker(slice: Slice): Slice {
+  const isName = ({ type }: Node) => elementTypeOf(type.name) === "character";
+  const isSpeech = slice.content.content.some(mayKeep);
+  return withWhole(slice, (block) => block.isTextblock && (mayKeep(block) || (isSpeech && isName(block))));
+}
 
 export const hiddenLines = Extension.create({
   name: "hiddenLines",
@@ -128,7 +136,7 @@ export const hiddenLines = Extension.create({
     }),
     new Plugin({
       appendTransaction: keepHidden(FORM),
-      props: { transformCopied: withMarkers(FORM), transformPasted: (slice) => withWhole(slice, isWhole) },
+      props: { transformCopied: withMarkers(FORM), transformPasted: withSpeaker },
     }),
   ],
 });
