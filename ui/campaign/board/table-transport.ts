@@ -1,7 +1,6 @@
 /** How files of the world and tiles of a map reach the hosted table: through the core. */
 import type { MediaUploadDto } from "../../../common/campaign/hosted/wire-types.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { markWorld } from "../../services/newest-question.ts";
 import type { MediaTransport, UploadAnswer, WorldFile } from "../scenes/media-delivery.ts";
 import type { TileTransport } from "./tiles/tile-drive.ts";
 
@@ -24,11 +23,10 @@ async function upload(media: MediaUploadDto): Promise<UploadAnswer> {
 }
 
 /**
- * For one run, in which a file is read once however many audiences get it. Make it before the first wait: another world
- * that is opened meanwhile may have a file of the same name, which players must not see.
+ * For one run, in which a file is read once however many audiences get it. `isSameWorld` is marked when it is decided what
+ * to send: another world that is opened meanwhile may have a file of the same name, which players must not see.
  */
-export function mediaTransport(): MediaTransport {
-  const isSameWorld = markWorld();
+export function mediaTransport(isSameWorld: () => boolean): MediaTransport {
   const files = new Map<string, Promise<WorldFile | null>>();
   const readHere = async (path: string) => {
     const file = await readWorldFile(path);

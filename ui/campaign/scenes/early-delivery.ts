@@ -3,6 +3,7 @@
  * not wait for a film. Only what its opening shows goes, and no player can ask for it before the Scene names it.
  */
 import { useEffect, useState } from "react";
+import { markWorld } from "../../services/newest-question.ts";
 import { shareSourceOf } from "../audience/share-source.ts";
 import { mediaTransport } from "../board/table-transport.ts";
 import { campaignWorld } from "../campaign-world.ts";
@@ -76,7 +77,7 @@ async function sendAhead(
   const stage = stageViewOf(opening.state, scene);
   const previews = previewsForChairs(buildScenePreviews({ campaign, scene, source, registry, stage }));
   const { ledger } = tableHoldings(sessionUid);
-  const transport = mediaTransport();
+  const transport = mediaTransport(markWorld());
   const send = (required: RequiredMedia[], what: string) => {
     const missing = required.filter(({ sessionMediaUid }) => !ledger.has(sessionMediaUid));
     if (missing.length > 0) tell([{ note: `Tavro is sending this Scene’s ${what} to your table…` }]);

@@ -1,7 +1,6 @@
 /** Everything that must be at the table before it is moved onto a stage: the map's tiles, the art, the sound. */
 import { create } from "zustand";
 
-import { markWorld } from "../../services/newest-question.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
 import { mediaTransport, tileTransport } from "../board/table-transport.ts";
 import { loadMapArt, mapArtProblem } from "../board/tiles/map-art.ts";
@@ -10,6 +9,7 @@ import type { BattleMap } from "../store/battle-maps.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
 import {
   type MediaLedger,
+  type MediaTransport,
   type RequiredMedia,
   sceneArtPreflight,
   sceneSoundPreflight,
@@ -48,6 +48,7 @@ export interface StageMediaRequest {
   map: BattleMap | null;
   previews: readonly ScenePreview[];
   registry: ProjectionRegistry;
+  isSameWorld: () => boolean;
 }
 
 export type StageMedia =
@@ -56,8 +57,8 @@ export type StageMedia =
 
 export async function deliverStageMedia(request: StageMediaRequest): Promise<StageMedia> {
   const { sessionUid, scene, previews, registry } = request;
-  const transport = mediaTransport();
-  const tiles = await deliverTiles(request);
+  const transport = mediaTransport(request.isSameWorld);
+  const tiles = await deliverTiles(request, transport);
   const status: TileStatus = tiles.ok
     ? {
         phase: "delivered",
@@ -74,13 +75,16 @@ export async function deliverStageMedia(request: StageMediaRequest): Promise<Sta
 }
 
 /** After a publication, which does not wait for these: players read on, and their pages ask until a picture is there. */
-export async function deliverEntryArt(sessionUid: string, art: readonly RequiredMedia[]): Promise<void> {
+export async function deliverEntryArt(
+  sessionUid: string,
+  art: readonly RequiredMedia[],
+  isSameWorld: () => boolean,
+): Promise<void> {
   const { ledger } = tableHoldings(sessionUid);
-  const isSameWorld = markWorld();
   for (const media of art) {
     if (ledger.has(media.sessionMediaUid)) continue;
     // Each reads its file anew: all of them together may be more than the memory holds.
-    const failure = await sendAllMedia([media], ledger, mediaTransport());
+    const failure = await sendAllMedia([media], ledger, mediaTransport(isSameWorld));
     // Another world has none of these files, and the table may still be open when the game master comes back.
     if (!isSameWorld()) return;
     // What the table will not have is not offered again with every change of the stage.
@@ -88,9 +92,12 @@ export async function deliverEntryArt(sessionUid: string, art: readonly Required
   }
 }
 
-async function deliverTiles({ sessionUid, map, previews }: StageMediaRequest): Promise<StageMedia> {
+async function deliverTiles(
+  { sessionUid, map, previews }: StageMediaRequest,
+  { read }: MediaTransport,
+): Promise<StageMedia> {
   const holdings = tableHoldings(sessionUid);
-  const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "");
+  const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "", read);
   const problem = mapArtProblem(load);
   if (problem) return { ok: false, sentence: problem };
   const source = map && load.kind === "art" ? tileSourceOf(map, load) : null;

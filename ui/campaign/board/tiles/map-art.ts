@@ -12,9 +12,9 @@ export type MapArtLoad =
 /** The board and the table's tiles want the same picture, and only one map is open at a time. */
 let last: { contentKey: string; art: WeakRef<ImageBitmap> } | null = null;
 
-export async function loadMapArt(path: string): Promise<MapArtLoad> {
+export async function loadMapArt(path: string, read = readWorldFile): Promise<MapArtLoad> {
   if (path === "") return { kind: "none" };
-  const file = await readWorldFile(path);
+  const file = await read(path);
   if (!file) return { kind: "unreadable" };
   const { contentKey } = file;
   let art = last?.contentKey === contentKey ? last.art.deref() : undefined;

@@ -1,4 +1,5 @@
 /** One publication of the stage, in order: the check, tiles, art and sound, the shares, the pointer, the pieces. */
+import { markWorld } from "../../../services/newest-question.ts";
 import { audienceChoices } from "../../audience/audience-choices.ts";
 import { buildRuntimeBoard } from "../../scenes/live-board.ts";
 import { previewsForChairs } from "../../scenes/scene-projection.ts";
@@ -37,7 +38,7 @@ export async function publishLiveStage(
   input: StageInput,
   built: BuiltStage,
   known: Generations,
-  { isDarkForNow = false } = {},
+  { isDarkForNow = false, isSameWorld = markWorld() } = {},
 ): Promise<LivePublishReport> {
   const { campaign, scene, registry, live } = input;
   const leaks = leaksIn(built.shares, input);
@@ -72,6 +73,7 @@ export async function publishLiveStage(
       map: built.map,
       previews: previewsForChairs(built.previews),
       registry,
+      isSameWorld,
     }));
   if (media && !media.ok)
     return {

@@ -7,6 +7,7 @@ import { create } from "zustand";
 
 import { bridge } from "../../../bridge/devadidov.ts";
 import { watchUnsavedWork } from "../../../services/close-guard.ts";
+import { markWorld } from "../../../services/newest-question.ts";
 import { campaignWorld } from "../../campaign-world.ts";
 import { conditionNames } from "../../fights/game-system-conditions.ts";
 import { changeAnywhere } from "../../files/entry-rename.ts";
@@ -77,6 +78,7 @@ interface Sent {
   publication: Publication;
   /** The table has been told whose pieces are whose. */
   isDeclared: boolean;
+  isSameWorld: () => boolean;
 }
 
 interface Line {
@@ -248,6 +250,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   if (own.pending && !(await settlePending(own, own.pending))) return fail(own, press, PENDING_NOTE);
   const campaign = campaignAt(own);
   const world = campaignWorld();
+  const isSameWorld = markWorld();
   if (!campaign) {
     if (press.kind !== "refresh") fail(own, press, notShown("You left this campaign before it was sent."));
     return;
@@ -284,7 +287,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   if (mapOnStage()) await notePlaces(own);
   if (built.map && settlePieces(own, built.map)) return carryOut(own, press);
   const isDarkForNow = plan.after.live.blackout;
-  const report = await publishLiveStage(input, built, own.generations, { isDarkForNow });
+  const report = await publishLiveStage(input, built, own.generations, { isDarkForNow, isSameWorld });
   own.generations = report.generations;
   if (report.outcome === "not-shown") {
     own.holds = null;
@@ -292,7 +295,15 @@ async function carryOut(own: Line, press: Press): Promise<void> {
     return fail(own, press, report.note);
   }
   const { publication, isDeclared } = report;
-  const sent = { campaignUid: campaign.campaign_uid, press, plan, built, publication, isDeclared };
+  const sent = {
+    campaignUid: campaign.campaign_uid,
+    press,
+    plan,
+    built,
+    publication,
+    isDeclared,
+    isSameWorld,
+  };
   if (report.outcome === "published") return adopt(own, sent);
   own.holds = null;
   own.owesRefresh = false;
@@ -311,7 +322,7 @@ function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campai
 }
 
 async function adopt(own: Line, sent: Sent): Promise<void> {
-  const { campaignUid, press, plan, built, publication, isDeclared } = sent;
+  const { campaignUid, press, plan, built, publication, isDeclared, isSameWorld } = sent;
   const before = own.shown;
   own.shown = plan.after;
   if (before.scene !== plan.after.scene) keepSentScene(plan.after.scene);
@@ -330,7 +341,7 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   own.holds = runtimeCaveat === null ? built.fingerprint : null;
   own.owesRefresh = false;
   show(own, { runtimeCaveat });
-  void deliverEntryArt(own.sessionUid, built.entryArt);
+  void deliverEntryArt(own.sessionUid, built.entryArt, isSameWorld);
 }
 
 /** Whether it is now known what the table holds. */
