@@ -200,20 +200,25 @@ test("galleries, pictures in texts, maps and World Builder questions reach the c
     "characters/old.png",
     "characters/new.png",
     "characters/my sketch.png",
+    "characters/whole sketch.png",
     "characters/old sketch (1).png",
     "maps/fen.map.svg",
     "maps/fen.map.png",
     "maps/fen.layers/ink.png",
   ];
   const sketch =
-    "[![A sketch](images/characters/my%20sketch.png)](images/characters/old.png) ![Another](<images/characters/old sketch (1).png>)";
+    "[![A sketch](images/characters/my%20sketch.png)](images/characters/whole%20sketch.png) ![Another](<images/characters/old sketch (1).png>)";
   const questionsPath = "_world/world-builder/pack-questions.yaml";
   const questions = (id: string, depth: string) =>
     `{library: "pack:river", version: 1, questions: [{id: ${id}, text: Who?, category: nature, depth: ${depth}, answer: {type: short-text}}]}`;
   await using studio = await openCore({
-    "characters/ada.md": packEntry("ada", `${sketch} ![A plan](images/maps/other.map.png)`, {
-      images: ["old.png", { path: "images/characters/new.png", caption: "Ada" }],
-    }),
+    "characters/ada.md": packEntry(
+      "ada",
+      `${sketch} [![A plan](images/maps/other.map.png)](images/maps/other.map.png)`,
+      {
+        images: ["old.png", { path: "images/characters/new.png", caption: "Ada" }],
+      },
+    ),
     "maps/fen.md": packEntry("fen", "", { drawing: "images/maps/fen.map.svg" }),
     ...Object.fromEntries([...pictures, "maps/other.map.png"].map((path) => [`images/${path}`, path])),
   });

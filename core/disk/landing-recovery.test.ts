@@ -138,6 +138,11 @@ test.each<[string, () => Promise<unknown>, string]>([
     "gone.md: the file moved aside for removal is not the one planned",
   ],
   [
+    "a sync program put the old version in the place of an edited one that was moved aside",
+    () => put(staged("gone.md"), "edited"),
+    "gone.md: the file moved aside for removal is not the one planned",
+  ],
+  [
     "an entry cannot be read",
     async () => {
       await rm(join(root, "hero.md"));

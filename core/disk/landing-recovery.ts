@@ -184,8 +184,7 @@ export async function classifyRemoval(
       `${relativePath}: Tavro could not read the file it was removing to check it (${destination.detail})`,
     );
   }
-  if (destination.state === "present") {
-    if (destination.hash === expectedBefore) return { state: "ready", tempFull, destFull };
+  if (destination.state === "present" && destination.hash !== expectedBefore) {
     return thirdState(
       `${relativePath} changed after it was due to be removed; it is kept for you to look at`,
     );
@@ -201,7 +200,9 @@ export async function classifyRemoval(
       `${relativePath}: the file moved aside for removal is not the one planned, so it is kept for you to look at`,
     );
   }
-  return { state: "already-landed" };
+  return destination.state === "present"
+    ? { state: "ready", tempFull, destFull }
+    : { state: "already-landed" };
 }
 
 /** Hashes a file as the landing did for this member, so that both tokens mean the same. */

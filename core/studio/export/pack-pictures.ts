@@ -16,15 +16,15 @@ import { isFilledText, isMapping, isText } from "../../../common/unknown-values.
 import { confinedFullPath } from "../../disk/world-file-access.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import { splitRelativePath } from "../../formats/entry-file-format.ts";
-import { PICTURE_PATH } from "../../packs/format/picture-paths.ts";
+import { PICTURE_IN_TEXT, PICTURE_PATH } from "../../packs/format/picture-paths.ts";
 
 /** In a table the bar is written `\|`. */
 const INLINE_LINK_RE = /\[\[([^\]|\n]+?)(?:\\?\|([^\]\n]*))?\]\]/g;
-/** Of a picture that is itself a link, the picture. */
-const PICTURE_BY_PATH_RE = new RegExp(
-  String.raw`!?\[((?:\\.|[^[\]\\\n]|\[[^[\]\n]*\](?!\())*)\]\(<?(${PICTURE_PATH.source})>?(?:\s[^()\n]*)?\)`,
-  "g",
-);
+const byPath = (words: string) =>
+  new RegExp(String.raw`!?\[(${words})\]\(<?(${PICTURE_PATH.source})>?(?:\s[^()\n]*)?\)`, "g");
+const PICTURE_BY_PATH_RE = byPath(String.raw`(?:\\.|[^[\]\\\n]|\[[^[\]\n]*\](?!\())*`);
+/** A link whose words are a picture. */
+const LINKED_PICTURE_RE = byPath(String.raw`!\[[^[\]\n]*\]\((?:[^()\n]|\([^()\n]*\))*\)`);
 const INLINE_PICTURE_RE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg)$/i;
 
 export function isSafePackImagePath(path: unknown): path is string {
@@ -39,13 +39,14 @@ function wikiLinkId(value: unknown): string | null {
 
 /** Each link to one of the ids or paths becomes its caption. */
 function stripInlineLinks(text: string, targets: ReadonlySet<string>): string {
+  const stripPath = (picture: string, caption: string, path: string) =>
+    targets.has(decodeUriSafely(path)) ? caption.trim() : picture;
   return text
     .replaceAll(INLINE_LINK_RE, (link, id: string, caption?: string) =>
       targets.has(id.trim()) ? (caption?.trim() ?? "") : link,
     )
-    .replaceAll(PICTURE_BY_PATH_RE, (picture, caption: string, path: string) =>
-      targets.has(decodeUriSafely(path)) ? caption.trim() : picture,
-    )
+    .replaceAll(LINKED_PICTURE_RE, stripPath)
+    .replaceAll(PICTURE_BY_PATH_RE, stripPath)
     .replaceAll(/\n{3,}/g, "\n\n");
 }
 
@@ -150,7 +151,7 @@ export async function collectPackPictures(
         const target = id.trim();
         return { target, path: assets.get(target)?.frontmatter["file_path"] };
       }),
-      ...Array.from(text.matchAll(PICTURE_BY_PATH_RE), ([, , written = ""]) => {
+      ...Array.from(text.matchAll(PICTURE_IN_TEXT), ([, , written = ""]) => {
         const target = decodeUriSafely(written);
         return { target, path: target };
       }),

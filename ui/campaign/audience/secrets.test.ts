@@ -126,11 +126,11 @@ test("over random campaigns, each player is sent exactly the marked things that 
     const rows = entries.map(({ number: n, rank, tag, innerRank, linked }) => {
       const level = SPOILER_LEVELS[innerRank]!;
       const body = [
-        `~text${n}~ of [[ID${linked}]] ![Odo \\[1\\].png](images/PATH.png) ![](<images/PATH (1.png>) ![[IDpicture]] <!-- COMMENT\nCOMMENT -->`,
+        `~text${n}~ of [[ID${linked}]] ![Odo \\[1\\].png](images/PATH.png) ![]( <images/PATH (1.png>) ![[IDpicture]] <!-- COMMENT\nCOMMENT -->`,
         `> [audience:${audienceKey(tag)}] ~tagged${n}~\n> ~tagged${n}~`,
         `> [spoiler:${level}] ~spoiler${n}~`,
         `> [audience:gm] BROKEN\n> BROKEN`,
-        `A [page](../PATH.md), [another](<../PATH (1.md>) and [[IDgone]]`,
+        `A [page](../PATH.md), [another]( <../PATH (1.md>) and [[IDgone]]`,
       ];
       const fields = {
         name: `~name${n}~`,

@@ -160,7 +160,7 @@ export async function submitDraft(world: string): Promise<void> {
   update(key, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
   // A crash from here on must find the mark.
   await proposalKept(key);
-  const request = requestOf(draft, await entriesAsOnDisk(draft));
+  const rows = await entriesAsOnDisk(draft);
   if (useWorldStore.getState().path !== world) {
     const reason = "another world was opened before it could leave";
     return finishSend(key, { outcome: "not-submitted", code: "world-changed", reason });
@@ -169,8 +169,14 @@ export async function submitDraft(world: string): Promise<void> {
     const reason = "another account signed in before it could leave";
     return finishSend(key, { outcome: "not-submitted", code: "account-changed", reason });
   }
+  const gone = draft.entries.find((entry) => !entry.create && !rowOnDisk(entry, rows));
+  if (gone) {
+    // Another entry may have its name by now, and would be proposed for emptying.
+    const reason = `your copy of the world no longer has the entry ${gone.entryId}; take it out of the proposal to send the rest`;
+    return finishSend(key, { outcome: "not-submitted", code: "unknown-entry", reason });
+  }
   const answer = await bridge()
-    .submitProposal(request)
+    .submitProposal(requestOf(draft, rows))
     .then(readSubmitAnswer, (error: unknown): ProposalSubmissionOutcome => {
       console.warn("[propose-change] submitProposal failed:", error);
       return { outcome: "not-submitted", code: "failed", reason: messageOf(error) };

@@ -13,7 +13,7 @@ import { signInAs } from "../../../test/signed-in.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeDraft } from "./draft-store.ts";
-import { requestOf } from "./proposal-draft.ts";
+import { type DraftEntry, requestOf } from "./proposal-draft.ts";
 import { rememberedChanges, rememberSentChange } from "./sent-changes.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
@@ -66,11 +66,17 @@ test(
     await press("Attach a picture…");
     await screen.findByRole("button", { name: "Remove portrait.gif" }, PATIENTLY);
     // Another program corrects an entry that the proposal renames.
-    const mira = { entryType: "character", entryId: "mira", attachments: [], create: false };
-    changeDraft(useWorldStore.getState().path!, (draft) => ({
-      ...draft,
-      entries: [...draft.entries, { ...mira, fields: { name: "Mira Vane" } }],
-    }));
+    const mira = { entryType: "character", entryId: "mira", fields: {}, attachments: [], create: false };
+    const propose = (entry: Partial<DraftEntry>) =>
+      changeDraft(useWorldStore.getState().path!, (draft) => ({
+        ...draft,
+        entries: [...draft.entries.filter(({ create }) => create), { ...mira, ...entry }],
+      }));
+    // Written for another entry, which had this one's name.
+    propose({ objectUid: "another", fields: { name: "Mirabel" } });
+    await press("Send to the owner");
+    await textOf("propose-answer").toContain("no longer has the entry mira");
+    propose({ fields: { name: "Mira Vane" } });
     await writeFile(`${tavro.world}/characters/mira.md`, "---\nid: mira\nname: Mira\n---\nShe sails well.");
     world.closedAt = "2026-01-01";
     await press("Send to the owner");
