@@ -140,9 +140,13 @@ export function spoilerBlockAt(text: string, from: number, to = from): SpoilerBl
   return spoilerBlocks(text).find(({ start, end }) => start <= from && to <= end) ?? null;
 }
 
-/** The text with one block turned back into plain prose. */
+/** The text with one block turned back into plain prose. What a quote in it hides by a marker of its own stays hidden. */
 export function unwrapSpoilerBlock(text: string, block: Pick<SpoilerBlock, "start" | "end">): string {
-  return text.slice(0, block.start) + proseOf(text, block) + text.slice(block.end);
+  const shown = (line: string, index: number) => {
+    const inner = line.replace(QUOTE_PREFIX, "$1");
+    return index > 0 && MARKER.test(inner) ? inner : withoutPrefix(line);
+  };
+  return text.slice(0, block.start) + proseOf(text, block, shown) + text.slice(block.end);
 }
 
 export function unwrapSpoilerBlocks(text: string): string {
@@ -155,9 +159,12 @@ export function unwrapSpoilerBlocks(text: string): string {
   return open + text.slice(from);
 }
 
-function proseOf(text: string, { start, end }: Pick<SpoilerBlock, "start" | "end">): string {
-  const lines = text.slice(start, end).split("\n");
-  const prose = lines.map(withoutPrefix);
+function proseOf(
+  text: string,
+  { start, end }: Pick<SpoilerBlock, "start" | "end">,
+  shown: (line: string, index: number) => string = withoutPrefix,
+): string {
+  const prose = text.slice(start, end).split("\n").map(shown);
   if (prose[0]!.trim() === "") prose.shift();
   return prose.join("\n");
 }

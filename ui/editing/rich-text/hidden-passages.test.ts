@@ -173,6 +173,18 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     press("Backspace"),
     "> [spoiler:hidden] OneXTwo\n>\n> Three",
   ],
+  [
+    "Backspace behind a sign that made a heading",
+    "> [spoiler:hidden] One\n>\n> ‹Two",
+    (editor) => {
+      const { view, state, commands } = editor;
+      const at = state.selection.from;
+      commands.insertContent("#");
+      view.someProp("handleTextInput", (handle) => handle(view, at + 1, at + 1, " ", () => view.state.tr));
+      press("Backspace")(editor);
+    },
+    "> [spoiler:hidden] One\n>\n> \\# XTwo",
+  ],
   ["a new line in front of it", "> ‹[spoiler:hidden] One", press("Enter"), "> [spoiler:hidden] XOne"],
   [
     "Backspace between two levels",

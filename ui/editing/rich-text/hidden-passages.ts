@@ -334,7 +334,9 @@ export const hiddenPassages = Extension.create({
     const erase = (isForwards: boolean) => () => {
       const { state, view, commands } = this.editor;
       if (dispatchIfAny(view, eraseAtMarker(state, isForwards))) return true;
-      return !isForwards && isBelowHidden(state.selection) && commands.joinBackward();
+      if (isForwards || !isBelowHidden(state.selection)) return false;
+      // Signs that have just become a heading, or code, are taken back first.
+      return commands.undoInputRule() || commands.joinBackward();
     };
     return {
       Backspace: erase(false),

@@ -97,6 +97,8 @@ test("a block is found by the range it holds and unwrapped in place", () => {
   expect(PROSE.slice(block.start, block.end)).toBe("> [spoiler:Revealed] He is ill.\r\n> Very ill.");
   expect(spoilerBlockAt(PROSE, 0, from)).toBeNull();
   expect(unwrapSpoilerBlock(PROSE, block)).toContain("rules.\r\nHe is ill.\r\nVery ill.\r\n\r\n>");
+  const nested = "> [spoiler:hidden] a\n>\n> > [spoiler:teased] b\n> > c";
+  expect(unwrapSpoilerBlock(nested, spoilerBlockAt(nested, 0)!)).toBe("a\n\n> [spoiler:teased] b\n> c");
   expect(unwrapSpoilerBlocks("> [spoiler:hidden]\n> a\n\n> [spoiler:hidden] b")).toBe("a\n\nb");
   expect(unwrapSpoilerBlocks("- > [spoiler:hidden] a\n  > b\n- c")).toBe("- a\n  b\n- c");
 });
