@@ -172,7 +172,7 @@ export async function submitDraft(world: string): Promise<void> {
   const gone = draft.entries.find((entry) => !entry.create && !rowOnDisk(entry, rows));
   if (gone) {
     // Another entry may have its name by now, and would be proposed for emptying.
-    const reason = `your copy of the world no longer has the entry ${gone.entryId}; take it out of the proposal to send the rest`;
+    const reason = `your copy of the world no longer has the entry ${gone.entryId}, or cannot read its file; mend that, or take the entry out of the proposal to send the rest`;
     return finishSend(key, { outcome: "not-submitted", code: "unknown-entry", reason });
   }
   const answer = await bridge()
