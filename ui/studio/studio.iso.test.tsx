@@ -474,6 +474,15 @@ test("a core that is killed at its suggestions and drafts leaves the finished on
   expect(await tavro.read("_packs/fen/_author/writing.yaml")).toContain("calls: 3");
 });
 
+const FOR_THE_MILL = {
+  entry_type: "place",
+  entry_id: "mill",
+  score: 1,
+  method: "name",
+  band: "high",
+  ambiguous: false,
+};
+
 test("a picture that the world holds keeps the asset it has, is added once, and stays as hidden as it was", async () => {
   const copy = "_author/imports/abcdef-mill.webp";
   const row = {
@@ -482,14 +491,7 @@ test("a picture that the world holds keeps the asset it has, is added once, and 
     file: copy,
     sha256: "a".repeat(64),
     status: "pending",
-    match: {
-      entry_type: "place",
-      entry_id: "mill",
-      score: 1,
-      method: "name",
-      band: "high",
-      ambiguous: false,
-    },
+    match: FOR_THE_MILL,
   };
   async function prepare(bridge: NonNullable<typeof devadidov>, { world }: WorldOnDisk): Promise<void> {
     await makePack(bridge);
@@ -552,14 +554,7 @@ test("a picture for an entry whose type has no primary image goes where the entr
     file: `_author/imports/${id}.webp`,
     sha256: id.padEnd(64, "0"),
     status: "pending",
-    match: {
-      entry_type: "place",
-      entry_id: "mill",
-      score: 1,
-      method: "name",
-      band: "high",
-      ambiguous: false,
-    },
+    match: FOR_THE_MILL,
   });
   const imports = [importOf("aaaaaa"), importOf("bbbbbb")];
   async function prepare(bridge: NonNullable<typeof devadidov>, { world }: WorldOnDisk): Promise<void> {
