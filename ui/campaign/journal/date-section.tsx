@@ -83,6 +83,7 @@ function DateDialog({ onClose }: { onClose: () => void }) {
       monthIndex: Number(draft.month),
       day: wholeNumberOf(draft.day) ?? NaN,
     };
+    if (!calendar.months[now.monthIndex]) throw new Error("Choose a month first.");
     if (!fitsCalendar(now, calendar)) throw new Error(`The calendar ${calendar.name} has no such day.`);
     changeCampaign((campaign) => setCampaignDate(campaign, calendar.id, now));
     onClose();
@@ -110,7 +111,7 @@ function DateDialog({ onClose }: { onClose: () => void }) {
           voice={false}
           value={draft.year}
           onChange={edit("year")}
-          autoFocus
+          data-autofocus
         />
         <SelectField
           label="Month"

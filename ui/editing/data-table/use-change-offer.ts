@@ -47,7 +47,11 @@ function leftSentence(left: number, changes: readonly CellChange[]): string {
   if (changes.length === 1) {
     return `“${changes[0]!.entryName}” was changed again since, so it was left as it is.`;
   }
-  return `${left.toLocaleString("en-GB")} of ${counted(changes.length, "entry", "entries")} were changed again since, so they were left as they are.`;
+  const stayed =
+    left === 1
+      ? "was changed again since, so it was left as it is"
+      : "were changed again since, so they were left as they are";
+  return `${left.toLocaleString("en-GB")} of ${counted(changes.length, "entry", "entries")} ${stayed}.`;
 }
 
 export function changeSentence(changes: readonly CellChange[]): string {
