@@ -187,6 +187,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
   ],
   ["a new line in front of it", "> ‹[spoiler:hidden] One", press("Enter"), "> [spoiler:hidden] XOne"],
   [
+    "being shown to readers",
+    "> [spoiler:hidden] One ‹two\n\n> [spoiler:hidden] Three",
+    (editor) => editor.commands.showPassage(),
+    "One Xtwo\n\n> [spoiler:hidden] Three",
+  ],
+  [
     "Backspace between two levels",
     "> [spoiler:teased] One\n\n> [spoiler:hidden] ‹Two",
     press("Backspace"),

@@ -137,9 +137,13 @@ export function showPassage(state: EditorState, tr: Transaction): boolean {
   }
   const { from, quote } = passage;
   const first = quote.firstChild!;
-  const uncovered = first.cut(markerOf(quote).length);
-  const blocks = [...(uncovered.childCount > 0 ? [uncovered] : []), ...quote.children.slice(1)];
-  tr.replaceWith(from, from + quote.nodeSize, blocks.length > 0 ? blocks : uncovered);
+  const marker = markerOf(quote).length;
+  const isMarkerAlone = first.content.size === marker && quote.childCount > 1;
+  if (isMarkerAlone) tr.delete(from + 1, from + 1 + first.nodeSize);
+  else tr.delete(from + 2, from + 2 + marker);
+  // Lifted and not replaced, so that the caret stays on its word.
+  const $start = tr.doc.resolve(from + 1);
+  tr.lift(new NodeRange($start, tr.doc.resolve($start.end()), $start.depth), $start.depth - 1);
   return true;
 }
 
