@@ -65,10 +65,21 @@ test("many files are read alike from the cache and from a slow disk", async () =
   await expect(readEntryFiles(world, ["a.md", "b.md", "."])).rejects.toThrow("EISDIR");
 });
 
+test("a text is read whole, however long it is", async () => {
+  const texts = [0, 1, 262_143, 262_144, 262_145].map(
+    (length) => "é".repeat(length / 2) + "e".repeat(length % 2),
+  );
+  const files = texts.map((_, index) => `${index}.md`);
+  for (const [index, file] of files.entries()) await writeFile(path.join(world, file), texts[index]!);
+  expect((await readEntryFiles(world, files)).map((text, index) => text === texts[index])).toEqual(
+    texts.map(() => true),
+  );
+});
+
 test.skipIf(process.platform === "win32")(
   "no reader waits for a pipe, or reads what would fill the memory",
   async () => {
-    execFileSync("mkfifo", [path.join(world, "pipe.yaml")]);
+    for (const pipe of ["pipe.yaml", "pipe.md"]) execFileSync("mkfifo", [path.join(world, pipe)]);
     for (const name of ["a.yaml", "huge.yaml", "huge.md"]) await writeFile(path.join(world, name), "");
     // It takes no room on the disk, and little in an archive.
     await truncate(path.join(world, "huge.yaml"), 120e6);
@@ -82,6 +93,7 @@ test.skipIf(process.platform === "win32")(
     ];
     for (const read of readers) {
       await expect(read("pipe.yaml")).rejects.toThrow("pipe.yaml is no ordinary file");
+      await expect(read("pipe.md")).rejects.toThrow("pipe.md is no ordinary file");
       await expect(read("huge.yaml")).rejects.toThrow("huge.yaml is too large for Tavro");
       await expect(read("huge.md")).rejects.toThrow("huge.md is too large for Tavro");
     }

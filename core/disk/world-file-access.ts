@@ -3,7 +3,7 @@
 
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
+import { closeSync, openSync, readFileSync, readSync, statSync } from "node:fs";
 import {
   access,
   chmod,
@@ -22,6 +22,7 @@ import { withSystemWriteSlot } from "./system-write-quiesce.ts";
 import { systemWriteAllowed } from "./system-writers.ts";
 import { canReach, isNotFound, isNothingThere } from "../base/file-presence.ts";
 import { bytesWhileHeld, noteRead, noteWritten } from "../base/held-files.ts";
+import { LARGEST_SMALL_FILE } from "../base/quick-work.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { isSameOrInside } from "../base/folder-relations.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
@@ -247,7 +248,18 @@ function readAtOnce(
   }
 }
 
+/** Nearly every text fits in here. To ask for the size of each beforehand would take a third of the time again. */
+const room = Buffer.alloc(LARGEST_SMALL_FILE);
+
 function readNow(target: string, relativePath: string, flags: number, judge: Judge): string {
+  if (target.endsWith(".md")) {
+    const size = fillRoom(target, flags);
+    // Nothing comes out of a pipe or a device either, and a larger file is judged before it is read.
+    if (size > 0 && size < room.length) {
+      judge({ isFile: () => true, size }, relativePath);
+      return room.toString("utf8", 0, size);
+    }
+  }
   const facts = statSync(target, { bigint: true });
   judge(facts, relativePath);
   // Node takes the flags as a number too.
@@ -255,6 +267,19 @@ function readNow(target: string, relativePath: string, flags: number, judge: Jud
   const text = readFileSync(target, how);
   noteRead(target, facts, text);
   return text;
+}
+
+function fillRoom(target: string, flags: number): number {
+  const file = openSync(target, flags | (constants.O_NONBLOCK ?? 0));
+  try {
+    let size = 0;
+    for (let count = 1; count > 0 && size < room.length; size += count) {
+      count = readSync(file, room, size, room.length - size, null);
+    }
+    return size;
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** What stands in a file whose reading ended in this error. */
