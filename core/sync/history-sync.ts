@@ -2,8 +2,10 @@
  * The sync of a world with history: all arrivals land as one recorded change, or none does. The world's Bin travels as
  * recorded removals and restores, never as files.
  */
-import type { CrossFamilyRefusal, SingletonAction } from "../../common/cross-family.ts";
+import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import type { RenameContext } from "../../common/renames/references.ts";
+import { planWorldFiles, readWorldFiles } from "../../common/renames/world-files.ts";
 import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
@@ -31,7 +33,9 @@ import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
 import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
 import { saveSingleton } from "../saving/singleton-save.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
-import { planSingletonAction } from "../singletons/settings-files.ts";
+import { readRegistryIndex } from "../singletons/pack-registry.ts";
+import { planSingletonAction, SETTINGS_FILES } from "../singletons/settings-files.ts";
+import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
 import { lifecycleCompletenessProblem } from "../world/bin/entry-bin-completeness.ts";
 import { isUndeletable } from "../world/bin/one-file-bin.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
@@ -103,26 +107,32 @@ async function followRename(
   { type, fromId, toId }: MemberOf<"entry-rename">,
   typeToFolder: FolderMap,
 ): Promise<void> {
-  const namesakes = Object.keys(typeToFolder).map((other) => entryExists(root, other, fromId, typeToFolder));
-  const ambiguous = (await Promise.all(namesakes)).includes(true);
-  const renamed = { type, fromId, toId, ambiguous };
+  const clashTypes: string[] = [];
+  for (const other of Object.keys(typeToFolder)) {
+    if (await entryExists(root, other, fromId, typeToFolder)) clashTypes.push(other);
+  }
+  const renamed = { type, fromId, toId, ambiguous: clashTypes.length > 0 };
   const { failed } = await withWorldTransaction(root, () => followEntryRename(root, renamed, dataFolder));
   for (const { what, reason } of failed) warnOfOldName(what, reason);
+  await followInSettings(root, { fromId, toId, renamedType: type, clashTypes }).catch((error: unknown) =>
+    warnOfOldName("the world's settings", messageOf(error)),
+  );
+}
 
-  const rename = { type, from: fromId, to: toId };
-  const actions: SingletonAction[] = [
-    // A pack finds its entries by type and file name, and would take this one for deleted.
-    { family: "installed-packs", renameEntry: rename },
-    { family: "pack-registry", action: { kind: "rename-entry", ...rename } },
-  ];
-  if (type === "culture") actions.push({ family: "name-patterns", renameCulture: rename });
-  for (const action of actions) {
+async function followInSettings(root: string, rename: RenameContext): Promise<void> {
+  const files = await readWorldFiles((family) => {
+    // Of these files, only the pack registry has no reader in the table.
+    const { read = readRegistryIndex, parseStrict } = SETTINGS_FILES[family];
+    return listSingletonWithToken(root, family, () => read(root), parseStrict);
+  });
+  for (const { family, action, expected } of planWorldFiles(files, rename).changes) {
     await saveSingleton(root, {
-      family: action.family,
+      family,
       intent: PERSONAL_SYNC_INTENT,
       subsystem: PERSONAL_SYNC_SUBSYSTEM,
+      expected,
       prepare: planSingletonAction(root, action),
-    }).catch((error: unknown) => warnOfOldName(action.family, messageOf(error)));
+    }).catch((error: unknown) => warnOfOldName(family, messageOf(error)));
   }
 }
 

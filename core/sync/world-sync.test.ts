@@ -251,6 +251,12 @@ test("with history, an entry is the same one on both computers, under a new name
       "installed: [{ pack_uid: p, entries: [{ key: k, entry_type: place, entry_id: mill }] }]\n",
     "_packs/registry.yaml":
       "version: 1\npacks: [{ pack_id: mine, entry_ids: [{ type: place, id: mill }] }]\n",
+    "_world/variables.yaml":
+      "version: 1\nvariables: [{ name: home, type: entry-reference, target_type: place, scope: global, default: mill }]\n",
+    "_world/sim-presets.yaml":
+      "version: 1\npresets: [{ id: p, name: P, values: { global: {}, perCharacter: {}, perFaction: {}, perPlace: { mill: {} } }, relationships: {} }]\n",
+    "_config/lore-review-ignores.yaml":
+      "version: 1\nignores: [{ kind: finding, finding_id: 'near::mill::x', ignored_at: '2026-03-01T18:00:00.000Z' }]\n",
   };
   for (const [path, text] of Object.entries(naming)) await laptop.put(path, text);
 
@@ -261,7 +267,7 @@ test("with history, an entry is the same one on both computers, under a new name
   expect(await identityOf(laptop, "tower")).toBe(await identityOf(desk, "tower"));
   expect(await identityOf(laptop, "water-mill")).toBe(mill);
   expect([await laptop.bodyOf("mill"), await laptop.binText()]).toEqual([null, ""]);
-  for (const path of Object.keys(naming)) expect(await laptop.read(path)).toContain("id: water-mill");
+  for (const path of Object.keys(naming)) expect(await laptop.read(path)).toContain("water-mill");
   await laptop.sync();
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });

@@ -7,6 +7,8 @@ import { withReason } from "../../../common/display-words.ts";
 import type { OneFileListing } from "../../../common/one-file.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
+import type { RenameContext } from "../../../common/renames/references.ts";
+import { planWorldFiles, readWorldFiles, type WorldFileChange } from "../../../common/renames/world-files.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -16,6 +18,7 @@ import { refreshPacksIfRead } from "../../store/pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
+import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import type { ForeignMember, SaveRefusal } from "../../store/world-state.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -27,9 +30,7 @@ import {
 } from "../warnings/finding-stores.ts";
 import { announceToCampaigns, type CampaignMoves, readCampaignMoves } from "./campaign-moves.ts";
 import { carryKeptDrafts, followInTrail } from "./unsaved-traces.ts";
-import type { RenameContext } from "./references.ts";
 import { type EntryRenamePlan, planEntryRename } from "./rename-plan.ts";
-import { planWorldFiles, readWorldFiles, type WorldFileChange } from "./world-files.ts";
 
 export interface EntryRenamePreview extends CampaignMoves {
   /** As it is now. */
@@ -60,7 +61,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
   const [schemas, edges, files, campaigns] = await Promise.all([
     bridge().oneFileListWithTokens("schema") as Promise<OneFileListing<Schema>>,
     bridge().oneFileListWithTokens("edge") as Promise<OneFileListing<RelationshipEdge>>,
-    readWorldFiles(),
+    readWorldFiles(fetchSingletonWithToken),
     readCampaignMoves({
       objectUid: textOrEmpty(entry.entry["object_uid"]),
       fromPath: entry.relativePath,

@@ -1,9 +1,9 @@
 /** What a new file name changes in the world: computed from what is loaded, without changing anything. */
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import { retargetFields, retargetReferences } from "../../../common/entry-references.ts";
+import { following, type ReferenceCount, type RenameContext } from "../../../common/renames/references.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { following, type ReferenceCount, type RenameContext } from "./references.ts";
 
 export interface EntryRenamePlan {
   type: string;

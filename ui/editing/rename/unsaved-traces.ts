@@ -1,4 +1,5 @@
 /** What this window remembers of entries by their file names, and no save contains. */
+import type { RenameContext } from "../../../common/renames/references.ts";
 import {
   type DraftPlace,
   keptDraftsOf,
@@ -10,7 +11,6 @@ import { entryKey, type EntryRecord, type LoadedEntry, rowKey } from "../../stor
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { EntryRenamePreview } from "./entry-rename.ts";
-import type { RenameContext } from "./references.ts";
 import { type EntryRenamePlan, entryRewriter } from "./rename-plan.ts";
 
 /** A rename takes along the unsaved changes that were kept, with the links in them. */

@@ -1,19 +1,18 @@
 /** The settings files of a world that name entries, and how each follows a new file name. */
-import type { SingletonAction } from "../../../common/cross-family.ts";
-import type { SingletonFamily, SingletonListing } from "../../../common/one-file.ts";
-import { type InstalledPackRecord, namedEntriesOf } from "../../../common/packs/installed.ts";
-import type { ByteToken } from "../../../common/persistence.ts";
+import type { SingletonAction } from "../cross-family.ts";
+import type { SingletonFamily, SingletonListing } from "../one-file.ts";
+import { type InstalledPackRecord, namedEntriesOf } from "../packs/installed.ts";
+import type { ByteToken } from "../persistence.ts";
 import type {
   NamePatterns,
   SimPreset,
   SimPresetValues,
   Variable,
   VariableValues,
-} from "../../../common/world-settings.ts";
-import type { PackRegistryRow } from "../../../common/studio/registry.ts";
-import type { FindingIgnore } from "../../../common/review-findings.ts";
-import { mapFields, type PossibleTypes } from "../../../common/entry-references.ts";
-import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
+} from "../world-settings.ts";
+import type { PackRegistryRow } from "../studio/registry.ts";
+import type { FindingIgnore } from "../review-findings.ts";
+import { mapFields, type PossibleTypes } from "../entry-references.ts";
 import {
   type ReferenceCount,
   type RenameContext,
@@ -32,6 +31,16 @@ export interface WorldFiles {
   "ignores:rule-integrity": SingletonListing<FindingIgnore[]>;
 }
 
+const FAMILIES = [
+  "installed-packs",
+  "pack-registry",
+  "variables",
+  "sim-presets",
+  "name-patterns",
+  "ignores:lore-review",
+  "ignores:rule-integrity",
+] as const satisfies readonly (keyof WorldFiles)[];
+
 export interface WorldFileChange {
   family: SingletonFamily;
   action: SingletonAction;
@@ -39,25 +48,11 @@ export interface WorldFileChange {
   expected: ByteToken;
 }
 
-export async function readWorldFiles(): Promise<WorldFiles> {
-  const [installed, authored, variables, presets, patterns, loreIgnores, ruleIgnores] = await Promise.all([
-    fetchSingletonWithToken<InstalledPackRecord[]>("installed-packs"),
-    fetchSingletonWithToken<PackRegistryRow[]>("pack-registry"),
-    fetchSingletonWithToken<Variable[]>("variables"),
-    fetchSingletonWithToken<SimPreset[]>("sim-presets"),
-    fetchSingletonWithToken<NamePatterns>("name-patterns"),
-    fetchSingletonWithToken<FindingIgnore[]>("ignores:lore-review"),
-    fetchSingletonWithToken<FindingIgnore[]>("ignores:rule-integrity"),
-  ]);
-  return {
-    "installed-packs": installed,
-    "pack-registry": authored,
-    variables,
-    "sim-presets": presets,
-    "name-patterns": patterns,
-    "ignores:lore-review": loreIgnores,
-    "ignores:rule-integrity": ruleIgnores,
-  };
+export async function readWorldFiles(
+  read: (family: SingletonFamily) => Promise<SingletonListing>,
+): Promise<WorldFiles> {
+  const listings = await Promise.all(FAMILIES.map(async (family) => [family, await read(family)] as const));
+  return Object.fromEntries(listings) as object as WorldFiles;
 }
 
 export function planWorldFiles(

@@ -7,7 +7,7 @@ import {
   retargetIds,
   type Retargeting,
   retargetReferences,
-} from "../../../common/entry-references.ts";
+} from "../entry-references.ts";
 
 export interface RenameContext {
   fromId: string;
@@ -23,7 +23,7 @@ export interface ReferenceCount {
 }
 
 /** Where no other entry has the old file name, whatever holds it means this one, also in a field for other types. */
-export function isSure({ renamedType, clashTypes }: RenameContext, types: PossibleTypes): boolean {
+function isSure({ renamedType, clashTypes }: RenameContext, types: PossibleTypes): boolean {
   if (clashTypes.length === 0) return true;
   return types !== null && types.includes(renamedType) && !clashTypes.some((type) => types.includes(type));
 }
