@@ -23,6 +23,7 @@ import { signIn } from "../../../test/signed-in.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { addPlayer } from "../audience/roster.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
+import { noteOtherWorld } from "../../services/newest-question.ts";
 import { shareWithPlayer } from "../characters/access-requests.ts";
 import { createCampaignFile, openCampaignFile } from "../files/campaign-files.ts";
 import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
@@ -277,9 +278,9 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
     await until(() => expect(service.table().controls!.revision).toBeGreaterThan(revision));
   }
 
-  // Nor does a line that is cut while the stage changes.
+  // Nor does a line that is cut while the stage changes, however many there are by then.
   const reconnect = server.fault({ kind: "drop", on: "/control-intents" });
-  await press("next-turn", null);
+  for (let turn = 0; turn < 11; turn++) await press("next-turn", null);
   await act(() =>
     reveal(text, false)
       .then(() => reveal(text, true))
@@ -290,7 +291,7 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
     expect(server.received.filter(({ path }) => path.endsWith("/control-intents")).length).toBeGreaterThan(3),
   );
   reconnect();
-  await until(() => expect(heldCampaign()!.runningEncounter).toMatchObject({ round: 2, turnIndex: 0 }));
+  await until(() => expect(heldCampaign()!.runningEncounter).toMatchObject({ round: 7, turnIndex: 0 }));
   await act(() => reveal(odo, true));
 
   // A Tavro that was started anew finds the stage as the table has it. What was rewritten meanwhile waits to be sent.
@@ -382,6 +383,16 @@ test("the table does not wait for the picture of an entry that was shared whole"
   expect(bramSees()).toMatch(/(?=.*artProjectionUid).*The last page/);
   arrive();
   await until(() => expect(service.table().media.size).toBe(held + 1));
+
+  // A look at another world cuts that short. The game master changes nothing after it, and the picture follows.
+  const answer = server.fault({ kind: "stall", on: "/advance" });
+  act(() => changeCampaign((campaign) => shareWithPlayer(campaign, "Cleo", ODO, "full", now)));
+  const pressed = reveal(text, false);
+  await until(() => expect(server.received.at(-1)?.path).toContain("/advance"));
+  noteOtherWorld();
+  answer();
+  await act(() => pressed);
+  await until(() => expect(service.table().media.size).toBe(held + 2));
 });
 
 test("a look at another campaign changes nothing at the table, and a press on its way is recorded all the same", async () => {

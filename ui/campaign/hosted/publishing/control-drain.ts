@@ -34,8 +34,10 @@ import {
 import { pressesWaiting, pressStage, useStageState } from "./stage-changes.ts";
 import type { Press, ShownStage } from "./stage-presses.ts";
 
-/** That wait at once. The game master's own presses wait behind them, and a changed client sends thousands. */
+/** That wait at once. The game master's own presses wait behind them. */
 const MOST_PRESSES = 8;
+/** The others stay at the table until there is room. A changed client sends thousands, and those are given up. */
+const MOST_KEPT = 30;
 
 export type ControlDrain = ReturnType<typeof createControlDrain>;
 
@@ -128,16 +130,20 @@ export function createControlDrain(sessionUid: string) {
       const intents = answer.outcome === "ok" ? answer.value : [];
       // Made on controls whose post has no answer yet. It waits until the next post tells which they were.
       const mustWait = (intent: ControlIntent) => intent.controlRevision > (posted?.revision ?? 0);
-      if (!intents.some(mustWait)) since = shortlyBefore(intents.at(-1)?.raisedAtIso) ?? since;
-      let room = MOST_PRESSES - pressesWaiting();
-      for (const intent of intents) {
-        if (mustWait(intent)) continue;
-        const liveSceneUid = shownNow()?.live.liveSceneUid ?? null;
+      const liveSceneUid = shownNow()?.live.liveSceneUid ?? null;
+      const admitted = intents.filter((intent) => {
+        if (mustWait(intent)) return false;
         const refusal = whyNotAdmitted(intent, { settled, liveSceneUid, posted, roster });
         settled.add(intent.intentUid);
-        if (refusal === null && liveSceneUid !== null && room-- > 0) apply(intent, liveSceneUid);
-      }
-      return answer.outcome !== "unreachable";
+        return refusal === null;
+      });
+      const room = Math.max(0, MOST_PRESSES - pressesWaiting());
+      for (const intent of admitted.slice(0, room)) apply(intent, liveSceneUid!);
+      const kept = admitted.length > MOST_KEPT ? [] : admitted.slice(room);
+      for (const { intentUid } of kept) settled.delete(intentUid);
+      if (kept.length === 0 && !intents.some(mustWait))
+        since = shortlyBefore(intents.at(-1)?.raisedAtIso) ?? since;
+      return answer.outcome !== "unreachable" && kept.length === 0;
     },
   };
 }

@@ -95,6 +95,8 @@ interface Line {
   owesRefresh: boolean;
   /** By map: where its pieces stood when it was last on the stage. */
   places: Map<string, Places>;
+  /** Since the entries' pictures were last sent. Another world that is opened cuts that short. */
+  isSameWorld: () => boolean;
 }
 
 let line: Line | null = null;
@@ -142,6 +144,7 @@ export function takeStage(sessionUid: string): void {
     running: null,
     owesRefresh: false,
     places: new Map(),
+    isSameWorld: markWorld(),
   };
   useStageState.setState({ ...UNTAKEN, shown });
 }
@@ -280,6 +283,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   const built = buildPublication(input);
   if (press.kind === "refresh" && built.fingerprint === own.holds) {
     own.owesRefresh = false;
+    if (!own.isSameWorld()) sendEntryArt(own, built, isSameWorld);
     return forgetFailure(own, press);
   }
   if (press.kind !== "refresh") show(own, { failure: null });
@@ -341,7 +345,12 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   own.holds = runtimeCaveat === null ? built.fingerprint : null;
   own.owesRefresh = false;
   show(own, { runtimeCaveat });
-  void deliverEntryArt(own.sessionUid, built.entryArt, isSameWorld);
+  sendEntryArt(own, built, isSameWorld);
+}
+
+function sendEntryArt(own: Line, { entryArt }: BuiltStage, isSameWorld: () => boolean): void {
+  own.isSameWorld = isSameWorld;
+  void deliverEntryArt(own.sessionUid, entryArt, isSameWorld);
 }
 
 /** Whether it is now known what the table holds. */
