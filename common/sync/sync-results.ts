@@ -1,5 +1,7 @@
 /** What the core answers about personal sync. Every `message` and `reason` of a file is a whole sentence for the person. */
 
+import type { EntryMove } from "../renames/entry-move.ts";
+
 export interface SkippedFile {
   path: string;
   reason: string;
@@ -32,7 +34,11 @@ export type PersonalSyncResult = SyncSummary | SyncRefusal<"no-identity" | "stop
 /** A sync begins by comparing, which it does not report. It cannot be stopped while it is `saving`. */
 export type SyncProgress =
   | { step: "receiving" | "sending"; done: number; total: number }
-  | { step: "saving" };
+  | {
+      step: "saving";
+      /** Entries that have just got the file names that they have on the other device. */
+      moved?: readonly EntryMove[];
+    };
 
 /** `removed` is false when the account held no copy of the world. */
 export type DeleteSyncedCopyResult = { ok: true; removed: boolean } | SyncRefusal;

@@ -29,6 +29,7 @@ import { renamePatiently } from "../base/patient-rename.ts";
 import { LAYOUT_DIRNAME, safeFocusId } from "../world/tree-layouts.ts";
 
 type Mapping = Record<string, unknown>;
+type NewId = Pick<EntryRenameFollowUpRequest, "fromId" | "toId">;
 
 /** Changes the document in place; answers how many references it changed. */
 type Edit = (document: Mapping, renamed: EntryRenameFollowUpRequest) => number;
@@ -136,7 +137,7 @@ async function stepsOf(
     steps.push({
       label: "family-tree layouts",
       needsUniqueId: true,
-      run: () => editTreeLayouts(join(dataFolder, LAYOUT_DIRNAME), renamed),
+      run: () => editTreeLayouts(dataFolder, renamed),
     });
   }
   return steps;
@@ -179,7 +180,7 @@ function mappingsIn(list: unknown): Mapping[] {
 }
 
 /** Answers whether the field held the old id. */
-function renameField(record: Mapping, field: string, { fromId, toId }: EntryRenameFollowUpRequest): boolean {
+function renameField(record: Mapping, field: string, { fromId, toId }: NewId): boolean {
   if (record[field] !== fromId) return false;
   record[field] = toId;
   return true;
@@ -369,7 +370,8 @@ function retargetRegions(value: unknown, renamed: EntryRenameFollowUpRequest): n
 // ---- Tree layouts ------------------------------------------------------------------------------------------
 
 /** They belong to this computer and do not say of which world they are, so all are looked at. */
-async function editTreeLayouts(folder: string, renamed: EntryRenameFollowUpRequest): Promise<number> {
+export async function editTreeLayouts(dataFolder: string, renamed: NewId): Promise<number> {
+  const folder = join(dataFolder, LAYOUT_DIRNAME);
   const names = await readdir(folder).catch(() => []);
   let changes = 0;
   for (const name of names) {
@@ -379,7 +381,7 @@ async function editTreeLayouts(folder: string, renamed: EntryRenameFollowUpReque
 }
 
 /** A place that a person moves meanwhile is saved through the same queue, so neither change undoes the other. */
-function editTreeLayout(folder: string, name: string, renamed: EntryRenameFollowUpRequest): Promise<boolean> {
+function editTreeLayout(folder: string, name: string, renamed: NewId): Promise<boolean> {
   const path = join(folder, name);
   return withStateFile(path, async (file) => {
     let text: string;
@@ -403,13 +405,13 @@ function editTreeLayout(folder: string, name: string, renamed: EntryRenameFollow
 }
 
 /** A layout is named by the kind of tree and the entry in its middle. */
-function nameOfRenamedFocus(name: string, { fromId, toId }: EntryRenameFollowUpRequest): string | null {
+function nameOfRenamedFocus(name: string, { fromId, toId }: NewId): string | null {
   const ending = `-${safeFocusId(fromId)}.json`;
   const kind = name.endsWith(ending) ? name.slice(0, -ending.length) : "";
   return /^[a-z]+$/.test(kind) ? `${kind}-${safeFocusId(toId)}.json` : null;
 }
 
-function retargetLayout(layout: Mapping, renamed: EntryRenameFollowUpRequest): boolean {
+function retargetLayout(layout: Mapping, renamed: NewId): boolean {
   const { fromId, toId } = renamed;
   let isChanged = false;
   const { nodePositions, connections, pinnedCharacters } = layout;

@@ -4,10 +4,11 @@
  */
 import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import type { EntryMove } from "../../common/renames/entry-move.ts";
 import type { RenameContext } from "../../common/renames/references.ts";
 import { planWorldFiles, readWorldFiles } from "../../common/renames/world-files.ts";
 import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { messageOf, textOrEmpty } from "../../common/unknown-values.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { existingRecordIdentity } from "../disk/object-uid.ts";
 import { readEntryFile, readEntryFileStrictly } from "../disk/world-file-access.ts";
@@ -16,7 +17,7 @@ import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-fam
 import { caseInsensitiveSibling } from "../entries/entry-rename-planning.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
 import { assetManifestRelativePath } from "../formats/asset-manifest.ts";
-import { entryExists, type FolderMap } from "../formats/entry-file-format.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
@@ -46,10 +47,10 @@ import {
   type IncomingVerdict,
   type RecordedArrival,
   renamedEntry,
-  type Upsert,
 } from "./incoming-changes.ts";
+import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
-import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
+import { isBinPath, type SyncAction } from "./sync-plan.ts";
 import {
   beginToBringIn,
   compareSides,
@@ -61,7 +62,7 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { fileForAccount, identityOf, readSyncable, resolveInside } from "./world-listing.ts";
+import { fileForAccount, resolveInside } from "./world-listing.ts";
 
 const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
@@ -84,6 +85,8 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
           typeToFolder,
         )
       : null;
+  // The next opening of the world finishes an interrupted one.
+  if (landing?.ok || landing?.status === "interrupted-recoverable") tellOfMoves(run, renamesAmong(recorded));
   if (landing && !landing.ok) {
     const arrivals = recorded.flatMap(({ path, from }) => (from === undefined ? path : [path, from]));
     await run.store.write(nextBase(run, arrivals));
@@ -101,16 +104,21 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   return summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
 }
 
+function renamesAmong(recorded: readonly RecordedArrival[]): EntryMove[] {
+  return recorded.flatMap(({ path, from, member }) =>
+    member.family === "entry-rename" && from !== undefined
+      ? { objectUid: textOrEmpty(member.frontmatter["object_uid"]), fromPath: from, toPath: path }
+      : [],
+  );
+}
+
 /** The files that name the entry and that no sync brings. */
 async function followRename(
   { root, dataFolder }: SyncSetting,
   { type, fromId, toId }: MemberOf<"entry-rename">,
   typeToFolder: FolderMap,
 ): Promise<void> {
-  const clashTypes: string[] = [];
-  for (const other of Object.keys(typeToFolder)) {
-    if (await entryExists(root, other, fromId, typeToFolder)) clashTypes.push(other);
-  }
+  const clashTypes = await typesWithEntry(root, fromId, typeToFolder);
   const renamed = { type, fromId, toId, ambiguous: clashTypes.length > 0 };
   const { failed } = await withWorldTransaction(root, () => followEntryRename(root, renamed, dataFolder));
   for (const { what, reason } of failed) warnOfOldName(what, reason);
@@ -153,7 +161,7 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   let bin = records.filter(
     ({ record }) => record.state === "trashed" && !run.local.has(record.original_path),
   );
-  const recorded = await arrivingRenames(run, changes, folderToType);
+  const recorded = await arrivingRenames(run, folderToType);
   const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
   for (const change of changes) {
     if (renamed.has(change.path)) continue;
@@ -173,44 +181,20 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   return recorded;
 }
 
-/**
- * As a removal and a new entry, it would be cut off from its history and from what others propose for it. Its old file may
- * have been changed here meanwhile, or be another entry's there by now.
- */
-async function arrivingRenames(
-  run: SyncRun,
-  changes: readonly IncomingChange[],
-  folderToType: FolderMap,
-): Promise<RecordedArrival[]> {
-  const { root, local, plan } = run;
-  const newcomers = new Map<string, Upsert>();
-  for (const change of changes) {
-    const isNew = change.kind === "upsert" && change.localHash === undefined;
-    const uid = isNew && identityOf(change.path, change.content);
-    if (uid) newcomers.set(uid, change);
-  }
+/** As a removal and a new entry, it would be cut off from its history and from what others propose for it. */
+async function arrivingRenames(run: SyncRun, folderToType: FolderMap): Promise<RecordedArrival[]> {
+  const { root, local, arrived } = run;
   const renames: RecordedArrival[] = [];
-  for (const action of newcomers.size > 0 ? plan.actions : []) {
-    const { path } = action;
-    const localHash = local.get(path);
-    if (localHash === undefined || action.kind === "push") continue;
-    const uid = identityOf(path, await readSyncable(resolveInside(root, path))) ?? "";
-    const newcomer = newcomers.get(uid);
-    if (!newcomer || !hasLeft(run, action, uid)) continue;
-    const rename = renamedEntry({ kind: "remove", path, localHash }, newcomer, folderToType);
+  for (const { fromPath, toPath } of await arrivingMoves(run)) {
+    if (renames.some(({ path }) => path === toPath)) continue;
+    const left = { kind: "remove", path: fromPath, localHash: local.get(fromPath)! } as const;
+    const arriving = { path: toPath, content: arrived.get(toPath)!.content };
+    const rename = renamedEntry(left, arriving, folderToType);
     // Where letter case tells no files apart, the new name may be taken.
-    if (!rename || (await caseInsensitiveSibling(resolveInside(root, rename.path), path))) continue;
+    if (!rename || (await caseInsensitiveSibling(resolveInside(root, toPath), fromPath))) continue;
     renames.push(rename);
-    newcomers.delete(uid);
   }
   return renames;
-}
-
-/** Whether the account no longer has the entry of this identity in this file. */
-function hasLeft({ arrived }: SyncRun, action: SyncAction, uid: string): boolean {
-  if (!takesAccountFile(action)) return true;
-  const file = arrived.get(action.path);
-  return file !== undefined && identityOf(action.path, file.content) !== uid;
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */

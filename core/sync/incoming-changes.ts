@@ -17,7 +17,7 @@ import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
 import { PICTURE_FILE } from "./world-listing.ts";
 
-export interface Upsert {
+interface Upsert {
   kind: "upsert";
   path: string;
   content: Buffer;

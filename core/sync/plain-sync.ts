@@ -1,7 +1,8 @@
 /** The sync of a world without history: what arrives is written byte for byte, and the world's Bin travels as files. */
 import { rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, posix } from "node:path";
 
+import type { EntryMove } from "../../common/renames/entry-move.ts";
 import type { SyncSummary } from "../../common/sync/sync-results.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
@@ -11,7 +12,11 @@ import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { syncDirectory, unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { writeEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { editTreeLayouts } from "../entries/entry-rename-follow-up.ts";
+import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
+import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
@@ -42,14 +47,34 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
     )
     .sort((one, other) => (turnOf(one) < turnOf(other) ? -1 : 1));
   if (arrivals.length > 0) {
+    const moves = await arrivingMoves(run);
     beginToBringIn(run);
-    await withWorldTransaction(root, () => withAssetManifestLock(root, () => bringInLocked(run, arrivals)));
+    await withWorldTransaction(root, () =>
+      withAssetManifestLock(root, () => bringInLocked(run, arrivals, moves)),
+    );
+    await followInTreeLayouts(run, moves).catch((error: unknown) =>
+      console.warn("[devadidov] family-tree layouts kept an old file name:", error),
+    );
   }
   await run.store.write(nextBase(run));
 
   const done = (kind: SyncAction["kind"]) =>
     arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;
   return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
+}
+
+/** They are this computer's own, so no sync brings them. */
+async function followInTreeLayouts(
+  { root, dataFolder }: SyncRun,
+  moves: readonly EntryMove[],
+): Promise<void> {
+  if (moves.length === 0) return;
+  const { typeToFolder } = folderMapsOf(await listSchemaFolders(root));
+  for (const { fromPath, toPath } of moves) {
+    const [fromId, toId] = [posix.parse(fromPath).name, posix.parse(toPath).name];
+    const others = await typesWithEntry(root, fromId, typeToFolder);
+    if (others.length === 0) await editTreeLayouts(dataFolder, { fromId, toId });
+  }
 }
 
 /** On many disks `Mill.md` and `mill.md` are one file. The one that leaves goes first, or it would take the new one along. */
@@ -82,7 +107,11 @@ export async function requireNoUnfinishedSaveLocked(root: string): Promise<void>
   }
 }
 
-async function bringInLocked(run: SyncRun, arrivals: readonly SyncAction[]): Promise<void> {
+async function bringInLocked(
+  run: SyncRun,
+  arrivals: readonly SyncAction[],
+  moves: readonly EntryMove[],
+): Promise<void> {
   await requireNoUnfinishedSaveLocked(run.root);
   const folders = new Set<string>();
   try {
@@ -99,6 +128,7 @@ async function bringInLocked(run: SyncRun, arrivals: readonly SyncAction[]): Pro
   } finally {
     signalIdentityFilesWritten(run.root, PLAIN_SYNC_WRITER);
     invalidateVocabularyIndexCache(run.root);
+    tellOfMoves(run, moves);
   }
 }
 

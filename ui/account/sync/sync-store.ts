@@ -9,6 +9,7 @@ import type {
 } from "../../../common/sync/sync-results.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { tellCampaignsOfMoves } from "../../editing/rename/campaign-moves.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { asLongRun } from "../../services/long-runs.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
@@ -50,10 +51,18 @@ export async function syncNow(): Promise<void> {
   const { path } = useWorldStore.getState();
   const syncing = { kind: "syncing" } as const;
   show(syncing);
-  const note = (progress: SyncProgress) => shown() === syncing && useSyncStore.setState({ progress });
+  let campaignsTold = Promise.resolve();
+  function note(progress: SyncProgress): void {
+    if (shown() === syncing) useSyncStore.setState({ progress });
+    if (progress.step !== "saving" || !progress.moved || useWorldStore.getState().path !== path) return;
+    campaignsTold = tellCampaignsOfMoves(progress.moved).catch((error: unknown) =>
+      console.warn("[devadidov] the campaigns were not told of new file names:", error),
+    );
+  }
   const stopListening = bridge().onPersonalSyncProgress(note);
   const result = await asLongRun(SYNC, () => bridge().personalSyncRun().catch(failed));
   stopListening();
+  await campaignsTold;
   if (mayHaveChangedFiles(result) && useWorldStore.getState().path === path) {
     await useWorldStore.getState().reload();
     refreshVocabulary();

@@ -1,6 +1,7 @@
 /** The campaigns' side of giving an entry a new file name. */
+import type { EntryMove } from "../../../common/renames/entry-move.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import type { CampaignMoves, EntryMove, NamingCampaign } from "../../editing/rename/campaign-moves.ts";
+import type { CampaignMoves, NamingCampaign } from "../../editing/rename/campaign-moves.ts";
 import { NO_CAMPAIGNS } from "../../editing/rename/campaign-moves.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";

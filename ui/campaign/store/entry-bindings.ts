@@ -2,7 +2,7 @@
  * A campaign grants by object uid, and a uid can be copied into another file. So it remembers where each uid was seen,
  * and drops what it granted when the uid turns up in a different entry.
  */
-import type { EntryMove } from "../../editing/rename/campaign-moves.ts";
+import type { EntryMove } from "../../../common/renames/entry-move.ts";
 import type { Campaign } from "./campaign-record.ts";
 import { removeWholeShares } from "./class-table.ts";
 import { removeDisclosures } from "./disclosures.ts";

@@ -3,13 +3,7 @@
  * agree. Their texts link to it by its file name. So each hears of a new one before the file gets it. They lie on a
  * floor above, and hand in how.
  */
-
-export interface EntryMove {
-  /** Empty when the entry has none. */
-  objectUid: string;
-  fromPath: string;
-  toPath: string;
-}
+import type { EntryMove } from "../../../common/renames/entry-move.ts";
 
 export interface NamingCampaign {
   name: string;
@@ -31,6 +25,14 @@ export function connectCampaignMoves(find: typeof findCampaigns): void {
 }
 
 export const readCampaignMoves = (move: EntryMove): Promise<CampaignMoves> => findCampaigns(move);
+
+/** For files that have their new names already. A campaign that cannot be told keeps no other from hearing of them. */
+export async function tellCampaignsOfMoves(moves: readonly EntryMove[]): Promise<void> {
+  for (const move of moves) {
+    const { campaigns } = await findCampaigns(move);
+    for (const campaign of campaigns) await campaign.announce();
+  }
+}
 
 /** Tells them one after another. When one cannot be told, those before it are put back. */
 export async function announceToCampaigns({
