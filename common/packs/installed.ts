@@ -86,6 +86,8 @@ export type PackInstallPreview =
       other_pack_conflicts: OtherPackConflict[];
       /** How many of the colliding entries are the person's own. */
       own_entry_conflicts: number;
+      /** Pictures that came with another pack of this id, or with an earlier copy of this one. */
+      replaced_image_count: number;
       game_system: PackGameSystemCheck | null;
       support: PackSupportPlan | null;
     }

@@ -30,6 +30,7 @@ import { drawList } from "./entry-body-list.tsx";
 import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
 import { Button } from "../widgets/button.tsx";
 import { classNames } from "../widgets/class-names.ts";
+import { hasEndlessWord } from "../widgets/endless-words.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 
 export interface EntryBodyProps {
@@ -86,8 +87,12 @@ export function EntryBody({ text, ...rest }: EntryBodyProps) {
 function Page({ text, lead, onEnlargePicture, className }: EntryBodyProps) {
   const reader = useReader();
   const parts = useMemo(() => readParts(text, reader), [text, reader]);
+  const isEndless = useMemo(() => hasEndlessWord(text), [text]);
   return (
-    <div className={classNames("hvk-prose hvk-entry-body", className)}>
+    <div
+      className={classNames("hvk-prose hvk-entry-body", className)}
+      data-endless-word={isEndless || undefined}
+    >
       {parts.map(({ level, blocks }, place) => {
         const drawn = blocks.map((block, index) => (
           <Block

@@ -3,8 +3,9 @@ import { counted, inWords } from "../../common/display-words.ts";
 import type { GameSystemSupport } from "../../common/packs/game-systems.ts";
 import type { RelationshipImportSummary } from "../../common/packs/import.ts";
 import type { MarketplacePack } from "./model/marketplace-model.ts";
-import type { DownloadFailure, InstallAnswer } from "./model/marketplace-state.ts";
+import type { DownloadFailure, InstallResult } from "./model/marketplace-state.ts";
 import { ownValue } from "../../common/unknown-values.ts";
+import { fileNameOf } from "../editing/assets/asset-kinds.ts";
 
 export const countedEntries = (count: number): string => counted(count, "entry", "entries");
 
@@ -90,12 +91,22 @@ export const DOWNLOAD_PROBLEMS: Readonly<Record<DownloadFailure | "not-removed",
   "not-removed": "The download was not removed. Another program may be using its file.",
 };
 
-export function installSentence(answer: InstallAnswer, landedBeside: number): string {
+/** A pack knows its earlier pictures by its id alone, which another pack can have too. */
+export const earlierPictures = (count: number): string =>
+  `${counted(count, "picture")} that came with another pack or an earlier copy of this one`;
+
+export function installSentence({ answer, landedBeside, replacedPictures }: InstallResult): string {
   switch (answer.kind) {
-    case "installed":
-      return landedBeside === 0
-        ? "The pack is in this world now."
-        : `The pack is in this world now. Nothing of yours was replaced: ${countedEntries(landedBeside)} landed beside your own.`;
+    case "installed": {
+      const sentences = [
+        "The pack is in this world now.",
+        landedBeside > 0 &&
+          `Nothing of yours was replaced: ${countedEntries(landedBeside)} landed beside your own.`,
+        replacedPictures > 0 &&
+          `The pack replaced ${earlierPictures(replacedPictures)}. What was there before is kept in this world’s folder, in “${fileNameOf(answer.backupDir)}”.`,
+      ];
+      return sentences.filter(Boolean).join(" ");
+    }
     case "already-installed":
       return `Nothing was installed. This world already has version ${answer.installedVersion} of the pack.`;
     case "cache-invalid":

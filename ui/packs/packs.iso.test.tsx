@@ -65,6 +65,23 @@ test("without a store, a download installs beside the person's own entry, and ne
   await screen.findByText("A guest who stays too long");
 });
 
+test("a pack says before and after its install that it replaces pictures of another one", async () => {
+  const folk = (picture: string) =>
+    buildPack({ "characters/ada.md": packEntry("ada"), "images/ada.png": picture });
+  await using _tavro = await pageOnCore({
+    route: packRoute("in-the-store"),
+    async prepare(bridge, { dataFolder }) {
+      await putInCache(dataFolder, "river-folk", "1.0.0", await folk("Ada"));
+      await bridge.marketplaceInstallPack("river-folk", "1.0.0", "skip-all");
+      await putInCache(dataFolder, "in-the-store", "1.0.0", await folk("Not Ada"));
+    },
+  });
+  expect(await textOf("pack-replaced-pictures")).toContain("replaces 1 picture that came with another pack");
+  await press("Install into current world");
+  expect(await textOf("pack-install-result")).toMatch(/replaced 1 picture .* “_pack-install-backup-/);
+  expect(screen.queryByTestId("pack-replaced-pictures")).toBeNull();
+});
+
 test("a download says why it did not happen, and a review that the world has outrun is made anew", async () => {
   await using standIns = await startStandIns();
   const store = await standIns.use(sampleStoreStandIn);

@@ -1,5 +1,6 @@
 import { useId } from "react";
 import { classNames } from "./class-names.ts";
+import { hasEndlessWord } from "./endless-words.ts";
 import { Field, fieldAttributes, type FieldWords } from "./field.tsx";
 import { useDictation } from "./field-frame.ts";
 
@@ -33,6 +34,7 @@ export function TextAreaField(props: TextAreaFieldProps) {
         {...fieldAttributes(id, words)}
         rows={rows}
         className={classNames("hvk-input", prose && "hvk-input--prose")}
+        data-endless-word={hasEndlessWord(value) || undefined}
         onChange={(event) => onChange(event.target.value)}
       />
     </Field>

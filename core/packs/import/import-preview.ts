@@ -2,11 +2,13 @@
 import type { ArchiveRefusal, PackImportPreview } from "../../../common/packs/import.ts";
 import { type PackValidationResult, validatePackManifest } from "../../../common/packs/manifest-validator.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { canReach } from "../../base/file-presence.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { planSchemaMigration } from "../../schemas/schema-migration.ts";
 import { loadArchive, type LoadedArchive } from "../format/archive.ts";
 import { checkPackGameSystem } from "../format/world-system.ts";
+import { pictureFile } from "../landing/incoming-pictures.ts";
 import { planPackSupport } from "../landing/incoming-support.ts";
 import { zipUnderNames } from "../landing/names-in-world.ts";
 import { nameInPack } from "../landing/pack-members.ts";
@@ -54,9 +56,12 @@ async function countReplacedPictures(
   });
   const { bytes } = zipUnderNames(zip, names);
   const replaced = await inPortions(image_paths, async (path) => {
-    const before = brought.get(path)?.sha256;
+    const before = brought.get(path);
+    const file = before && pictureFile(root, before.path);
+    // An uninstall leaves the records of the pictures that it took out.
+    if (!file || !(await canReach(file))) return false;
     // A damaged one refuses the whole import.
-    return before !== undefined && (await bytes(path).then(sha256OfBytes, () => before)) !== before;
+    return (await bytes(path).then(sha256OfBytes, () => before.sha256)) !== before.sha256;
   });
   return replaced.filter(Boolean).length;
 }

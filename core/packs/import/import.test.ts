@@ -264,6 +264,8 @@ test("the preview counts the pictures that another pack of the same id would rep
   expect(await previewed(pictured)).toMatchObject({ replaced_image_count: 0 });
   const strangers = { ...pictured, "images/ada.png": "Not Ada" };
   expect(await previewed(strangers)).toMatchObject({ replaced_image_count: 1 });
+  for (const { path } of await world.assets()) await world.remove(path);
+  expect(await previewed(strangers)).toMatchObject({ replaced_image_count: 0 });
 });
 
 test("a picture that only a text names is the pack's own there too", async () => {

@@ -15,7 +15,8 @@ export async function previewPackInstall(
   if (!isValidPackUid(packUid) || !isValidPackVersion(version)) return { kind: "invalid-request" };
   const loaded = await loadCachedArchive(root, { packUid, version, dataFolder }, () => plannedSchemas(root));
   if (loaded.kind !== "loaded") return loaded;
-  const { conflicts, game_system, support } = await previewArchive(root, loaded.archive);
+  const preview = await previewArchive(root, loaded.archive);
+  const { conflicts, replaced_image_count, game_system, support } = preview;
 
   const owners = new Map<string, string>();
   for (const pack of await readInstalledPacks(root)) {
@@ -29,5 +30,13 @@ export async function previewPackInstall(
     return existing_pack_id === undefined ? [] : { entry_id, entry_type, existing_pack_id, owner_pack_uid };
   });
   const own_entry_conflicts = collisions.length - other_pack_conflicts.length;
-  return { kind: "preview", conflicts, other_pack_conflicts, own_entry_conflicts, game_system, support };
+  return {
+    kind: "preview",
+    conflicts,
+    other_pack_conflicts,
+    own_entry_conflicts,
+    replaced_image_count,
+    game_system,
+    support,
+  };
 }

@@ -13,6 +13,7 @@ import {
   putInCache,
   TEST_PACK,
 } from "../../../test/packs/build-pack.ts";
+import { assetManifestRelativePath } from "../../formats/asset-manifest.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { listWorldTrash } from "../../world/bin/world-bin.ts";
@@ -143,6 +144,28 @@ test("the preview says whose entries are in the way", async () => {
     ],
     own_entry_conflicts: 1,
   });
+});
+
+test("the pictures of another pack of the same id are counted, and copied from where they lie by now", async () => {
+  await using world = await packTestWorld();
+  await world.install(pack);
+  const [before, now] = ["images/_packs/river-folk/ada.png", "images/mine/ada.png"];
+  await world.put(now, (await world.text(before))!);
+  await world.remove(before);
+  await world.put(
+    assetManifestRelativePath,
+    (await world.text(assetManifestRelativePath))!.replace(before, now),
+  );
+
+  const strangers = await buildPack({ ...pack, "images/ada.png": "Not Ada" });
+  await putInCache(world.dataFolder, "in-the-store", "1.0.0", strangers);
+  expect(await previewPackInstall(world.root, "in-the-store", "1.0.0", world.dataFolder)).toMatchObject({
+    replaced_image_count: 1,
+  });
+  const outcome = await install(world, "in-the-store");
+  if (outcome.kind !== "installed") throw new Error(JSON.stringify(outcome));
+  expect(await world.text(now)).toBe("Not Ada");
+  expect(await readFile(join(outcome.backupDir, now), "utf8")).toBe("A picture of ada");
 });
 
 test("what is known of an installed pack comes from its download, and shrinks without it", async () => {

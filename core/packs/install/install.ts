@@ -32,6 +32,7 @@ import { PackAlreadyInstalled, requireInstalledPacks } from "../../singletons/in
 import { loadCachedArchive } from "../cache/cached-archives.ts";
 import type { LoadedArchive } from "../format/archive.ts";
 import { namespacedPackImagePath } from "../format/picture-paths.ts";
+import { picturesBrought } from "../import/classification.ts";
 import { landPackImport } from "../import/import-landing.ts";
 import { validateForImport } from "../import/import-preview.ts";
 import { supportSurface } from "../landing/incoming-support.ts";
@@ -84,7 +85,8 @@ async function install(
   if (fault) return { kind: "archive-invalid", message: `${fault.rule}: ${fault.message}` };
 
   const migrationWrites = migration.writes.map((file) => relative(root, file).replaceAll(sep, "/"));
-  const backup = await createVerifiedBackup(root, [...mutationSurface(archive), ...migrationWrites], now);
+  const surface = await mutationSurface(root, archive);
+  const backup = await createVerifiedBackup(root, [...surface, ...migrationWrites], now);
   if (!backup.ok) return { kind: "backup-failed", message: backup.message };
   const { backupDir } = backup;
   const undoMigration = await migrateUndoably(root, migrationWrites, backup);
@@ -119,11 +121,16 @@ async function install(
 }
 
 /** Every file that the pack may replace. An entry that lands under a new id replaces none. */
-function mutationSurface({ entries, image_paths, manifest, support }: LoadedArchive): string[] {
+async function mutationSurface(
+  root: string,
+  { entries, image_paths, manifest, support }: LoadedArchive,
+): Promise<string[]> {
+  const brought = await picturesBrought(root, manifest["pack_id"]);
   return [
     ...entries.map(({ archive_path }) => archive_path),
     ...image_paths,
     ...image_paths.map((path) => namespacedPackImagePath(shown(manifest["pack_id"]), path)),
+    ...image_paths.flatMap((path) => brought.get(path)?.path ?? []),
     assetManifestRelativePath,
     singletonPath("installed-packs"),
     ...supportSurface(support),

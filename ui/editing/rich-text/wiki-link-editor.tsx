@@ -16,6 +16,7 @@ import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { useInSteps } from "../../store/use-in-steps.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { hasEndlessWord } from "../../widgets/endless-words.ts";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { isImageKind } from "../assets/asset-kinds.ts";
 import { bringInFiles } from "../assets/file-drop.ts";
@@ -101,6 +102,7 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
   const popup = useRef<SuggestionPopupHandle>(null);
   const [typed, setTyped] = useState<TypedLink | null>(null);
   const attributes = attributesOf(props);
+  const [isEndless] = useState(() => hasEndlessWord(value));
   const isEmpty = useEditorState({ editor, selector: ({ editor: current }) => isBlank(current) });
 
   const owner: SessionOwner = {
@@ -150,7 +152,7 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
     onCreateStub?.(stub.slug, stub.display);
   };
   return (
-    <div className="hvk-editor" data-empty={isEmpty || undefined}>
+    <div className="hvk-editor" data-empty={isEmpty || undefined} data-endless-word={isEndless || undefined}>
       <EditorSurface editor={editor} className="hvk-editor__surface" style={{ minHeight }} />
       {isEmpty && placeholder && <p className="hvk-editor__placeholder">{placeholder}</p>}
       {!readOnly && <FormatBubble editor={editor} />}
@@ -215,7 +217,12 @@ function insertPictures(editor: Editor, assetIds: readonly string[]): void {
   const isBlank = $to.depth === depth && $to.parent.childCount === 0;
   const place =
     $to.depth === 0 ? $to.pos : isBlank ? { from: $to.before(), to: $to.after() } : $to.after(depth);
-  editor.chain().focus().insertContentAt(place, lines).run();
+  // The last line is for what one writes next: beside a picture, its name would end up among the words of an export.
+  editor
+    .chain()
+    .focus()
+    .insertContentAt(place, [...lines, { type: "paragraph" }])
+    .run();
 }
 
 type ListPictures = (assetIds: readonly string[], level: SpoilerLevel) => void;

@@ -10,6 +10,7 @@ import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
+import { hasEndlessWord } from "../../widgets/endless-words.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { Menu } from "../../widgets/menu.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
@@ -126,7 +127,7 @@ function Warnings({ open, ignored, fieldLabel, typeLabel }: WarningsProps) {
       >
         <Chip>{label}</Chip>{" "}
         {fieldLabels.length > 0 && <span className="hvk-note">{fieldLabels.join(", ")}</span>}
-        <p>{withEntryNames(message)}</p>
+        <p data-endless-word={hasEndlessWord(message) || undefined}>{withEntryNames(message)}</p>
         {canBeIgnored(warning) && (
           <IgnoreButton
             warning={warning}

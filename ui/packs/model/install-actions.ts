@@ -61,8 +61,10 @@ export function installActions({ get, set }: MarketplaceAccess): InstallActions 
       }
       if (isSameWorld()) await get().refreshInstalled();
       if (!isSameWorld()) return;
-      set({ installing: null, installResult: { packUid, answer, landedBeside } });
-      sayOutsidePackNews(packUid, answer.kind === "installed", installSentence(answer, landedBeside));
+      const replacedPictures = preview?.replaced_image_count ?? 0;
+      const installResult = { packUid, answer, landedBeside, replacedPictures };
+      set({ installing: null, installResult });
+      sayOutsidePackNews(packUid, answer.kind === "installed", installSentence(installResult));
     },
     dismissInstallSystemWarning: () => set({ installSystemWarning: null }),
     dismissInstallSupportAsk: () => set({ installSupportAsk: null }),

@@ -25,6 +25,15 @@ export type UninstallState =
 export type DownloadFailure = Exclude<PackDownloadOutcome, { record: unknown }>["kind"];
 export type InstallAnswer = PackInstallOutcome | { kind: "unreachable" };
 
+export interface InstallResult {
+  packUid: string;
+  answer: InstallAnswer;
+  /** How many entries got another file name because the world had one of theirs. */
+  landedBeside: number;
+  /** How many pictures of another pack of the same id, or of an earlier copy of this one, were written over. */
+  replacedPictures: number;
+}
+
 export interface InstallOptions {
   acknowledgedGameSystem?: boolean;
   supportChoices?: PackSupportChoices;
@@ -48,8 +57,7 @@ export interface MarketplaceData extends PackScopes {
   installClash: { packUid: string; packs: string[]; entryCount: number } | null;
   installSystemWarning: { packUid: string; version: string; check: PackGameSystemCheck } | null;
   installSupportAsk: { packUid: string; version: string; plan: PackSupportPlan } | null;
-  /** `landedBeside` counts the entries that got another file name because the world had one of theirs. */
-  installResult: { packUid: string; answer: InstallAnswer; landedBeside: number } | null;
+  installResult: InstallResult | null;
   updateReview: UpdateReviewState;
   uninstall: UninstallState;
 }

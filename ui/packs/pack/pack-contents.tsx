@@ -7,7 +7,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { BarChart } from "../bar-chart.tsx";
 import { askInstallPreview, countEntriesInTheWay, type InstallPreview } from "../model/install-actions.ts";
 import type { MarketplacePack } from "../model/marketplace-model.ts";
-import { countedEntries } from "../pack-words.ts";
+import { countedEntries, earlierPictures } from "../pack-words.ts";
 import { NamesakeNotice } from "./namesake-notice.tsx";
 
 /** Names an entry type, also one that only a pack has. */
@@ -30,7 +30,9 @@ export function PackContents({ pack: { packUid, version, state } }: { pack: Mark
     count,
     tone: { entryType },
   }));
-  const inTheWay = state.installation === "installed" ? 0 : countEntriesInTheWay(preview);
+  const isInstalled = state.installation === "installed";
+  const inTheWay = isInstalled ? 0 : countEntriesInTheWay(preview);
+  const replacedPictures = isInstalled ? 0 : preview.replaced_image_count;
   return (
     <section className="packs-stack packs-stack--close" data-testid="pack-contents">
       <h2 className="hvk-heading">What is in it</h2>
@@ -38,6 +40,11 @@ export function PackContents({ pack: { packUid, version, state } }: { pack: Mark
       {inTheWay > 0 && (
         <SeverityNotice severity="info">
           {`This world already has ${countedEntries(inTheWay)} under a file name that the pack uses. Yours stay as they are, and the pack’s land beside them.`}
+        </SeverityNotice>
+      )}
+      {replacedPictures > 0 && (
+        <SeverityNotice severity="warn" data-testid="pack-replaced-pictures">
+          {`Installing this pack replaces ${earlierPictures(replacedPictures)}, also in entries that you keep. A copy of what is there now stays in this world’s folder.`}
         </SeverityNotice>
       )}
       <NamesakeNotice conflicts={preview.conflicts} />

@@ -96,7 +96,7 @@ function InstallNews({ packUid }: NewsProps) {
       live
       data-testid="pack-install-result"
     >
-      {installSentence(result.answer, result.landedBeside)}
+      {installSentence(result)}
     </SeverityNotice>
   );
 }

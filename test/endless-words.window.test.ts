@@ -1,0 +1,17 @@
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+
+import { launchTavro } from "./launch-tavro.ts";
+import { worldOnDisk } from "./world-on-disk.ts";
+
+test("a stranger's word of hundreds of thousands of letters is laid out at once, to read and to edit", async () => {
+  const word = "AV".repeat(200_000);
+  await using home = await worldOnDisk({ "characters/long.md": `---\nname: The Long One\n---\n${word}\n` });
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder });
+  const { page } = tavro;
+  const heightOf = (text: Locator) => text.evaluate(({ clientHeight }) => clientHeight);
+  await page.getByRole("link", { name: /The Long One/ }).click();
+  expect(await heightOf(page.locator(".hvk-entry-body"))).toBeGreaterThan(10_000);
+  await page.getByRole("button", { name: /^Edit/ }).click();
+  expect(await heightOf(page.locator(".hvk-editor__text").first())).toBeGreaterThan(10_000);
+});
