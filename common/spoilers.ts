@@ -99,7 +99,8 @@ export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): s
   // Without the hidden lines, the others can read as code, which shows the comments in it.
   const isCut = shown.length < lines.length;
   // Nor do all who show the text take its comments out, and one may hold a whole passage.
-  const holdsPassage = (line: Line) => line.text.includes("[spoiler:") && !line.words.includes("[spoiler:");
+  const markersIn = (words: string) => words.split("[spoiler:").length;
+  const holdsPassage = (line: Line) => markersIn(line.text) > markersIn(line.words);
   return shown
     .map((line) =>
       threshold !== "all" && (isCut || holdsPassage(line)) && line.text.search(BEAT_LINE) < 0

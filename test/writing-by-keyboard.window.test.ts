@@ -77,3 +77,22 @@ test("whoever turns a long page to write goes on at the lines in sight", async (
   for (let line = 0; line < 60; line += 1) await page.keyboard.press("Shift+ArrowUp");
   await expect.poll(() => page.evaluate(() => String(getSelection()))).toContain("Day 150 ");
 });
+
+test("Ctrl+Z shows words again that were hidden in a field without formatting", async () => {
+  const type = { id: "ledger", name: "Ledger", plural_name: "Ledgers", folder: "ledgers", icon: "L" };
+  const field = { id: "loss", name: "Loss", type: "long_text", allow_markdown: false };
+  await using home = await worldOnDisk({
+    "_schemas/ledger.yaml": JSON.stringify({ ...type, sort_order: 200, custom: true, fields: [field] }),
+    "ledgers/tide.md": "---\nid: tide\nname: Tide\nloss: One boat\n---\n",
+  });
+  await using tavro = await launchTavro(home);
+  const { page } = tavro;
+  await page.getByRole("link", { name: /Tide/ }).click();
+  await page.getByTestId("entry-mode-edit").click();
+  const loss = page.getByRole("textbox", { name: /^Loss/ });
+  await loss.press("Control+a");
+  await page.getByRole("button", { name: "Hide selected text" }).click();
+  expect(await loss.inputValue()).toBe("> [spoiler:hidden] One boat");
+  await page.keyboard.press("Control+z");
+  expect(await loss.inputValue()).toBe("One boat");
+});

@@ -92,6 +92,15 @@ describe("writing", () => {
     },
   );
 
+  test("a hidden passage in a parenthetical stays behind the words in front of it", () => {
+    const elements = [
+      { type: "character", text: "SAM" },
+      { type: "dialogue", text: "One" },
+      { type: "parenthetical", text: "(low) > [spoiler:hidden] Two" },
+    ] as const;
+    expect(writeScript({ titlePage: null, elements })).toBe("SAM\nOne\n(low)\n> [spoiler:hidden] Two\n");
+  });
+
   test("an empty line neither ends a speech nor spills a title page into the script", () => {
     const elements = [
       { type: "character", text: "sam" },

@@ -81,8 +81,9 @@ export function elementsAsWritten(elements: readonly ScriptElement[]): PlacedEle
     const isInSpeech = last?.element.type === "character" || isSpoken(last?.element.type);
     const hasNoSpeaker = isSpoken(given.type) && !isInSpeech;
     for (const element of hasNoSpeaker ? tidied({ type: "action", text: given.text }) : tidiedOnce(given)) {
-      if (element.type === "dialogue" && last?.element.type === "dialogue") {
-        last.element = { type: "dialogue", text: `${last.element.text}\n${element.text}` };
+      const above = written.at(-1);
+      if (element.type === "dialogue" && above?.element.type === "dialogue") {
+        above.element = { type: "dialogue", text: `${above.element.text}\n${element.text}` };
       } else written.push({ element, index });
     }
   }

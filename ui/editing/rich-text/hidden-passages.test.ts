@@ -79,6 +79,10 @@ const select =
     then.forEach((act) => act(editor));
   };
 const erase = (editor: Editor) => editor.commands.deleteSelection();
+const type =
+  (letters: string) =>
+  ({ view }: Editor) =>
+    view.dispatch(view.state.tr.insertText(letters));
 
 const pasteAt = (place: number, { commands, view }: Editor) => {
   const { dom } = view.serializeForClipboard(view.state.selection.content());
@@ -117,6 +121,14 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [spoiler:hidden] OneX two",
   ],
   ["words before the marker", "> ‹[spoiler:teased] One", () => {}, "> [spoiler:teased] XOne"],
+  [
+    "the letters of a heading's sign in front of it",
+    "> ‹[spoiler:hidden] One",
+    type("## "),
+    "> [spoiler:hidden] ## XOne",
+  ],
+  ["a backslash in front of it", "> ‹[spoiler:hidden] One", type("\\"), "> [spoiler:hidden] \\XOne"],
+  ["a backslash in its marker", "> [spoiler:hidden‹] One", type("\\"), "> [spoiler:hidden] \\XOne"],
   [
     "bold",
     "> [spoiler:hidden] One‹",
@@ -202,13 +214,13 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "copying all of its words",
     "a\n\n> [spoiler:hidden] ‹One",
     copyTo(2),
-    "a\n\n> [spoiler:hidden] One\n\n> [spoiler:hidden] XOne",
+    "a\n\n> [spoiler:hidden] OneX\n\n> [spoiler:hidden] One",
   ],
   [
     "copying one of its lines",
     "a\n\n> [spoiler:hidden] One\n>\n> ‹Two",
     copyTo(2),
-    "a\n\n> [spoiler:hidden] Two\n\n> [spoiler:hidden] XOne\n>\n> Two",
+    "a\n\n> [spoiler:hidden] TwoX\n\n> [spoiler:hidden] One\n>\n> Two",
   ],
   [
     "copying one of its lines with what stands below it",
@@ -229,7 +241,7 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
       editor.commands.setNodeSelection(editor.state.selection.to + 1);
       pasteAt(2, editor);
     },
-    "a\n\n> [spoiler:hidden]\n>\n> | b |\n> | --- |\n\n> [spoiler:hidden] XOne\n>\n> | b |\n> | --- |",
+    "a\n\n> [spoiler:hidden]\n>\n> | b |\n> | --- |X\n\n> [spoiler:hidden] One\n>\n> | b |\n> | --- |",
   ],
   [
     "copying lines from one place in it to another",
@@ -326,6 +338,7 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> - > [spoiler:hidden] OneX",
   ],
   ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
+  ["pasting behind words", "a‹\n\nb", paste, "a\n\n> [spoiler:hidden] PX\n\nb"],
   ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {
   const editor = new Editor({

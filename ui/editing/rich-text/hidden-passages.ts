@@ -9,7 +9,15 @@ import type { Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { sliceFromMarkdown } from "./clipboard.ts";
-import { isSpoiler, keepHidden, type MarkerForm, textAt, withMarkers, withWhole } from "./hide-again.ts";
+import {
+  isSpoiler,
+  keepHidden,
+  type MarkerForm,
+  pasteWhole,
+  textAt,
+  withMarkers,
+  withWhole,
+} from "./hide-again.ts";
 import { keptLineAt, type Line, linesIn, linesOf, MAY_KEEP } from "./kept-passages.ts";
 
 const MARKER = /^\[spoiler:\w+\]\s*/;
@@ -349,26 +357,37 @@ export const hiddenPassages = Extension.create({
       "Mod-Delete": erase(true),
     };
   },
-  addProseMirrorPlugins: () => [
-    new Plugin({
-      appendTransaction: keepHidden(FORM),
-      props: {
-        transformCopied: withMarkers(FORM),
-        transformPasted: readPassages,
-        handlePaste: (view, _event, slice) => dispatchIfAny(view, pasteBelow(view.state, slice)),
-        handleDrop: (view, event, slice, isMoved) =>
-          dispatchIfAny(view, dropBelow(view, event, slice, isMoved)),
-        decorations: ({ doc }) => {
-          const marks: Decoration[] = [];
-          doc.forEach((block, at) => {
-            for (const { from, to, look, isBlock } of shadesOf(block)) {
-              const draw = isBlock ? Decoration.node : Decoration.inline;
-              marks.push(draw(at + from, at + to, { class: look }));
-            }
-          });
-          return DecorationSet.create(doc, marks);
+  addProseMirrorPlugins() {
+    // One key changes one of thousands of blocks, and most texts hide nothing.
+    let open: readonly Node[] = [];
+    const hidesNothing = ({ children }: Node) => {
+      const isOpen = children.every((block, index) => block === open[index] || shadesOf(block).length === 0);
+      open = isOpen ? children : [];
+      return isOpen;
+    };
+    return [
+      new Plugin({
+        appendTransaction: keepHidden(FORM),
+        props: {
+          transformCopied: withMarkers(FORM),
+          transformPasted: readPassages,
+          handlePaste: (view, _event, slice) =>
+            dispatchIfAny(view, pasteBelow(view.state, slice)) || pasteWhole(view, slice, holdsPassage),
+          handleDrop: (view, event, slice, isMoved) =>
+            dispatchIfAny(view, dropBelow(view, event, slice, isMoved)),
+          decorations: ({ doc }) => {
+            if (hidesNothing(doc)) return null;
+            const marks: Decoration[] = [];
+            doc.forEach((block, at) => {
+              for (const { from, to, look, isBlock } of shadesOf(block)) {
+                const draw = isBlock ? Decoration.node : Decoration.inline;
+                marks.push(draw(at + from, at + to, { class: look }));
+              }
+            });
+            return DecorationSet.create(doc, marks);
+          },
         },
-      },
-    }),
-  ],
+      }),
+    ];
+  },
 });

@@ -4,7 +4,7 @@
  */
 import { isHistoryTransaction } from "@tiptap/pm/history";
 import { Fragment, Slice, type Node } from "@tiptap/pm/model";
-import type { EditorState, Transaction } from "@tiptap/pm/state";
+import { type EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { Mapping, Transform } from "@tiptap/pm/transform";
 import type { EditorView } from "@tiptap/pm/view";
 
@@ -77,6 +77,20 @@ export function withWhole({ content, openStart, openEnd }: Slice, isWhole: (bloc
   const start = openUntilWhole("firstChild", openStart);
   const blocks = start === openStart ? content : filled(content, start);
   return new Slice(blocks, start, openUntilWhole("lastChild", openEnd));
+}
+
+/** The library would take the caret on behind a passage, into the words below. Answers whether the slice holds one. */
+export function pasteWhole(
+  { state: { selection, tr }, dispatch }: EditorView,
+  slice: Slice,
+  holdsPassage: (block: Node) => boolean,
+): boolean {
+  if (!slice.content.content.some(holdsPassage)) return false;
+  let end = selection.to;
+  const { maps } = tr.replaceSelection(slice).mapping;
+  maps.at(-1)?.forEach((_from, _to, _start, pastedTo) => (end = pastedTo));
+  dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(end), -1)).scrollIntoView());
+  return true;
 }
 
 /** An item whose first words were left behind begins with an empty line, unless it is one of the blocks that are `open`. */

@@ -35,13 +35,17 @@ export function linesOf(block: Node): readonly Line[] {
 /** The lines of all blocks that a range touches, by their places in the document. */
 export function linesIn(document: Node, from: number, to: number): readonly Line[] {
   const lines: Line[] = [];
-  document.forEach((block, at) => {
-    if (at + block.nodeSize < from || at > to) return;
+  let end = 0;
+  for (const block of document.children) {
+    const at = end;
+    end += block.nodeSize;
+    if (end < from) continue;
+    if (at > to) break;
     const own = MAY_KEEP.test(block.textContent)
       ? linesOf(block)
       : judgeLines([...writtenLines(block, 0, "")]);
     lines.push(...own.map((line) => ({ ...line, from: at + line.from, to: at + line.to })));
-  });
+  }
   return lines;
 }
 
@@ -174,6 +178,12 @@ const SIGNS: Readonly<Record<string, string>> = { blockquote: "> ", listItem: "-
 const FENCE = "`".repeat(40);
 const NO_SIGN = "\ufffc";
 
+/**
+ * What gets a backslash in the text, and a marker with it is none: a backslash itself, and the sign of a block that is mere
+ * letters. Only behind a single ">" the marker hides all the same.
+ */
+const ESCAPED = /\\(?=[[\]])|(?<=^[ \t]*)(?!>[ \t]*\[)[-+*#>\d](?=[^\p{L}[\n]*\[)/gmu;
+
 /** As long as in the document, and without signs that are none there. */
 function wordsOf(block: Node): string {
   const parts = block.children.map(({ type, marks, text }) => {
@@ -188,5 +198,6 @@ function wordsOf(block: Node): string {
   if (block.type.name === "markdownBlock") return words;
   // A comment that is typed counts once it is whole.
   const lastEnd = block.type.spec.code ? -1 : words.lastIndexOf("-->");
-  return words.replaceAll("<!--", (sign, place: number) => (place > lastEnd ? `${NO_SIGN}!--` : sign));
+  const written = block.type.spec.code ? words : words.replace(ESCAPED, NO_SIGN);
+  return written.replaceAll("<!--", (sign, place: number) => (place > lastEnd ? `${NO_SIGN}!--` : sign));
 }

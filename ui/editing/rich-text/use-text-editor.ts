@@ -7,7 +7,10 @@ import { useEffect, useInsertionEffect, useState } from "react";
  */
 export function useTextEditor(options: Partial<EditorOptions>): Editor {
   // React may give a drawing up, and then no effect ends what it made. Without a view nothing holds on to an editor.
-  const [editor] = useState(() => new Editor({ ...options, element: null }));
+  // What tells of everything that was deleted takes the whole text apart at each key, and nobody listens.
+  const [editor] = useState(
+    () => new Editor({ ...options, element: null, enableCoreExtensions: { delete: false } }),
+  );
   // The element around it looks for the view in the first of the other effects.
   useInsertionEffect(() => editor.mount(document.createElement("div")), [editor]);
   useEffect(

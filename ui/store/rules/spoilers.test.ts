@@ -70,6 +70,7 @@ test.each([
   // Without the hidden line, the comment would stand in the code that begins above it.
   "> ```\n- > [spoiler:hidden] x\n> a <!-- x",
   "a <!-- b\n> [spoiler:hidden] x -->",
+  "> [spoiler:public] a <!-- b\n> [spoiler:hidden] x -->",
 ])("what stands below a hidden passage is not hidden with it: %j", (text) => {
   expect(stripSpoilerBlocks(text, "public")).toMatch(/^[^x]*a[^x]*$/);
 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { Editor } from "@tiptap/core";
-import { deleteSelection, joinBackward, splitBlock } from "@tiptap/pm/commands";
+import { deleteSelection, joinBackward } from "@tiptap/pm/commands";
 import { type EditorState, TextSelection } from "@tiptap/pm/state";
 import { expect, onTestFinished, test } from "vitest";
 
@@ -29,8 +29,7 @@ function open(text: string): Editor {
 function press({ view }: Editor, key: string): void {
   const { state, dispatch } = view;
   const event = new KeyboardEvent("keydown", { key });
-  if (key === "Enter" && !state.selection.empty) splitBlock(state, dispatch);
-  else if (screenplayKeymap[key]) screenplayKeymap[key](state, dispatch);
+  if (screenplayKeymap[key]) screenplayKeymap[key](state, dispatch);
   else if (key !== "Backspace") dispatch(state.tr.insertText(key));
   else if (!view.someProp("handleKeyDown", (handle) => handle(view, event))) {
     const { from } = state.selection;
@@ -85,15 +84,21 @@ test("whole lines that are taken out of a passage take its sign along", () => {
   expect(copied("> [spoiler:hidden] Odo did it.\n> Mara ¦knows¦.")).toBe("knows");
 });
 
-test("a hidden speech that is pasted behind other words keeps its speaker's name, and stays hidden", () => {
-  const editor = open("Rain.\n\nSAM\n> [spoiler:hidden] Odo.\n(beat)\nMara");
-  editor.commands.setTextSelection({ from: 8, to: editor.state.doc.content.size });
-  const { dom } = editor.view.serializeForClipboard(editor.state.selection.content());
-  editor.commands.setTextSelection(6);
-  editor.view.pasteHTML(dom.innerHTML);
-  const speech = "SAM\n> [spoiler:hidden] Odo.\n(beat)\nMara\n";
-  expect(written(editor)).toBe(`Rain.\n\n${speech}\n${speech}`);
-});
+test.each([
+  ["behind", 6, "Rain.", ""],
+  ["into", 4, "Rai", "n.\n\n"],
+])(
+  "a speech that is hidden in part and pasted %s other words stays as it is",
+  (_where, place, above, below) => {
+    const editor = open("Rain.\n\nSAM\n> [spoiler:hidden] Odo.\n(beat)\nMara");
+    editor.commands.setTextSelection({ from: 8, to: editor.state.doc.content.size });
+    const { dom } = editor.view.serializeForClipboard(editor.state.selection.content());
+    editor.commands.setTextSelection(place);
+    editor.view.pasteHTML(dom.innerHTML);
+    const speech = "SAM\n> [spoiler:hidden] Odo.\n(beat)\nMara\n";
+    expect(written(editor)).toBe(`${above}\n\n${speech}\n${below}${speech}`);
+  },
+);
 
 test("a speech that is hidden stays so below an empty line in it", () => {
   const editor = open("SAM\n> [spoiler:hidden] Odo.\n(beat)¦\nMara");

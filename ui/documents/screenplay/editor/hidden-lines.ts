@@ -11,6 +11,7 @@ import type { Transform } from "@tiptap/pm/transform";
 import {
   keepHidden,
   passagesIn,
+  pasteWhole,
   textAt,
   withMarkers,
   withWhole,
@@ -116,11 +117,19 @@ const eraseSign =
 
 const mayKeep = (block: Node): boolean => MAY_KEEP.test(block.textContent);
 
-/** A passage goes on through a speech only below the speaker's name, which must not end up in another line. */
+/**
+ * A passage goes on through a speech only below the speaker's name, which must not end up in another line. Nor must the words
+ * behind it end up in the speech.
+ */
 function withSpeaker(slice: Slice): Slice {
+  const { lastChild } = slice.content;
   const isName = ({ type }: Node) => elementTypeOf(type.name) === "character";
+  const isLastSpoken = (block: Node) => block === lastChild && isSpoken(elementTypeOf(block.type.name));
   const isSpeech = slice.content.content.some(mayKeep);
-  return withWhole(slice, (block) => block.isTextblock && (mayKeep(block) || (isSpeech && isName(block))));
+  return withWhole(
+    slice,
+    (block) => block.isTextblock && (mayKeep(block) || (isSpeech && (isName(block) || isLastSpoken(block)))),
+  );
 }
 
 export const hiddenLines = Extension.create({
@@ -136,7 +145,11 @@ export const hiddenLines = Extension.create({
     }),
     new Plugin({
       appendTransaction: keepHidden(FORM),
-      props: { transformCopied: withMarkers(FORM), transformPasted: withSpeaker },
+      props: {
+        transformCopied: withMarkers(FORM),
+        transformPasted: withSpeaker,
+        handlePaste: (view, _event, slice) => pasteWhole(view, slice, mayKeep),
+      },
     }),
   ],
 });

@@ -1,4 +1,5 @@
 /** How the keyboard moves from element to element, as a script is typed. */
+import { splitBlock } from "@tiptap/pm/commands";
 import type { Node, NodeType, ResolvedPos } from "@tiptap/pm/model";
 import { TextSelection, type Command, type EditorState } from "@tiptap/pm/state";
 
@@ -66,7 +67,9 @@ export const leaveDualColumn: Command = (state, dispatch) => {
 const enter: Command = (state, dispatch) => {
   const { $from, empty } = state.selection;
   const type = typeAtCursor(state);
-  if (!empty || type === null) return false;
+  if (type === null) return false;
+  // The editor's own Enter throws for some selections that end in a column.
+  if (!empty) return splitBlock(state, dispatch);
   const isEmptySpeech = $from.parent.content.size === 0 && (type === "character" || isSpoken(type));
   const isAtEnd = $from.pos === $from.end();
   if (isInColumn($from) && (isEmptySpeech || (type === "dialogue" && isAtEnd)))

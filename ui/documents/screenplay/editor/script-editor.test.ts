@@ -80,6 +80,14 @@ describe("the keyboard", () => {
   });
 });
 
+test("Enter in place of a heading and the first words beside another speech keeps the rest", () => {
+  const editor = open("INT. A\n\nSAM\nHi\n\nBO ^\nHo");
+  editor.commands.setTextSelection({ from: 1, to: 17 });
+  const event = new KeyboardEvent("keydown", { key: "Enter" });
+  editor.view.someProp("handleKeyDown", (handle) => handle(editor.view, event));
+  expect(shown(editor)).toBe("L character: / L dialogue: / L dialogue:¦i / R character:BO ^ / R dialogue:Ho");
+});
+
 test.each([
   ["@cut to¦", ":", "transition:CUT TO:¦"],
   ["FADE OUT¦", ".", "transition:FADE OUT.¦"],

@@ -1,6 +1,8 @@
 import { useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 
+import { commonEnds } from "../../../../common/list-changes.ts";
 import type { LongTextField } from "../../../../common/schemas.ts";
+import { hasEndlessWord } from "../../../widgets/endless-words.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
 import { HidePassageButton } from "./hide-passage-button.tsx";
 import { hideSelected, isHiddenAt, showPassageAt, type TextSelection } from "./hide-passage.ts";
@@ -37,7 +39,7 @@ export function PlainLongTextField(props: PlainLongTextFieldProps) {
     const changed = showPassageAt(value, selection) ?? hideSelected(value, selection);
     if (!changed) return;
     selectNext.current = changed;
-    change(changed.text);
+    if (!area.current || !typeChange(area.current, changed.text)) change(changed.text);
   };
   const words: FieldWords = {
     label: field.name,
@@ -56,6 +58,7 @@ export function PlainLongTextField(props: PlainLongTextFieldProps) {
         rows={4}
         placeholder={field.placeholder}
         value={value}
+        data-endless-word={hasEndlessWord(value) || undefined}
         onChange={(event) => change(event.target.value)}
         onSelect={follow}
         onKeyUp={follow}
@@ -66,4 +69,12 @@ export function PlainLongTextField(props: PlainLongTextFieldProps) {
       </div>
     </Field>
   );
+}
+
+/** Writes the text anew as typing does, so that Undo takes that back. Answers whether it could. */
+function typeChange(area: HTMLTextAreaElement, text: string): boolean {
+  const { start, tail } = commonEnds(area.value.split(""), text.split(""));
+  area.focus();
+  area.setSelectionRange(start, area.value.length - tail);
+  return document.execCommand?.("insertText", false, text.slice(start, text.length - tail)) ?? false;
 }
