@@ -51,6 +51,11 @@ test("a folder that was renamed meanwhile is not told as a git that is missing",
   await expect(initRepo(path.join(world, "gone"))).rejects.toThrow("folder of this world is not there");
 });
 
+test("where git refuses a folder for its owner, its own words say what helps", async () => {
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  await expect(initRepo(world)).rejects.toThrow("safe.directory");
+});
+
 test.each<[string, (git: string, outside: string) => Promise<unknown>]>([
   ["logs/HEAD", (folder, outside) => replaceByLink(path.join(folder, "logs/HEAD"), outside)],
   ["COMMIT_EDITMSG", (folder, outside) => replaceByLink(path.join(folder, "COMMIT_EDITMSG"), outside)],

@@ -98,6 +98,11 @@ export async function initRepo(root: string): Promise<void> {
     await runGit(root, ["add", ".gitignore"]);
     await runGit(root, ["commit", "--allow-empty", "-m", "Initialise doverodiz repository"]);
   } catch (error) {
+    if (!(await isRepo(root))) {
+      throw new Error(
+        `Git keeps no versions in a folder that belongs to somebody else, or lies on a drive without owners. It says what helps:\n\n${messageOf(error)}`,
+      );
+    }
     // The repository is there, and takes later commits.
     console.warn("[devadidov] git init follow-up commit skipped:", error);
   }

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 
 import { LONGEST_NAME } from "../../common/markdown-text.ts";
 import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
@@ -48,6 +48,12 @@ export function NewEntryDialog({
   const [name, setName] = useState(initialName);
   /** Follows the name until the person writes one. */
   const [ownId, setOwnId] = useState<string | null>(initialId ?? null);
+  const nameField = useRef<HTMLInputElement>(null);
+  const chooseType = (chosen = "") => {
+    setType(chosen);
+    // Next comes the name. Out of its open list, the browser leads back to the type first.
+    if (document.activeElement?.matches("option")) setTimeout(() => nameField.current?.focus());
+  };
 
   const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
   const { id, getsOldWords } = useNewEntryId(
@@ -72,7 +78,7 @@ export function NewEntryDialog({
         <SelectField
           label="Type"
           value={type || undefined}
-          onChange={(chosen) => setType(chosen ?? "")}
+          onChange={chooseType}
           options={schemas
             .filter((schema) => schema.id !== "asset")
             .map((schema) => ({ value: schema.id, label: schema.name }))}
@@ -81,6 +87,7 @@ export function NewEntryDialog({
         />
       )}
       <TextField
+        ref={nameField}
         label="Name"
         value={name}
         onChange={setName}

@@ -145,7 +145,11 @@ function useHistory({ relativePath, byteHash }: LoadedEntry, limit: number) {
     void readHistory(relativePath, limit).then((read) => isWanted && setHistory(read));
     return () => void (isWanted = false);
   }, [relativePath, byteHash, limit, turn]);
-  const readAgain = useCallback(() => setTurn((before) => before + 1), []);
+  const readAgain = useCallback(() => {
+    // What was not there, or could not be read, may be by now.
+    setHistory((before) => (before.kind === "ready" ? before : { kind: "loading" }));
+    setTurn((before) => before + 1);
+  }, []);
   return { history, readAgain };
 }
 

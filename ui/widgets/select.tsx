@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef, KeyboardEvent } from "react";
+import type { ComponentPropsWithRef, FocusEvent, KeyboardEvent } from "react";
 import { classNames } from "./class-names.ts";
 
 /** One choice: a word that is its own label, or a value with a label. */
@@ -57,11 +57,17 @@ export function chooseByKey(press: KeyboardEvent<HTMLSelectElement>): void {
   list.dispatchEvent(new Event("change", { bubbles: true }));
 }
 
+/** The browser leads from the list back to its field. A dialog would believe the focus lost, and take it. */
+function leaveFocusToBrowser(event: FocusEvent<HTMLSelectElement>): void {
+  if (event.target !== event.currentTarget) event.stopPropagation();
+}
+
 /** The bare drop-down, for toolbars and settings. In a form take `SelectField`. */
 export function Select({ value, onChange, options, className, ...rest }: SelectProps) {
   return (
     <select
       onKeyDown={chooseByKey}
+      onBlurCapture={leaveFocusToBrowser}
       {...rest}
       className={classNames("hvk-input", className)}
       value={value}

@@ -2,11 +2,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { HELD_STATUS } from "../../../common/asset-url.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { importAttachmentAsset, importImageAsset, importWorldAsset } from "./asset-import.ts";
+import { bringInFiles } from "./file-drop.ts";
 
 let core: FakeBridge;
 /** Whether the window can draw what it is given. */
@@ -161,4 +163,10 @@ test("what cannot be drawn goes to the Bin, and that is told", async () => {
     items: [{ label: "Torn" }],
     message: expect.stringContaining("“torn.png” cannot be shown"),
   });
+});
+
+test("a telephone's photo that no window can draw comes in as a file, and that is told", async () => {
+  landImports();
+  expect(await bringInFiles(["/IMG_4212.HEIC"])).toMatchObject([{ kind: "other" }]);
+  expect(useNotificationStore.getState().current?.message).toContain("Save it as a JPEG");
 });

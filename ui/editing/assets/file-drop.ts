@@ -22,12 +22,19 @@ export function droppedPaths({ dataTransfer }: { dataTransfer: DataTransfer | nu
   return paths;
 }
 
+/** Photographs of telephones and cameras that no browser can draw. */
+const UNSEEN_PHOTO = /\.(heic|heif|tiff?|dng)$/i;
+
 /** For places that show pictures alone; what is none is told. */
 export function onlyPictures(paths: readonly string[]): string[] {
   const pictures = paths.filter((path) => isImageKind(assetKindOfPath(path)));
   const other = paths.find((path) => !pictures.includes(path));
   if (other !== undefined) {
-    tell(`“${fileNameOf(other)}” is no picture. Drop it into a text to link it there.`);
+    tell(
+      UNSEEN_PHOTO.test(other)
+        ? `“${fileNameOf(other)}” was not added: Tavro cannot show photos of this kind. Save it as a JPEG first.`
+        : `“${fileNameOf(other)}” is no picture. Drop it into a text to link it there.`,
+    );
   }
   return pictures;
 }
@@ -45,6 +52,12 @@ export async function bringInFiles(files: readonly (string | File)[]): Promise<I
       const name = isPath ? fileNameOf(file) : file.name;
       problems.push(withReason(`“${name}” was not added:`, error));
     }
+  }
+  const unseen = assets.find(({ filename }) => UNSEEN_PHOTO.test(filename));
+  if (unseen) {
+    tell(
+      `“${unseen.filename}” was added as a file, for Tavro cannot show photos of this kind. Save it as a JPEG to see it here.`,
+    );
   }
   const [first, ...others] = problems;
   if (first !== undefined) {

@@ -35,6 +35,8 @@ test("a picture put into a hidden passage is hidden there and among the entry's 
   expect(blocksToMarkdown(editor.state.doc.children)).toBe(
     "> [spoiler:revealed] Below.\n>\n> [[lair]]\n\nAbove.",
   );
+  // What one writes next stands below the picture.
+  expect(editor.state.selection.$from.parent.childCount).toBe(0);
   act(() => void editor.commands.undo());
   expect(pictures.onChange.mock.lastCall![0]).toEqual([]);
   act(() => void editor.commands.redo());

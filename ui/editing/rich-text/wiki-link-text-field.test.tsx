@@ -127,6 +127,17 @@ test.each([
   expect(reported.at(-1)).toBe(expected);
 });
 
+test.each([`${table}<!--EndFragment-->`, `<div>${table}</div>\n`])(
+  "below a table that was pasted last, the text goes on: %s",
+  (html) => {
+    const editor = open("Tides");
+    act(() => void editor.commands.focus("end"));
+    act(() => void editor.view.pasteHTML(html));
+    act(() => editor.view.dispatch(editor.state.tr.insertText("And so on")));
+    expect(reported.at(-1)).toBe(`Tides\n\n${tableText}\n\nAnd so on`);
+  },
+);
+
 test("letters typed into a long text reach the form in a moment, and at once before a command or when it is left", () => {
   const long = "A long line.\n\n".repeat(2000);
   const editor = open(`${long}End`);

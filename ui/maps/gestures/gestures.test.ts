@@ -141,6 +141,13 @@ test("the pen adds, moves and removes the points of a selected line", () => {
   ]);
 });
 
+test("a line drawn freehand ends with its stroke, closed where it comes back to its start", () => {
+  const { draw, items } = mapMaker();
+  // The second begins on the first.
+  draw("line", "0,0>50,0>50,50>0,50>2,2 50,0>90,0>200,9");
+  expect(items()).toMatchObject([{ closed: true }, { closed: false }]);
+});
+
 test.each([
   ["v", 1],
   ["Escape", 0],

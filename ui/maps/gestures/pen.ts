@@ -37,9 +37,18 @@ export function pressPen(
     setPoints([...draft.points, press.sheet]);
     return {
       move({ sheet }) {
-        const points = pointsNow() ?? [];
-        if (distance(points.at(-1) ?? sheet, sheet) * viewport.zoom >= FREEHAND_STEP)
+        const points = pointsNow();
+        if (points && distance(points.at(-1)!, sheet) * viewport.zoom >= FREEHAND_STEP)
           setPoints([...points, sheet]);
+      },
+      release() {
+        const points = pointsNow() ?? [];
+        if (draft.points.length > 0 || points.length < 3) return;
+        finishPenDraft(editor, {
+          close: distance(points[0]!, points.at(-1)!) * viewport.zoom <= FREEHAND_STEP,
+        });
+        // The next line may begin on this one, and would only bend it.
+        if (mode === "line") editor.setSelection([]);
       },
     };
   }

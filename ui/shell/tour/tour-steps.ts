@@ -72,7 +72,7 @@ export const mainTourSteps = (): ListedStep[] => [
   {
     part: "end",
     title: "That is all you need",
-    body: "Your world saves to your own computer, and it is yours.",
+    body: "Your world saves to your own computer, and it is yours. Under Settings, World, Tavro can also keep earlier versions of what you write.",
     choices: [
       { label: "Look around" },
       { label: "Begin writing", run: () => useUiStore.getState().startNewEntry() },
