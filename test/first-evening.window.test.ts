@@ -50,9 +50,11 @@ test("a first evening: accept, make a world, write, choose a theme, and let the 
 
     await page.getByTestId("sidebar").waitFor();
     await page.keyboard.press("Control+n");
-    await page.getByTestId("new-entry-type").selectOption("place");
-    await page.getByTestId("new-entry-name").fill("Low Bridge");
-    await page.getByTestId("new-entry-confirm").click();
+    await page.getByTestId("new-entry-type").click();
+    await page.getByRole("option", { name: "Place", exact: true }).click();
+    await page.locator("[data-testid=new-entry-name]:focus").waitFor();
+    await page.keyboard.type("Low Bridge");
+    await page.keyboard.press("Enter");
     await writeAtEnd(page, "The river goes under it.");
     await page.keyboard.press("Control+s");
     await expect.poll(() => readFile(file, "utf8")).toContain("The river goes under it.");
@@ -103,7 +105,7 @@ test("an evening in older worlds: nothing typed is lost on the way to the next o
   await writeAtEnd(page, " First.");
 
   await page.getByTestId("world-menu").click();
-  await page.getByRole("menuitem", { name: "Open or make a world" }).click();
+  await page.getByRole("menuitem", { name: "Open a world" }).click();
   await page.getByRole("button", { name: "Save", exact: true }).last().click();
   await expect.poll(() => page.getByTestId("world-menu").innerText()).toContain("Second");
   expect(await harbourIn(first)).toContain("It is old. First.");

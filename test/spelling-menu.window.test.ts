@@ -71,7 +71,7 @@ test("the checker knows the names of the open world, and those of no other", asy
   // Each with both apostrophes of its genitive, and all that in capitals.
   await expect.poll(known, { timeout: 20_000 }).toBe(12);
   await page.getByTestId("world-menu").click();
-  await page.getByRole("menuitem", { name: "Open or make a world" }).click();
+  await page.getByRole("menuitem", { name: "Open a world" }).click();
   await expect.poll(known, { timeout: 20_000 }).toBe(6);
   await page.reload();
   await expect.poll(known, { timeout: 20_000 }).toBe(0);

@@ -1,6 +1,6 @@
 import type { CreateWorldOutcome } from "../../common/schemas.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { alertDialog } from "../services/dialogs.tsx";
+import { alertDialog, confirmDialog } from "../services/dialogs.tsx";
 import { mayLeaveWorld } from "../services/long-runs.ts";
 import type { StoreAccess } from "./world-saves.ts";
 import type { WorldActions } from "./world-state.ts";
@@ -20,11 +20,12 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
       const found = await bridge().gameSystemInspectFolder(folder);
       switch (found.state) {
         case "doverodiz":
+          if (purpose === "new-world" && !(await opensInstead(folder))) return;
           if (await mayLeaveWorld()) await get().loadInto(folder, { activate: true });
           return;
         case "new": {
-          const { folderName, ownFolderRequired = false } = found;
-          return set({ newWorld: { folder, folderName, ownFolderRequired } });
+          const { folderName, empty, ownFolderRequired = false } = found;
+          return set({ newWorld: { folder, folderName, empty, ownFolderRequired } });
         }
         case "unreadable":
           return alertDialog(`Tavro could not look into that folder: ${found.detail}`, {
@@ -55,6 +56,13 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
     cancelNewWorld: () => set({ newWorld: null }),
   };
 }
+
+/** Some notes in a folder are enough for a world, and Tavro would write its own files around them. */
+const opensInstead = (folder: string): Promise<boolean> =>
+  confirmDialog(
+    `There is a world in this folder already, or notes that would become one:\n${folder}\n\nFor a new world, choose an empty folder, or make one.`,
+    { title: "Open this folder instead?", okLabel: "Open it", defaultFocus: "cancel" },
+  );
 
 export function newWorldRefusalText({
   reason,

@@ -23,6 +23,8 @@ export interface DerivedWorldState {
 export interface NewWorldOffer {
   folder: string;
   folderName: string;
+  /** It holds nothing yet, so the world may be the folder itself. */
+  empty: boolean;
   /** The folder is one of the computer's own, so the world gets a folder of its own inside it. */
   ownFolderRequired: boolean;
 }

@@ -137,7 +137,8 @@ function WorldMenu() {
       trigger={<WorldButton name={worldNameOf(path)} title={path} data-testid="world-menu" />}
       lines={[
         { label: "Recent worlds…", icon: "history", onSelect: openChangeFolder },
-        { label: "Open or make a world…", icon: "folder-open", onSelect: () => void chooseWorld() },
+        { label: "Open a world…", icon: "folder-open", onSelect: () => void chooseWorld() },
+        { label: "Make a new world…", icon: "folder-plus", onSelect: () => void chooseWorld("new-world") },
         { kind: "rule" },
         { label: "Take the tour", icon: "compass", onSelect: startTour },
         { label: "Keyboard shortcuts", icon: "keyboard", shortcut: "?", onSelect: toggleCheatsheet },

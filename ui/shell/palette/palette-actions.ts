@@ -37,8 +37,15 @@ export function paletteActions(
       kind: "action",
       group: "Actions",
       icon: "folder-open",
-      label: "Open or make a world",
+      label: "Open a world",
       run: () => void chooseWorld(),
+    },
+    {
+      kind: "action",
+      group: "Actions",
+      icon: "folder-plus",
+      label: "Make a new world",
+      run: () => void chooseWorld("new-world"),
     },
     {
       kind: "action",

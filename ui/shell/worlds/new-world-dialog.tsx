@@ -84,7 +84,8 @@ async function saveProfile(profile: WorldProfile): Promise<void> {
 
 function NewWorldDialog({ offer }: { offer: NewWorldOffer }) {
   const cancel = useWorldStore((world) => world.cancelNewWorld);
-  const [name, setName] = useState(offer.ownFolderRequired ? "" : offer.folderName);
+  // Under the folder's own name, the world's files would lie among whatever the folder holds.
+  const [name, setName] = useState(offer.empty ? offer.folderName : "");
   const [templateId, setTemplateId] = useState(DEFAULT_TEMPLATE);
   const [presetId, setPresetId] = useState<string>();
   const [profile, setProfile] = useState(EMPTY_WORLD_PROFILE);

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import type { CreateWorldOutcome } from "../../../common/schemas.ts";
 import { type LeaveGuard, pushLeaveGuard } from "../../services/close-guard.ts";
+import { useDialogsStore } from "../../services/dialogs.tsx";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -17,7 +18,7 @@ beforeEach(() => {
   core.answer("gameSystemListTemplates", () => async () => []);
   core.answer("schemaPresetsList", () => async () => []);
   useSettingsStore.setState({ tutorialCompleted: false });
-  const offer = { folder: "/home/nell", folderName: "nell", ownFolderRequired: true };
+  const offer = { folder: "/home/nell", folderName: "nell", empty: false, ownFolderRequired: true };
   useWorldStore.setState({ newWorld: offer });
   render(<NewWorldDialogHost />);
 });
@@ -62,6 +63,29 @@ test("a new world opens, with its type kept and the tour begun", async () => {
   expect(core.requestsOf("worldProfileSet")[0]?.[0]).toMatchObject({ genre: "horror" });
   expect(useWorldStore.getState()).toMatchObject({ path: "/home/nell/The Tessmark", newWorld: null });
   expect(useUiStore.getState().tourOpen).toBe(true);
+});
+
+test("a folder of notes does not become a world unasked when a new one was wanted", async () => {
+  core.answer("chooseDoverodizFolder", () => async () => "/home/nell/Notes");
+  core.answer("gameSystemInspectFolder", () => async () => ({ state: "doverodiz" }));
+  const picking = useWorldStore.getState().pickFolder("new-world");
+  await expect.poll(() => useDialogsStore.getState().active?.kind).toBe("confirm");
+  const { active } = useDialogsStore.getState();
+  if (active?.kind === "confirm") active.resolve(false);
+  await picking;
+  expect(useWorldStore.getState().path).toBeNull();
+});
+
+test("a new world takes the chosen folder's name, and with it the folder itself, only where nothing else lies", async () => {
+  for (const [folderName, empty, name] of [
+    ["Papers", false, ""],
+    ["Mira", true, "Mira"],
+  ] as const) {
+    core.answer("chooseDoverodizFolder", () => async () => `/home/nell/${folderName}`);
+    core.answer("gameSystemInspectFolder", () => async () => ({ state: "new", folderName, empty }));
+    await act(() => useWorldStore.getState().pickFolder("new-world"));
+    expect(screen.getByTestId<HTMLInputElement>("new-world-name").value).toBe(name);
+  }
 });
 
 test("a name that no folder can have says what the world will be called", () => {
