@@ -286,6 +286,8 @@ export interface CoupledSaveSuccess {
   dispositionRecorded: boolean;
   dispositionNotice?: string;
   recoveryPending?: true;
+  /** A conflict was decided for the collaborator, and the Bin has a copy of what the owner had. */
+  isOwnersInBin?: true;
   notice?: string;
   binaries?: LandedProposalFile[];
   lineage?: AcceptanceLineage;

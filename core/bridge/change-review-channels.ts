@@ -24,16 +24,17 @@ import {
 import type { ReviewDesk } from "../collab/review/served-proposals.ts";
 import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
 import type { SmallPictures } from "../entries/assets/small-pictures.ts";
+import type { CopyKeeper } from "../world/bin/kept-copies.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerChangeReviewChannels(
   registry: BridgeRegistry,
   session: LiveSessionAuthority,
-  dataFolder: string,
+  copies: CopyKeeper,
   smallPicture: SmallPictures,
 ): void {
-  const desk: ReviewDesk = { session, verdicts: currentVerdictSource(session), lastLoad: 0 };
-  const cacheDir = reviewCacheDirIn(dataFolder);
+  const desk: ReviewDesk = { session, verdicts: currentVerdictSource(session), copies, lastLoad: 0 };
+  const cacheDir = reviewCacheDirIn(copies.dataFolder);
   // Configuration alone decides these: with a service no example is ever shown, signed in or not.
   const proposals = currentHostedProposalSource(session, cacheDir);
   const proposalBinaries = currentProposalBinarySource(session, cacheDir);

@@ -19,13 +19,14 @@ export function startedCollaboration(): LiveSessionAuthority {
   return started;
 }
 
-export function startCollab({ desktop, registry, invitationLinks }: FeatureServices): FeatureLife {
+export function startCollab({ desktop, registry, invitationLinks, deviceBin }: FeatureServices): FeatureLife {
   const { dataFolder } = desktop.application;
   const session = (started = createSessionAuthority());
   const sources = outboxSources(session, dataFolder);
   provideCollaborationRecords(localRecordsIn);
   registerProposalChannels(registry, desktop.dialogs, session, sources);
-  registerChangeReviewChannels(registry, session, dataFolder, createSmallPictures(desktop.windows));
+  const copies = { dataFolder, deviceBin };
+  registerChangeReviewChannels(registry, session, copies, createSmallPictures(desktop.windows));
   registerMembershipChannels(registry, session, invitationLinks);
   return {
     beforeWindow() {

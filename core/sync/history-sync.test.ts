@@ -76,6 +76,17 @@ test("a page that is damaged here does not keep the others from arriving", async
   expect(await world.read("places/mill.md")).toBe(damaged.mill);
 });
 
+test("an entry arrives together with its new type", async () => {
+  const world = await trackedWorld();
+  const files = {
+    "_schemas/song.yaml":
+      "id: song\nname: Song\nfolder: songs\nsort_order: 145\ncustom: true\nsupports_relationships: false\nfields: []\n",
+    "songs/eel.md": "---\nid: eel\nname: Eel\n---\nPull, sisters.\n",
+  };
+  expect(await syncWith(world, files)).toMatchObject({ ok: true, pulled: 2 });
+  expect(await world.read("songs/eel.md")).toContain("Pull, sisters.");
+});
+
 test("a file that history cannot follow is named, blanks and all", async () => {
   const world = await trackedWorld();
   vi.spyOn(trackedEngine, "persistCrossFamilyLocked").mockResolvedValueOnce({

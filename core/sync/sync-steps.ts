@@ -9,12 +9,8 @@
  *
  * A stop is a failure like any other, and as safe. Step 4 is never stopped.
  */
-import { mkdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
-
 import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
-import { writeFileAtomically } from "../base/state-files.ts";
-import type { DeviceBin } from "../world/bin/device-bin.ts";
+import { type CopyKeeper, folderForCopies, writeCopy } from "../world/bin/kept-copies.ts";
 import {
   type AccountFile,
   type FetchedFile,
@@ -44,13 +40,11 @@ import {
   resolveInside,
 } from "./world-listing.ts";
 
-export interface SyncSetting {
+export interface SyncSetting extends CopyKeeper {
   root: string;
   worldName: string;
   accountId: string;
   remote: PersonalSyncRemote;
-  dataFolder: string;
-  deviceBin: Pick<DeviceBin, "trashDeviceFiles">;
   stop: AbortSignal;
   onProgress: (progress: SyncProgress) => void;
 }
@@ -219,7 +213,7 @@ function only<Hashes extends FileHashes>(
 
 /** Answers how many copies of conflicts were kept. */
 export async function keepConflictCopies(run: SyncRun, now = new Date()): Promise<number> {
-  const folder = `personal-sync-kept/${run.worldUid}/${now.toISOString().replaceAll(/[:.]/g, "-")}`;
+  const folder = folderForCopies(run.worldUid, now);
   const copies = new Map<string, string>();
   // A file that is left alone is not replaced, and its copies would fill the Bin sync by sync.
   const conflicts = run.plan.actions.filter(
@@ -231,10 +225,7 @@ export async function keepConflictCopies(run: SyncRun, now = new Date()): Promis
       run.leftAlone.set(path, changedMeanwhile(path));
       continue;
     }
-    const copy = `${folder}/${path}`;
-    await mkdir(dirname(join(run.dataFolder, copy)), { recursive: true });
-    await writeFileAtomically(join(run.dataFolder, copy), bytes);
-    copies.set(path, copy);
+    copies.set(path, await writeCopy(run, folder, path, bytes));
   }
   const label = `This computer's copies, kept when newer ones arrived (${now.toLocaleDateString()})`;
   if (copies.size > 0) await run.deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);

@@ -31,7 +31,8 @@ const session = new LiveSessionAuthority(
   },
   { readRole: async () => ({ outcome: "member", role: "owner" }) },
 );
-const desk = { session, lastLoad: 0 };
+const copies = { dataFolder: "", deviceBin: { trashDeviceFiles: async () => null } };
+const desk = { session, copies, lastLoad: 0 };
 
 const uid = (last: number) => `00000000-0000-4000-8000-00000000000${last}`;
 const MILL = `---\nobject_uid: ${uid(1)}\nid: mill\nname: Mill\n---\nIt turns.\n`;

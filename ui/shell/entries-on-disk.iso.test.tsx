@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, screen, within } from "@testing-library/react";
+import { rm } from "node:fs/promises";
+
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore, press } from "../../test/page-on-core.ts";
@@ -62,6 +64,23 @@ test("where the version of another program is kept, the person reads, whoever fi
   // The core looks ten seconds after it has opened a world.
   const toast = await screen.findByText(/^Another program changed/, {}, { timeout: 60_000 });
   expect(toast.textContent).toContain("the other one is kept beside it as flood.md.other-version");
+});
+
+test("who typed into an entry that is removed elsewhere reads where the words are", async () => {
+  const text = file("name: Mill");
+  await using tavro = await pageOnCore({ files: { "places/mill.md": text } });
+  const { entry, byteHash } = world().getEntryById("mill")!;
+  keepDraft(recoveryDraftKey(tavro.world, "place", "mill"), { loadedAs: byteHash, entry, body: "Typed." });
+  await tavro.go("/entries/mill");
+  await tavro.go("/browser");
+  const notice = await screen.findByTestId("kept-drafts");
+  await rm(`${tavro.world}/places/mill.md`);
+  await act(() => world().reload());
+  await waitFor(() => expect(notice.textContent).toMatch(/saved to Mill, no longer in this world/));
+  await tavro.write("places/mill.md", text);
+  await act(() => world().reload());
+  await within(notice).findByRole("link", { name: "Mill" });
+  expect(notice.textContent).not.toMatch(/no longer/);
 });
 
 test("what was typed and not saved follows an entry that was renamed elsewhere, also when another has its old name", async () => {

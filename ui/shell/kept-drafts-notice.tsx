@@ -1,6 +1,7 @@
 import { Fragment, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 
+import { inWords } from "../../common/display-words.ts";
 import { keptChanges } from "../editing/form/entry-edit.ts";
 import { renamedElsewhere, takeToNewName } from "../editing/form/renamed-elsewhere.ts";
 import { entryRoute } from "../store/entry-route.ts";
@@ -26,17 +27,29 @@ export function KeptDraftsNotice() {
   return <EntriesWithKeptDrafts key={world} world={world} onDismiss={() => setDismissedIn(world)} />;
 }
 
+interface KeptRows {
+  rows: readonly LoadedEntry[];
+  /** They were among the rows until they left the world, as when a sync removed them. */
+  removed: readonly LoadedEntry[];
+}
+
 function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss: () => void }) {
-  const [rows, setRows] = useState<readonly LoadedEntry[]>([]);
+  const [{ rows, removed }, setKept] = useState<KeptRows>({ rows: [], removed: [] });
   const threshold = useSpoilerThreshold();
   const { byKey } = entryIndexOf(useWorldStore((state) => state.entries));
-  const areLatest = rows.every((row) => byKey.get(rowKey(row)) === row);
+  const areLatest =
+    rows.every((row) => byKey.get(rowKey(row)) === row) && !removed.some((row) => byKey.has(rowKey(row)));
   useEffect(() => {
     let isCurrent = true;
-    void entriesWithKeptDrafts(world).then((found) => isCurrent && setRows(found));
+    void entriesWithKeptDrafts(world).then((found) => {
+      if (!isCurrent) return;
+      setKept((last) => ({ rows: found, removed: [...last.removed, ...last.rows].filter(isRemoved) }));
+    });
     return () => void (isCurrent = false);
   }, [world, areLatest]);
-  if (rows.length === 0) return null;
+  if (rows.length + removed.length === 0) return null;
+  const nameOf = (row: LoadedEntry) =>
+    isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || row.entry.id;
   return (
     <SeverityNotice
       severity="info"
@@ -51,6 +64,13 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
     >
       <b>Tavro kept changes you had not saved</b>
       {" to "}
+      {removed.length > 0 && (
+        <>
+          {inWords(removed.map(nameOf))}, no longer in this world. They come back with the entry, as from the{" "}
+          <a href="#/trash">Bin</a>
+          {rows.length > 0 && ". There are more for "}
+        </>
+      )}
       {rows.map((row, index) => (
         <Fragment key={rowKey(row)}>
           {index > 0 && (index === rows.length - 1 ? " and " : ", ")}
@@ -59,13 +79,22 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
             data-entry-type={row.type}
             href={`#${entryRoute(row.entry.id, row.type)}`}
           >
-            {isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || row.entry.id}
+            {nameOf(row)}
           </a>
         </Fragment>
       ))}
       .
     </SeverityNotice>
   );
+}
+
+/** One that only has another file name now is still here. */
+function isRemoved(row: LoadedEntry): boolean {
+  const { byKey, byType } = entryIndexOf(useWorldStore.getState().entries);
+  const { object_uid: uid } = row.entry;
+  const isRenamed =
+    uid !== undefined && byType.get(row.type)?.some(({ entry }) => entry["object_uid"] === uid);
+  return !byKey.has(rowKey(row)) && !isRenamed;
 }
 
 /** The entries whose pages would offer something back. */

@@ -323,7 +323,8 @@ export function verifyAuthorizedCluster(
   if (problem) return refuse(problem);
 
   const served = servedFacts(proposal);
-  if (spent.kind === "take-theirs") {
+  const replacesOwners = spent.kind === "take-theirs";
+  if (replacesOwners) {
     for (const { objectUid, appliedFields } of plan.members)
       served.offeredFieldsOf.set(objectUid, [...appliedFields]);
   }
@@ -337,7 +338,7 @@ export function verifyAuthorizedCluster(
       return [objectUid, { taken, refused: refusedElsewhere }];
     }),
   );
-  return { ok: true, changesetUid, plan, served, decidedElsewhere };
+  return { ok: true, changesetUid, plan, served, replacesOwners, decidedElsewhere };
 }
 
 /** Compares with every token to its end, so that the time of a refusal tells a guesser nothing. */

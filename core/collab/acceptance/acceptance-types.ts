@@ -23,6 +23,8 @@ export interface VerifiedAcceptance {
   changesetUid: string;
   plan: AcceptancePlan;
   served: ServedFacts;
+  /** Of a conflict: the owner's own changes give way. */
+  replacesOwners: boolean;
   /** By entry, what was decided in another copy of the world and holds in this one. */
   decidedElsewhere: ReadonlyMap<string, { taken: string[]; refused: string[] }>;
 }

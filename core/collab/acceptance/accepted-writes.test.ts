@@ -65,6 +65,7 @@ function writesOf(worldRoot: string, member: object) {
     verified: {
       plan: { members: [member] },
       served: { binaries: [], offeredFieldsOf: new Map() },
+      replacesOwners: false,
       decidedElsewhere: new Map(),
     },
     binaries: null,

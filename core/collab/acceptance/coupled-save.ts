@@ -4,6 +4,7 @@
  *
  *   1. The service confirms the owner, and the authorization is spent.   The change, still on offer.
  *   2. Under the locks the plan is judged and a note is written.         The same; the note is dropped.
+ *      Of a conflict, the owner's version is copied into the Bin.
  *   3. The entries and files land, whole or not at all.                  If they did, the note leads on to 4 and 5.
  *   4. The decision is remembered.                                       The note leads on to 5.
  *   5. The report is queued, then sent.                                  The queue holds it for the drain.
@@ -14,10 +15,20 @@ import type {
   CoupledSaveSuccess,
   EchoedMember,
 } from "../../../common/collab/change-review.ts";
-import { hasText, isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import {
+  hasText,
+  isFilledText,
+  isMapping,
+  isText,
+  messageOf,
+  textOrEmpty,
+} from "../../../common/unknown-values.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { readEntryFile } from "../../disk/world-file-access.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { dispatchCoupledAcceptance } from "../../saving/persistence-dispatcher.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { type CopyKeeper, folderForCopies, writeCopy } from "../../world/bin/kept-copies.ts";
 import { canonicalJson } from "../review/canonical-json.ts";
 import type { ReviewDesk } from "../review/served-proposals.ts";
 import { currentWorldBinding, isSameWorld } from "../review/world-binding.ts";
@@ -59,7 +70,7 @@ export async function prepareAndSaveCoupled(
     const { typeToFolder } = await buildSchemaFolderMaps(binding.root);
     if (!isSameWorld(binding)) return worldChanged();
     const authorized = await authorizeCoupledSave(desk, binding.root, request);
-    return authorized.ok ? await carryOut(desk.session, authorized, typeToFolder, binaries) : authorized;
+    return authorized.ok ? await carryOut(desk, authorized, typeToFolder, binaries) : authorized;
   } catch (error) {
     const kind = isMapping(error) ? error["kind"] : undefined;
     return refusal(isText(kind) ? kind : "invalid-intent", messageOf(error));
@@ -140,7 +151,7 @@ function agree(echoed: EchoedMember, planned: AcceptancePlanMember): boolean {
 // ---- Landing and verdict -----------------------------------------------------------------------------------
 
 async function carryOut(
-  session: LiveSessionAuthority,
+  { session, copies }: ReviewDesk,
   authorized: AuthorizedAcceptance,
   typeToFolder: FolderMap,
   source: ProposalBinarySource | null,
@@ -150,6 +161,7 @@ async function carryOut(
   const note = newDecisionNote(worldRoot, worldUid);
   const acceptance = { ...authorized, binaries, note };
   try {
+    if (verified.replacesOwners) await keepOwnersVersion(copies, authorized, typeToFolder);
     const landing = await dispatchCoupledAcceptance(worldRoot, typeToFolder, {
       ordinaryLocked: () => landCoupledAcceptanceLocked(acceptance, typeToFolder),
       trackedLocked: (attestation) => acceptCoupledClusterTrackedLocked(acceptance, attestation),
@@ -159,6 +171,24 @@ async function carryOut(
     return result;
   } finally {
     note.release();
+  }
+}
+
+/** Who takes a collaborator's text over their own may miss a sentence of it later. */
+async function keepOwnersVersion(
+  copies: CopyKeeper,
+  { worldRoot, worldUid, verified }: AuthorizedAcceptance,
+  typeToFolder: FolderMap,
+): Promise<void> {
+  const now = new Date();
+  for (const { entryType, entryId, frontmatter, expectedByteHash } of verified.plan.members) {
+    const path = `${typeToFolder[entryType]}/${entryId}.md`;
+    const text = await readEntryFile(worldRoot, path);
+    // Over any other bytes nothing is written.
+    if (text === null || entryByteHash(text) !== expectedByteHash) continue;
+    const copy = await writeCopy(copies, folderForCopies(worldUid, now), path, text);
+    const label = `Your version of ${textOrEmpty(frontmatter["name"]) || entryId}, kept when you took a collaborator's (${now.toLocaleDateString()})`;
+    await copies.deviceBin.trashDeviceFiles("entry", label, [copy]);
   }
 }
 
@@ -186,6 +216,7 @@ async function finishCoupledLanding(
     ),
     ...(created.length > 0 && { created }),
     ...remembered,
+    ...(verified.replacesOwners && { isOwnersInBin: true as const }),
     ...(status === "saved-cleanup-pending" && { recoveryPending: true }),
   };
 }

@@ -36,7 +36,8 @@ const session = new LiveSessionAuthority(
   { currentWorldUid: nobody, currentAccountId: nobody, accessToken: nobody },
   { readRole: async () => ({ outcome: "not-a-member" }) },
 );
-const desk = { session, lastLoad: 0 };
+const copies = { dataFolder: "", deviceBin: { trashDeviceFiles: nobody } };
+const desk = { session, copies, lastLoad: 0 };
 
 /** The notice comes with a renewed token too. */
 function signInAs(accountId: string): void {
@@ -145,7 +146,7 @@ function ownersDeskWith(read: VerdictSource["read"], forget = () => {}): ReviewD
     { currentWorldUid: openWorldUid, currentAccountId: async () => "ada", accessToken: async () => "token" },
     { readRole: async () => ({ outcome: "member", role: "owner" }) },
   );
-  return { session: owner, lastLoad: 0, verdicts: { read, forget } };
+  return { session: owner, copies, lastLoad: 0, verdicts: { read, forget } };
 }
 
 function decidedElsewhere(proposal: ProposedChangeSet, objects: ObjectVerdict[]): VerdictReadOutcome {

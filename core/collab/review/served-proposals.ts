@@ -11,6 +11,7 @@ import {
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
+import type { CopyKeeper } from "../../world/bin/kept-copies.ts";
 import { checkProposalBases } from "../proposals/base-fingerprints.ts";
 import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import { buildInbox, type LocalRead, presentOrAbsent } from "./change-inbox.ts";
@@ -86,6 +87,8 @@ export interface ReviewDesk {
   readonly session: LiveSessionAuthority;
   /** Tells what was decided in other copies of the world. */
   readonly verdicts?: VerdictSource | undefined;
+  /** For the owner's versions that give way to a collaborator's. */
+  readonly copies: CopyKeeper;
   /** Moves with every load that begins. */
   lastLoad: number;
   listing?: {

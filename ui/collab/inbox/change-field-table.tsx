@@ -143,13 +143,13 @@ function Paragraphs({ paragraphs, without }: { paragraphs: readonly ComparedPara
 
 function OutcomeCell({
   field: { change },
-  entry: { decision, isRuled },
+  entry: { decision, isRuled, taken },
 }: {
   field: ShownField;
   entry: EntryRow;
 }) {
   const { field, disposition, reason } = change;
-  if (decision?.acceptedFields.includes(field)) {
+  if (taken.includes(field)) {
     return (
       <td>
         <span className="hvk-outcome" data-tone="ok">

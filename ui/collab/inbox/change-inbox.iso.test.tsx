@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { readFile } from "node:fs/promises";
+
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 
@@ -98,8 +100,12 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
   await press("Decide now");
   await press(/^Take theirs/, "radio");
   await press("Take their version");
-  await screen.findByText("Written into your world: Summary.");
+  await screen.findByText("Written into your world: Summary. Your own version is in the Bin.");
   expect(await tavro.read("places/pond.md")).toContain("Dry.");
+  const [{ id, scope } = expect.fail("The Bin is empty.")] = await tavro.bridge.listTrash();
+  const restored = await tavro.bridge.restoreTrashItem(id, scope);
+  const [copy] = restored.ok ? restored.item.files : [];
+  expect(await readFile(`${tavro.dataFolder}/${copy!.path}`, "utf8")).toContain("Old.");
   // Nobody decided about the echo, and Bram is told all the same that the world has it. About the guess he learns nothing.
   const intentOf = new Map(
     tavro.delivered.proposals.map(({ changeSet }) => [changeSet.changesetUid, changeSet.intent]),

@@ -244,7 +244,7 @@ function EntryResult({ entry: { result, change }, shown }: { entry: EntryRow; sh
       ? asSentence(result.message)
       : change.changeKind === "new"
         ? "Created in your world."
-        : `Written into your world: ${inWords(result.appliedFields.map(labelOf))}.`;
+        : `Written into your world: ${inWords(result.appliedFields.map(labelOf))}.${result.isMineInBin ? " Your own version is in the Bin." : ""}`;
   const severity = (
     {
       applied: "ok",

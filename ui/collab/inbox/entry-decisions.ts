@@ -4,7 +4,7 @@ import { counted } from "../../../common/display-words.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 
 export type EntrySaveOutcome =
-  | { readonly status: "applied"; readonly appliedFields: readonly string[] }
+  | { readonly status: "applied"; readonly appliedFields: readonly string[]; readonly isMineInBin?: boolean }
   /** `kept` wrote nothing either, but that was the owner's wish. After `not-owner` it is another's to decide. */
   | {
       readonly status: "stale" | "failed" | "unresolved" | "kept" | "not-owner";

@@ -134,7 +134,8 @@ function recordSave(
     }
     const appliedFields = outcome.appliedByObject.get(member.objectUid) ?? offerOf(member);
     decide(keyOf(set, member), (before) => withAccepted(before, offerOf(member), appliedFields));
-    showResult(set, member, { status: "applied", appliedFields });
+    const isMineInBin = answer.ok && answer.isOwnersInBin === true;
+    showResult(set, member, { status: "applied", appliedFields, isMineInBin });
   }
   if (outcome.status === "applied") return outcome.notice;
   return outcome.status === "unresolved" ? outcome.message : undefined;

@@ -22,6 +22,8 @@ export interface EntryRow {
   /** What Accept would write. */
   readonly offerable: readonly string[];
   readonly isParked: boolean;
+  /** By whatever was decided last, here or elsewhere. */
+  readonly taken: readonly string[];
   /** As long as nothing is decided here. */
   readonly ruledElsewhere: ReconciliationVerdict["ruledElsewhere"];
 }
@@ -92,6 +94,7 @@ function entryRowOf(
         ? []
         : undecidedFields(decision, verdict?.offerable ?? change.offeredFields),
     isParked: !isRuled && parked.has(key),
+    taken: decision?.acceptedFields ?? (isRuled ? (verdict?.takenElsewhere ?? []) : []),
     ruledElsewhere: decision ? undefined : verdict?.ruledElsewhere,
   };
 }

@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
 
+import { pairKey } from "../../../common/collab/change-review.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { collaborationViewOf, readCollaborationStatus } from "../collaboration-view.ts";
 import { inboxListState, readUnreportedDecisions, unreportedDecisionsNotice } from "./inbox-notices.ts";
+import { type InboxFacts, setRowsOf } from "./inbox-rows.ts";
 import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
 import { changeReader, inOneLine } from "./shown-changes.ts";
 import { WholeChangeReportQueue } from "./whole-change-report-queue.ts";
@@ -58,6 +60,23 @@ test("a queued report is never turned round, and is given up at the eighth failu
     queue.record("set", { disposition: "retry" });
   }
   expect(queue.get("set")).toMatchObject({ state: "abandoned", code: "too-many-attempts" });
+});
+
+test.each([
+  [true, ["name"]],
+  // What was taken there and reads otherwise here is still to be decided.
+  [false, []],
+])("what the owner took on another computer counts as taken once it is settled: %j", (withheld, taken) => {
+  const weir = { objectUid: "weir", changeKind: "new", fields: [], offeredFields: ["name", "summary"] };
+  const verdict = { withheld, offerable: [], takenElsewhere: ["name"] };
+  const facts = {
+    listing: { sets: [{ changeset_uid: "set", authorName: "Bram", objects: [weir] }] },
+    verdicts: new Map([[pairKey("set", "weir"), verdict]]),
+    session: new Map(),
+    results: new Map(),
+    parked: [],
+  } as unknown as InboxFacts;
+  expect(setRowsOf(facts)[0]?.entries[0]?.taken).toEqual(taken);
 });
 
 test("parked marks survive rubbish beside them, and one that was not stored is not shown", () => {
