@@ -59,7 +59,10 @@ export type OneFileIntentOutcome =
   | { ok: true; status: "saved" | "saved-cleanup-pending"; results: OneFileIntentResult[]; notice?: string }
   | { ok: false; status: PersistenceStatus; error: string; /** The member at fault. */ member?: number };
 
-/** A family's objects with the token of each object's file, by object id. */
+/**
+ * A family's objects with the token of each object's file, by object id. `UNREAD` stands for a file that is there, but from
+ * which no object could be read.
+ */
 export interface OneFileListing<Item> {
   items: Item[];
   tokens: Record<string, ByteToken>;

@@ -11,6 +11,7 @@ import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import { schemaCalls } from "../../common/bridge/schemas.ts";
 import { GREGORIAN_DEFINITION } from "../../common/built-in-calendars.ts";
 import type { OneFileObjectKind, SingletonFamily } from "../../common/one-file.ts";
+import { UNREAD } from "../../common/persistence.ts";
 import { turnHistoryOnIn } from "../../test/history-on.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { readCampaignBytes, writeCampaignBytes } from "../campaign/campaign-files.ts";
@@ -190,7 +191,7 @@ test.each(cases.flatMap(([file, ...how]) => [[file, "a", ...how] as const, [file
   },
 );
 
-test("what was read before another program held it is still listed, and can be saved", async () => {
+test("what was read before another program held it is still listed, and what it changed counts as there", async () => {
   await using home = await worldOnDisk({
     "calendars/tides.yaml": serialiseCalendarYaml({ ...GREGORIAN_DEFINITION, id: "tides", name: "Old" }),
   });
@@ -199,6 +200,8 @@ test("what was read before another program held it is still listed, and can be s
   const { token } = await list();
   hold(join(home.world, "calendars/tides.yaml"));
   expect(await list()).toMatchObject({ token, text: expect.stringContaining("Old") });
+  await home.write("calendars/tides.yaml", "changed");
+  expect(await list()).toEqual({ text: "[]", token: UNREAD });
 });
 
 test("letters that could not be read are not saved in the place of those in a held file", async () => {

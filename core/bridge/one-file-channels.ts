@@ -26,30 +26,11 @@ import type { BridgeRegistry } from "./registry.ts";
 const TOKEN_LISTS: Record<string, (root: string) => Promise<OneFileListing<unknown>>> = {
   schema: async (root) => {
     await ensureSchemasMigrated(root);
-    return listWithTokens(
-      root,
-      ({ id }) => ({ kind: "schema", id }),
-      () => listSchemasFromDisk(root),
-    );
+    return listWithTokens(root, "schema", () => listSchemasFromDisk(root));
   },
-  calendar: (root) =>
-    listWithTokens(
-      root,
-      ({ id }) => ({ kind: "calendar", id }),
-      () => listCalendars(root),
-    ),
-  edge: (root) =>
-    listWithTokens(
-      root,
-      ({ id }) => ({ kind: "edge", id }),
-      () => listRelationshipEdges(root),
-    ),
-  enum_list: (root) =>
-    listWithTokens(
-      root,
-      ({ id }) => ({ kind: "enum_list", id }),
-      () => listEnumLists(root),
-    ),
+  calendar: (root) => listWithTokens(root, "calendar", () => listCalendars(root)),
+  edge: (root) => listWithTokens(root, "edge", () => listRelationshipEdges(root)),
+  enum_list: (root) => listWithTokens(root, "enum_list", () => listEnumLists(root)),
 };
 
 /** Of the settings files whose screens are shown more than the file says. */

@@ -16,9 +16,9 @@
  *
  * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
  * have written it. The save is then refused whole. For a write that comes later still, the old file keeps a second name
- * from step 4 to the end of step 7: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be
- * caught so, nor what it writes after that look into a file that it had opened before. What is written after step 4 shows in
- * step 7, and then the saved text is kept beside it.
+ * from step 4 to the end of step 7: if it turns out changed, it is kept beside the new one. A rival that had opened it before
+ * can write into it for some seconds more (`lookAgainLater`). Its own rename cannot be caught so. What is written after step 4
+ * shows in step 7, and then the saved text is kept beside it.
  *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
  * touched and the save can still be refused whole. The same goes for a file that another program holds open, as long as no
@@ -33,8 +33,17 @@
  *
  * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
  */
-import { accessSync, constants, existsSync, linkSync, lstatSync, mkdirSync, statSync } from "node:fs";
-import { chmod, copyFile, readFile, stat, writeFile } from "node:fs/promises";
+import {
+  accessSync,
+  type BigIntStats,
+  constants,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  statSync,
+} from "node:fs";
+import { chmod, copyFile, open, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, AT_NEXT_OPENING, type ByteToken } from "../../common/persistence.ts";
@@ -42,7 +51,7 @@ import { diskProblemOf } from "../base/disk-problem.ts";
 import { isNothingThere, isSomethingAt } from "../base/file-presence.ts";
 import { noteWritten } from "../base/held-files.ts";
 import { entryByteHash } from "./byte-token.ts";
-import { hashFileContent } from "./file-content-hash.ts";
+import { hashFileContent, sha256OfBytes } from "./file-content-hash.ts";
 import { tellLandingObserver } from "./landing-observer.ts";
 import type { LandingOutcome, LandingProvenance, PreparedWrite, StagedWrite } from "./persistence-types.ts";
 import {
@@ -412,13 +421,23 @@ async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
 async function keepOwnVersion(root: string, write: PreparedWrite): Promise<string[]> {
   if (write.remove || write.opaqueSource !== undefined) return [];
   try {
-    // Its folder may be a link out of the world by now.
-    const kept = rivalVersionPathFor(resolveInsideRoot(root, write.relativePath), new Date());
-    await writeFile(kept, write.proposedBytes, { flag: "wx", flush: true });
-    return [`Your version of ${write.relativePath} is kept beside it as ${basename(kept)}.`];
+    const kept = await writeBeside(root, write.relativePath, write.proposedBytes);
+    return [`Your version of ${write.relativePath} is kept beside it as ${kept}.`];
   } catch {
     return [];
   }
+}
+
+/** Answers the new file's name. */
+async function writeBeside(
+  root: string,
+  relativePath: string,
+  content: string | Uint8Array,
+): Promise<string> {
+  // Its folder may be a link out of the world by now.
+  const kept = rivalVersionPathFor(resolveInsideRoot(root, relativePath), new Date());
+  await writeFile(kept, content, { flag: "wx", flush: true });
+  return basename(kept);
 }
 
 /** Null when nothing can be read there. */
@@ -524,19 +543,56 @@ async function settleFormerFiles(formerFiles: readonly FormerFile[]): Promise<vo
   for (const { path, write } of formerFiles) {
     const seen = lastWriteOf(path);
     const isAsPlanned = (await hashMovedAside(path, { raw: write.opaque })) === write.replaceExpected;
-    // Nothing may come between this look and the removal. What may be left of the file is inert.
-    if (isAsPlanned && lastWriteOf(path) === seen) await removePatiently(path).catch(() => {});
-    else await keepRivalVersion(path, write.full, write.relativePath);
+    // Nothing may come between this look and the removal of a file that is not looked at again. What may be left of it is inert.
+    if (isAsPlanned && lastWriteOf(path) === seen) {
+      await lookAgainLater(path, write, seen);
+      await removePatiently(path).catch(() => {});
+    } else await keepRivalVersion(path, write.full, write.relativePath);
   }
 }
 
 function lastWriteOf(path: string): string | null {
   try {
-    const { mtimeNs, size } = lstatSync(path, { bigint: true });
-    return `${mtimeNs}:${size}`;
+    return lastWriteIn(lstatSync(path, { bigint: true }));
   } catch {
     return null;
   }
+}
+
+const lastWriteIn = ({ mtimeNs, size }: BigIntStats): string => `${mtimeNs}:${size}`;
+
+const LATE_WRITES_MS = 3000;
+/** A change of thousands of entries would otherwise hold as many files open. */
+const MOST_HELD_OPEN = 64;
+let heldOpen = 0;
+
+/**
+ * Where an open file can be replaced, a program that had opened the old one may write into it only now, and the text would go
+ * with the file. Held open, the file can still be read once its last name is gone, and a crash leaves nothing behind. Windows
+ * replaces no open file, and one held open there would be in everybody's way.
+ */
+async function lookAgainLater(path: string, write: StagedWrite, seen: string | null): Promise<void> {
+  if (process.platform === "win32" || heldOpen >= MOST_HELD_OPEN) return;
+  const file = await open(path, "r").catch(() => null);
+  if (!file) return;
+  heldOpen++;
+  const look = async () => {
+    if (lastWriteIn(await file.stat({ bigint: true })) === seen) return;
+    const bytes = await file.readFile();
+    if (sha256OfBytes(bytes) === write.replaceExpected) return;
+    tellOfRival(write.relativePath, await writeBeside(rootOf(write), write.relativePath, bytes));
+  };
+  const close = () => {
+    heldOpen--;
+    return file.close();
+  };
+  setTimeout(() => {
+    look()
+      .finally(close)
+      .catch((error: unknown) =>
+        console.warn(`[devadidov] what another program wrote into ${write.relativePath} is lost:`, error),
+      );
+  }, LATE_WRITES_MS).unref();
 }
 
 /** Without one the file is replaced all the same. */
@@ -559,8 +615,12 @@ export async function keepRivalVersion(
     () => wanted,
     () => former,
   );
+  tellOfRival(relativePath, basename(kept));
+}
+
+function tellOfRival(relativePath: string, kept: string): void {
   tellSaveNotice(
-    `Another program changed ${relativePath} just as it was being saved. Your version is in place; the other one is kept beside it as ${basename(kept)}.`,
+    `Another program changed ${relativePath} just as it was being saved. Your version is in place; the other one is kept beside it as ${kept}.`,
   );
 }
 

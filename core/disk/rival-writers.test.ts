@@ -87,6 +87,25 @@ test("what goes into the old file during the flushes is kept too, for the other 
   expect([await world.text(kept), others]).toEqual(["theirs", []]);
 });
 
+test("what goes into the old file soon after the save is kept too, unless it is the old text again", async () => {
+  await using world = await createBinTestWorld({});
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  for (const theirs of ["old", "theirs"]) {
+    await world.put(HERO, "old");
+    const open = fs.openSync(`${world.root}/${HERO}`, "r+");
+    expect(await saveHero(world)).toMatchObject({ status: "saved" });
+    fs.writeSync(open, theirs, 0);
+    fs.closeSync(open);
+  }
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await expect.poll(() => told).toHaveLength(1);
+
+  const [, kept = "", ...others] = await world.live();
+  expect([await world.text(kept), others]).toEqual(["theirs", []]);
+  expect(await world.text(HERO)).toContain("ours");
+});
+
 test("a person hears that no save will follow, whoever asked for the one that left its record", async () => {
   await using world = await createBinTestWorld({ [HERO]: "old" });
   vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));

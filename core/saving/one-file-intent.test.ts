@@ -199,13 +199,12 @@ test("what the page sends carries known fields alone and is always the user's", 
 test("a list counts only when nothing changed while it was read", async () => {
   await put(COLOURS, "one");
   const items = [{ id: "colours" }];
-  const addressOf = ({ id }: { id: string }) => ({ kind: "enum_list" as const, id });
   let reads = 0;
   const settling = async () => {
     if (++reads < 3) await put(COLOURS, `version ${reads}`);
     return items;
   };
-  expect(await listWithTokens(world, addressOf, settling)).toEqual({
+  expect(await listWithTokens(world, "enum_list", settling)).toEqual({
     items,
     tokens: { colours: entryByteHash("version 2") },
   });
@@ -213,7 +212,7 @@ test("a list counts only when nothing changed while it was read", async () => {
     await put(COLOURS, `version ${++reads}`);
     return items;
   };
-  await expect(listWithTokens(world, addressOf, restless)).rejects.toThrow("the folder kept changing");
+  await expect(listWithTokens(world, "enum_list", restless)).rejects.toThrow("the folder kept changing");
 });
 
 // ---- Pick lists --------------------------------------------------------------------------------------------

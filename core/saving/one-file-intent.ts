@@ -5,6 +5,7 @@
 // Operations whose names end in `Locked` are for a caller inside the world's transaction; the others enter it through
 // the dispatcher.
 
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type {
   OneFileIntentMember,
@@ -15,7 +16,7 @@ import type {
   OneFileObjectAddress,
   OneFileObjectKind,
 } from "../../common/one-file.ts";
-import { ABSENT, AT_NEXT_OPENING } from "../../common/persistence.ts";
+import { ABSENT, AT_NEXT_OPENING, UNREAD } from "../../common/persistence.ts";
 import type {
   ByteToken,
   IntentDerivation,
@@ -447,10 +448,11 @@ function readMember(raw: unknown): OneFileIntentMember | string {
  */
 export async function listWithTokens<Item extends { id: string }>(
   root: string,
-  addressOf: (item: Item) => OneFileObjectAddress,
+  kind: OneFileObjectKind,
   list: () => Promise<Item[]>,
   attempts = 5,
 ): Promise<OneFileListing<Item>> {
+  const addressOf = ({ id }: Item): OneFileObjectAddress => ({ kind, id });
   const read = async (): Promise<OneFileListing<Item>> => {
     const items = await list();
     const texts = await Promise.all(items.map((item) => readObjectText(root, addressOf(item))));
@@ -465,9 +467,18 @@ export async function listWithTokens<Item extends { id: string }>(
     const second = await read();
     if (first.items.length !== second.items.length || !sameTokens(first.tokens, second.tokens)) continue;
     const elsewhere = second.items.filter(({ id }) => !Object.hasOwn(second.tokens, id));
-    if (!(await giveUsualNames(root, elsewhere.map(addressOf)))) return second;
+    if (await giveUsualNames(root, elsewhere.map(addressOf))) continue;
+    for (const id of await namedFilesOf(root, kind)) second.tokens[id] ??= UNREAD;
+    return second;
   }
   throw new Error("the folder kept changing while it was read; try again");
+}
+
+/** The ids for which there is a file, whatever stands in it. */
+async function namedFilesOf(root: string, kind: OneFileObjectKind): Promise<string[]> {
+  const folder = path.dirname(oneFileObjectPath({ kind, id: "any" }));
+  const names = await readdir(path.join(root, folder)).catch(() => []);
+  return names.filter((name) => name.endsWith(".yaml")).map((name) => path.basename(name, ".yaml"));
 }
 
 /**

@@ -10,4 +10,8 @@ const disk = mortalDisk(Number(dieBefore), () => {
   writeSync(1, disk.steps.at(-1) ?? "");
   process.kill(process.pid, "SIGKILL");
 });
-await loadProgram<{ scenario: KillScenario }>(program)(disk).scenario.operate(folder);
+const { scenario } = loadProgram<{ scenario: KillScenario }>(program)(disk);
+await scenario.operate(folder).catch((error: unknown) => {
+  // The dead may still come to an end, while the files that they had open are closed before the kill.
+  if (disk.steps.length < Number(dieBefore)) throw error;
+});

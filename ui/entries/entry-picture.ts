@@ -1,6 +1,6 @@
 import { worldAssetAddressFor, worldAssetUrlFor } from "../../common/asset-url.ts";
 import { resolveImageRefPath, type AssetRecord } from "../../common/assets.ts";
-import type { Schema } from "../../common/schemas.ts";
+import { pictureFieldOf, type Schema } from "../../common/schemas.ts";
 import { isMapRenderPath, mapRenderPathFor } from "../../common/maps/map-paths.ts";
 import { isFilledText, isMapping, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
@@ -20,7 +20,7 @@ const none: EntryPicture = { src: null, alt: "", ext: "" };
 /** The one picture that stands for an entry in cards and lists: its hero picture, else its first one. */
 export function entryPicture(
   row: LoadedEntry,
-  schema: Schema | null | undefined,
+  schema: Schema | undefined,
   rows: readonly LoadedEntry[],
   worldPath: string | null | undefined,
   /** Null until they have been read. */
@@ -29,8 +29,8 @@ export function entryPicture(
   if (!worldPath) return none;
   if (row.type === "asset") return fileOf(row, row.entry.name) ?? none;
 
-  const heroField = schema?.fields.find((field) => field.type === "image_asset");
-  const heroId = heroField && wikiLinkTarget(row.entry[heroField.id]);
+  const heroField = pictureFieldOf(schema);
+  const heroId = heroField && wikiLinkTarget(row.entry[heroField]);
   const hero = heroId ? findEntryById(rows, heroId, "asset") : undefined;
   const heroFile = hero && fileOf(hero, hero.entry.name || hero.entry.id);
   if (heroFile) return heroFile;

@@ -93,6 +93,37 @@ test.each(forms)(
   },
 );
 
+test.each(forms.slice(2))(
+  "$file, which cannot be read while another program is at it, is not taken for removed",
+  async ({ file, text, route, open, field }) => {
+    await using tavro = await pageOnCore({ files: { [file]: text }, route });
+    await open();
+    await type(field, "Mine");
+    await tavro.write(file, "id: [");
+    await press("Save");
+    await screen.findByText(/changed on disk since this edit/);
+    await tavro.write(file, text.replace("Sea", "Theirs"));
+    await press("Save");
+    await screen.findByText(/was changed elsewhere since you opened it/);
+    await press("Keep mine");
+    await press("Save");
+    await expect.poll(() => tavro.read(file)).toContain("Mine");
+  },
+);
+
+test("a pick list that cannot be read while another program is at it does not pass for one in the Bin", async () => {
+  const { file, text, route, open, field } = forms[2]!;
+  await using tavro = await pageOnCore({ files: { [file]: text }, route });
+  await open();
+  await type(field, "Mine");
+  await tavro.write(file, "id: [");
+  await press("Save");
+  await screen.findByText(/changed on disk since this edit/);
+  await press("Move to Bin");
+  await screen.findByText(/^Nothing was moved to the Bin: Tavro cannot read this list/);
+  expect(screen.getByLabelText<HTMLInputElement>(field).value).toBe("Mine");
+});
+
 test("what another program wrote beside the variable that is edited stays, and is no conflict", async () => {
   const [{ file, text, route, open, field }] = forms as [(typeof forms)[0]];
   await using tavro = await pageOnCore({ files: { [file]: text }, route });
@@ -126,4 +157,35 @@ test("notes on a relationship outlive what another program wrote about it, even 
   expect(await tavro.read("relationships/one.yaml")).toContain("Theirs");
   fireEvent.submit(form);
   await expect.poll(() => tavro.read("relationships/one.yaml")).toMatch(/score: -5\nnotes: Mine/);
+});
+
+test("a member's new role lands beside what another program wrote, and over its own word on them only when asked again", async () => {
+  const guild = (role: string, text: string) =>
+    `---\nname: Guild\nmembers: [{ character: "[[ann]]", role: ${role} }]\n---\n${text}\n`;
+  const file = "factions/guild.md";
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": "---\nname: Ann\n---\n", [file]: guild("Mason", "") },
+    route: "/entries/guild",
+  });
+  fireEvent.click(await screen.findByTestId("entry-mode-edit"));
+  fireEvent.click(await screen.findByText("Organisation", { selector: "[role=tab]" }));
+  const changeRole = async (role: string) => {
+    fireEvent.click(await screen.findByLabelText("Edit this member"));
+    fireEvent.change(await screen.findByLabelText("Role"), { target: { value: role } });
+  };
+  const save = () => fireEvent.click(screen.getByTestId("member-confirm"));
+
+  await changeRole("Clerk");
+  await tavro.write(file, guild("Mason", "Theirs"));
+  save();
+  await expect.poll(() => tavro.read(file)).toMatch(/Clerk[^]*Theirs/);
+  await waitFor(() => expect(screen.queryByTestId("member-dialog")).toBeNull());
+
+  await changeRole("Master");
+  await tavro.write(file, guild("Thief", "Theirs"));
+  save();
+  await screen.findByText(/This member was changed elsewhere/);
+  expect(await tavro.read(file)).toContain("Thief");
+  save();
+  await expect.poll(() => tavro.read(file)).toMatch(/Master[^]*Theirs/);
 });

@@ -3,7 +3,7 @@
  * that the person edited, in the world where it was opened, or it is refused before anything is sent. It never
  * borrows whatever token a list happens to hold by then.
  */
-import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { ABSENT, type ByteToken, UNREAD } from "../../common/persistence.ts";
 
 export interface EditDraft {
   /** Null for an object that does not exist yet. */
@@ -13,9 +13,6 @@ export interface EditDraft {
   /** The world that was open when the draft was made; null for none. */
   readonly world: string | null;
 }
-
-/** Neither a file's token nor `absent`: the core refuses every save that presents it. */
-const UNREAD = "unread";
 
 export class DraftTokenError extends Error {
   override readonly name = "DraftTokenError";
@@ -39,6 +36,18 @@ export function newDraft(): EditDraft {
 
 export function draftFor(id: string, token: ByteToken | null | undefined): EditDraft {
   return { id, token: token || UNREAD, world: currentDraftWorld() };
+}
+
+/**
+ * Whether another program has saved or removed the object since. That is not known of a file that cannot be read at the
+ * moment, as while the other program still holds it.
+ */
+export function wasChangedElsewhere(
+  { id, token }: EditDraft,
+  tokens: Readonly<Record<string, ByteToken>>,
+): boolean {
+  const now = id === null ? token : tokens[id];
+  return now !== token && now !== UNREAD;
 }
 
 /** The token that a save of the object has to present; throws a `DraftTokenError` when the draft is not for it. */

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
+import { UNREAD } from "../../common/persistence.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
@@ -426,7 +427,7 @@ test("two imports of one entry are one entry, the later one", async () => {
 
 test("a draft without a token can never write over a file", () => {
   core = installFakeBridge();
-  expect(expectedTokenFor(draftFor("moods", ""), "moods")).toBe("unread");
+  expect(expectedTokenFor(draftFor("moods", ""), "moods")).toBe(UNREAD);
   expect(() => expectedTokenFor(draftFor("moods", "abc"), "other")).toThrow(
     `this draft belongs to "moods", not "other". Nothing was written.`,
   );

@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import { saveOnNewest } from "../../store/newest-rows.ts";
 import { HIDDEN_ENTRY, isEntryHidden, shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -53,7 +54,7 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
     const notJoined: string[] = [];
     for (const factionId of built.factions) {
       if (useWorldStore.getState().path !== path) break;
-      await setFactionMembership(id, factionId, "").catch(() =>
+      await saveOnNewest(() => setFactionMembership(id, factionId, "")).catch(() =>
         notJoined.push(shownEntryName(present, factionId, threshold, "faction") ?? factionId),
       );
     }

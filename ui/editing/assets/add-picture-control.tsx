@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
+import { pictureFieldOf } from "../../../common/schemas.ts";
 import { listOrNone } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -41,9 +42,9 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
   const patch = onPatch ?? ((key: string, value: unknown) => void save(key, value));
   const take = (link: string) => {
     setOpen(null);
-    const field = schema?.fields.find(({ type }) => type === "image_asset");
+    const field = pictureFieldOf(schema);
     const id = wikiLinkTarget(link);
-    if (field) patch(field.id, link);
+    if (field) patch(field, link);
     else if (id)
       addPicturesToImages(
         { images: listOrNone(row.entry["images"]), onImagesChange: (images) => patch("images", images) },

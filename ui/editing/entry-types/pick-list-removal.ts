@@ -1,4 +1,5 @@
 import { withReason } from "../../../common/display-words.ts";
+import { UNREAD } from "../../../common/persistence.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { enumListUsages } from "../../store/rules/classes/classes.ts";
@@ -7,15 +8,23 @@ import { useWorldStore } from "../../store/world-store.ts";
 
 /** Asks only where something still offers the list's values: the Bin gives it back. Answers whether it is gone. */
 export async function movePickListToBin(id: string): Promise<boolean> {
-  const opened = useEnumListsStore.getState().openDraft(id);
-  if (!opened) return true;
+  const { openDraft, tokens } = useEnumListsStore.getState();
+  const opened = openDraft(id);
+  const title = "Move pick list to the Bin";
+  if (!opened) {
+    if (tokens[id] !== UNREAD) return true;
+    const problem =
+      "Nothing was moved to the Bin: Tavro cannot read this list at the moment. Try again later.";
+    await alertDialog(problem, { title });
+    return false;
+  }
   const { list, draft } = opened;
   const { entries, persistCrossFamily } = useWorldStore.getState();
   const uses = enumListUsages(entries, useSchemasStore.getState().schemas, id).length;
   const users = uses === 1 ? "One field or class draws" : `${uses} fields and classes draw`;
   const message = `${users} on “${list.name}” and will have nothing to offer. Entries keep the values they hold.`;
   const words = {
-    title: "Move pick list to the Bin",
+    title,
     okLabel: "Move to Bin",
     cancelLabel: "Keep it",
     danger: true,
@@ -40,7 +49,7 @@ export async function movePickListToBin(id: string): Promise<boolean> {
   } catch (error) {
     // Another program may have changed the list. The next try is about what it says now.
     await useEnumListsStore.getState().refresh();
-    await alertDialog(withReason("Nothing was moved to the Bin:", error), { title: words.title });
+    await alertDialog(withReason("Nothing was moved to the Bin:", error), { title });
     return false;
   }
   await useEnumListsStore.getState().refresh();

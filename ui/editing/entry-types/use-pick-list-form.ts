@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 
 import { groupBy } from "../../../common/groups.ts";
 import { ENUM_LIST_ID_RE, type EnumList, type EnumListValue } from "../../../common/one-file.ts";
-import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
+import { newDraft, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import {
   deriveEnumListId,
@@ -77,7 +77,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
         await store().upsert(listOf(sent, id, opened.list), opened.draft);
       } catch (refusal) {
         await store().refresh();
-        setChangedElsewhere(opened.list !== null && store().tokens[opened.list.id] !== opened.draft.token);
+        setChangedElsewhere(wasChangedElsewhere(opened.draft, store().tokens));
         throw refusal;
       }
       setChangedElsewhere(false);

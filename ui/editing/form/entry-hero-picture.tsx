@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { pictureFieldOf } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -24,7 +25,7 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   const assets = useAssetManifestStore((state) => state.assets);
   const entries = useWorldStore((world) => world.entries);
-  const key = schema?.fields.find(({ type }) => type === "image_asset")?.id ?? "images";
+  const key = pictureFieldOf(schema) ?? "images";
   const chosen = useEditState(controller, ({ draft }) => ownValue(draft, key));
   const images = useEditState(controller, ({ draft }) => draft["images"]);
   const body = useEditState(controller, (state) => state.body);

@@ -78,7 +78,7 @@ function EditRelationshipForm({ opened: first, label, onDone }: EditRelationship
       onDone();
     } catch (error) {
       wasRefused.current = true;
-      const now = await readRelationshipAgain(edge.id).catch(() => opened);
+      const now = await readRelationshipAgain(opened).catch(() => opened);
       setRival(dequal(now?.drafts, opened.drafts) ? undefined : now);
       setProblem(withReason(`${failure}:`, now ? error : "this relationship was removed elsewhere."));
       setBusy(false);

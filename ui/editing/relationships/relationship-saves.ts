@@ -1,5 +1,5 @@
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import type { ByteToken } from "../../../common/persistence.ts";
+import { type ByteToken, UNREAD } from "../../../common/persistence.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
 import {
@@ -20,11 +20,17 @@ export function openRelationship(edgeId: string): EdgePairPlan | undefined {
 
 /**
  * The relationship as another program has left it. The store is not told yet: the form with the person's words stands in
- * the list that it feeds.
+ * the list that it feeds. Throws while the other program still holds a file of it.
  */
-export async function readRelationshipAgain(edgeId: string): Promise<EdgePairPlan | undefined> {
+export async function readRelationshipAgain({
+  edge,
+  drafts,
+}: EdgePairPlan): Promise<EdgePairPlan | undefined> {
   const { items, tokens } = await bridge().oneFileListWithTokens("edge");
-  return pairIn({ edges: items as RelationshipEdge[], tokens }, edgeId);
+  if (Object.keys(drafts).some((id) => tokens[id] === UNREAD)) {
+    throw new Error("This relationship cannot be read at the moment.");
+  }
+  return pairIn({ edges: items as RelationshipEdge[], tokens }, edge.id);
 }
 
 function pairIn(

@@ -5,7 +5,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { calendarChange, calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
-import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
+import { newDraft, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -50,10 +50,10 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const builtIn = BUNDLED_CALENDARS.find((calendar) => calendar.id === source?.calendar.id);
 
   /** After a refusal: asks the person when the calendar is not the one that they opened any more. */
-  const lookForRival = async ({ id, token }: EditDraft): Promise<void> => {
+  const lookForRival = async (draft: EditDraft): Promise<void> => {
     const store = useCalendarsStore.getState;
     await store().refresh();
-    setChangedElsewhere(id !== null && store().tokens[id] !== token);
+    setChangedElsewhere(wasChangedElsewhere(draft, store().tokens));
   };
 
   /** Saves the record and goes on from what the disk holds then, so that a second save is no stale one. */

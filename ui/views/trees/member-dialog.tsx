@@ -7,6 +7,8 @@ import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isSame, saveOnNewest } from "../../store/newest-rows.ts";
+import { changedElsewhere } from "../../store/world-saves.ts";
 import type { MembershipDetails } from "../../store/world-state.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -44,9 +46,14 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
       leftYear: row["left_year"],
       notes: row["notes"],
     };
-    await useWorldStore
-      .getState()
-      .setFactionMembership(characterId, faction.entry.id, text("role"), details as MembershipDetails);
+    const shown = savedMembership(faction.entry.id, characterId);
+    await saveOnNewest(async () => {
+      if (!isSame(savedMembership(faction.entry.id, characterId), shown))
+        throw new Error(changedElsewhere("This member"));
+      await useWorldStore
+        .getState()
+        .setFactionMembership(characterId, faction.entry.id, text("role"), details as MembershipDetails);
+    });
     onSaved?.({ characterId, isRankChanged: row["rank"] !== before?.["rank"] });
     onClose();
   };
@@ -98,21 +105,29 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
   );
 }
 
+function savedMembership(factionId: string, characterId: string): Record<string, unknown> | null {
+  const { getEntryById } = useWorldStore.getState();
+  const faction = getEntryById(factionId, "faction");
+  const character = getEntryById(characterId, "character");
+  return faction && character ? membershipOf(faction.entry, [character], characterId) : null;
+}
+
 /** Asks, then takes a member off the faction and the faction off the character. A failure is told. */
 export async function removeMember(factionId: string, characterId: string): Promise<void> {
   const words = { title: "Remove this member?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
   if (!(await confirmDialog("Their role, rank, years and notes go. The character stays.", words))) return;
   const world = useWorldStore.getState();
-  const faction = world.getEntryById(factionId, "faction");
   try {
-    if (world.getEntryById(characterId, "character"))
-      await world.removeFactionMembership(characterId, factionId);
-    else if (faction) {
+    await saveOnNewest(async () => {
+      if (world.getEntryById(characterId, "character"))
+        return world.removeFactionMembership(characterId, factionId);
+      const faction = world.getEntryById(factionId, "faction");
+      if (!faction) return;
       const members = listOrNone(faction.entry["members"]).filter(
         (row) => linkIn(row, "character") !== characterId,
       );
       await world.updateEntry({ ...faction, entry: { ...faction.entry, members } });
-    }
+    });
   } catch (error) {
     await alertDialog(withReason("Nothing was saved:", error), { title: "Remove a member" });
   }

@@ -10,6 +10,7 @@ import {
   readFactionTenures,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
+import { saveOnNewest } from "../../store/newest-rows.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import {
   addFactionTenure,
@@ -70,12 +71,13 @@ export function editedOrganisation(faction: FrontMatter, edit: OrganisationEdit)
 
 /** Saves each edit at once, on what the faction says by then. */
 export function savingOrganisationOf(factionId: string): (edit: OrganisationEdit) => Promise<void> {
-  return async (edit) => {
-    const world = useWorldStore.getState();
-    const row = world.getEntryById(factionId, "faction");
-    if (!row) throw new Error("The faction is no longer in this world.");
-    await world.updateEntry({ ...row, entry: { ...row.entry, ...editedOrganisation(row.entry, edit) } });
-  };
+  return (edit) =>
+    saveOnNewest(async () => {
+      const world = useWorldStore.getState();
+      const row = world.getEntryById(factionId, "faction");
+      if (!row) throw new Error("The faction is no longer in this world.");
+      await world.updateEntry({ ...row, entry: { ...row.entry, ...editedOrganisation(row.entry, edit) } });
+    });
 }
 
 /** Records written by hand may have no id, or that of another; so one is found by all that it says first. */
