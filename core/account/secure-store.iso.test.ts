@@ -1,9 +1,11 @@
 import { randomBytes } from "node:crypto";
-import { mkdtemp, readdir, readFile, rm, stat, unlink, writeFile } from "node:fs/promises";
+import fs from "node:fs";
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { createSecureStrings } from "../../runtime/system/secure-strings.ts";
 import { markRecoveryPending, readRecoveryPending } from "./recovery-marker.ts";
@@ -19,8 +21,6 @@ import {
   SESSION_STORAGE_KEY,
   writeSecureItem,
 } from "./secure-store.ts";
-
-vi.mock("node:fs/promises", { spy: true });
 
 let dataFolder: string;
 const sessionFile = () => join(dataFolder, SESSION_FILENAME);
@@ -104,14 +104,17 @@ test("a separate store has a file of its own", async () => {
 test("a session file that cannot be deleted is emptied, and one that cannot be emptied is reported", async () => {
   const held = new Error("EBUSY");
   await writeSecureItem(SESSION_STORAGE_KEY, "secret");
-  await vi.mocked(unlink).withImplementation(
-    () => Promise.reject(held),
-    async () => {
-      vi.mocked(writeFile).mockRejectedValueOnce(held);
-      expect(await eraseAccountSession()).toBe("still-stored");
-      expect(await eraseAccountSession()).toBe("erased");
-    },
-  );
+  const spies = [
+    vi.spyOn(fs.promises, "unlink").mockRejectedValue(held),
+    vi.spyOn(fs.promises, "writeFile").mockRejectedValueOnce(held),
+  ];
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    for (const spy of spies) spy.mockRestore();
+    syncBuiltinESMExports();
+  });
+  expect(await eraseAccountSession()).toBe("still-stored");
+  expect(await eraseAccountSession()).toBe("erased");
   expect(await readFile(sessionFile(), "utf8")).toBe("{}");
 });
 
