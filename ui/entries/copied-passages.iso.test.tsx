@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
 import { pastedHtml } from "../editing/rich-text/pasted-html.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../store/world-store.ts";
-import { passageHtml } from "./copied-passages.ts";
+import { keepFormOfCopies, passageHtml } from "./copied-passages.ts";
 import { EntryBody } from "./entry-body.tsx";
 
 let core: FakeBridge;
@@ -37,6 +37,42 @@ test("a copied passage has the links, the pictures and the hidden parts of its t
   expect(page.querySelector("blockquote")?.textContent).toBe("[spoiler:hidden] She did it.");
   const part = container.querySelector("[data-spoiler] p:last-child")!.firstChild!;
   expect(copied(part).page.textContent).toBe("[spoiler:hidden] She did it.");
+});
+
+test("rows that are dragged or copied into a text are links to their entries there, and words without one", async () => {
+  core = installFakeBridge({
+    entries: [
+      { type: "character", fields: { id: "hesper", name: "Hesper Sallow" } },
+      { type: "document", fields: { id: "sea", name: "The Sea" } },
+    ],
+  });
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
+  keepFormOfCopies();
+  const count = <b className="hvk-count">×1</b>;
+  const { container } = render(
+    <>
+      <a href="#/entries/hesper?type=character">Hesper Sallow {count}</a>
+      <a href="#/documents/sea">The Sea {count}</a>
+      <a href="#/maps">Maps {count}</a>
+    </>,
+  );
+  const links = [
+    '<span data-wiki-link="true" data-slug="hesper" data-display="">Hesper Sallow</span>',
+    '<span data-wiki-link="true" data-slug="sea" data-display="">The Sea</span>',
+  ];
+  const dragged = screen.getAllByRole("link").map((link) => {
+    const dataTransfer = new DataTransfer();
+    fireEvent.dragStart(link, { dataTransfer });
+    return dataTransfer.getData("text/html");
+  });
+  expect(dragged).toEqual([...links, ""]);
+  getSelection()!.selectAllChildren(container);
+  const dataTransfer = new DataTransfer();
+  fireEvent.dragStart(container.lastChild!, { dataTransfer });
+  expect(dataTransfer.getData("text/html")).toBe(`${links.join("")}Maps`);
+  const range = document.createRange();
+  range.selectNodeContents(container.lastChild!);
+  expect(passageHtml(range)).toBe("Maps");
 });
 
 test("footnotes that are copied with their text are footnotes of the text that gets them", () => {

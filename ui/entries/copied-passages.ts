@@ -1,6 +1,6 @@
 /**
- * What is copied from a page, in the form in which a text holds it: pasted into one, its links lead to entries, its pictures
- * are there, and what was hidden stays so. Other programs get plain words for links that only Tavro can follow.
+ * What is copied or dragged from a page, in the form in which a text holds it: there, its links lead to entries, its pictures
+ * are shown, and what was hidden stays so. Other programs get plain words for links that only Tavro can follow.
  */
 import { findEntryById } from "../store/entry-index.ts";
 import { useWorldStore } from "../store/world-store.ts";
@@ -10,21 +10,43 @@ import { classifyAddress } from "./entry-body-links.ts";
 export function keepFormOfCopies(): void {
   document.addEventListener("copy", (event) => {
     const { clipboardData, defaultPrevented, target } = event;
-    const selection = getSelection();
-    // What is copied inside of a text has its form.
-    if (!clipboardData || defaultPrevented || isForTyping(target) || !selection?.rangeCount) return;
-    const html = passageHtml(selection.getRangeAt(0));
-    if (html === null) return;
-    clipboardData.setData("text/html", html);
-    clipboardData.setData("text/plain", selection.toString());
-    event.preventDefault();
+    if (clipboardData && !defaultPrevented && giveSelected(clipboardData, target)) event.preventDefault();
   });
+  document.addEventListener("dragstart", (event) => {
+    const { dataTransfer, target } = event;
+    if (!dataTransfer || !(target instanceof Node)) return;
+    const selection = getSelection();
+    if (selection?.isCollapsed === false && selection.containsNode(target, true)) {
+      giveSelected(dataTransfer, target instanceof Text ? target.parentElement : target);
+    } else if (target instanceof HTMLAnchorElement && target.matches('a[href^="#/"]')) {
+      const link = draggedLink(target);
+      // Nobody else can follow a link to one of our screens.
+      if (link) give(dataTransfer, link.outerHTML, link.textContent);
+      else event.preventDefault();
+    }
+  });
+}
+
+/** Answers whether there was a passage with a form to keep. */
+function giveSelected(transfer: DataTransfer, start: EventTarget | null): boolean {
+  const selection = getSelection();
+  // What is taken out of a text has its form.
+  if (isForTyping(start) || !selection?.rangeCount) return false;
+  const html = passageHtml(selection.getRangeAt(0));
+  if (html !== null) give(transfer, html, selection.toString());
+  return html !== null;
+}
+
+function give(transfer: DataTransfer, html: string, text: string): void {
+  transfer.clearData();
+  transfer.setData("text/html", html);
+  transfer.setData("text/plain", text);
 }
 
 /** Null for a passage without anything that the browser's own copy would lose. */
 export function passageHtml(range: Range): string | null {
   const passage = clonePassage(range);
-  const pieces = passage.querySelectorAll<HTMLElement>('a[href^="#/entries/"], [data-picture]');
+  const pieces = passage.querySelectorAll<HTMLElement>('a[href^="#/"], [data-picture]');
   const secrets = passage.querySelectorAll<HTMLElement>("[data-spoiler]");
   const signs = passage.querySelectorAll("sup");
   if (pieces.length + secrets.length + signs.length === 0) return null;
@@ -59,12 +81,26 @@ function clonePassage(range: Range): HTMLElement {
 }
 
 function linkOf(link: HTMLElement): Node {
-  const [address = ""] = link.getAttribute("href")!.split("?");
-  const target = classifyAddress(address);
+  link.querySelector(".hvk-count")?.remove();
   const words = (link.textContent ?? "").replace(/^⚠ /, "").trim();
-  if (target.kind !== "entry") return document.createTextNode(words);
+  const target = entryBehind(link);
+  if (!target) return document.createTextNode(words);
+  return wikiLinkPiece(target.id, words === target.name ? "" : words, words);
+}
+
+/** A card or a row says more than the name, and none of that belongs in a text. */
+function draggedLink(link: HTMLElement): HTMLElement | null {
+  const target = entryBehind(link);
+  return target && wikiLinkPiece(target.id, "", target.name);
+}
+
+function entryBehind(link: HTMLElement): { id: string; name: string } | null {
+  const [address = ""] = link.getAttribute("href")!.split("?");
+  // A document's own page is its desk.
+  const target = classifyAddress(address.replace("#/documents/", "#/entries/"));
+  if (target.kind !== "entry") return null;
   const name = findEntryById(useWorldStore.getState().entries, target.id)?.entry.name ?? target.id;
-  return wikiLinkPiece(target.id, words === name ? "" : words, words);
+  return { id: target.id, name };
 }
 
 /** As the text editor reads it. */

@@ -83,7 +83,9 @@ export async function engineFiles(
   const records: EngineEntryRecord[] = [];
   for (const [index, entry] of entries.entries()) {
     if (index % 100 === 0) await pause(index / entries.length);
-    records.push(engineEntryRecord(entry, includedEntries[index]!.type, choices, (id) => names.get(id)));
+    records.push(
+      engineEntryRecord(entry, includedEntries[index]!.type, choices, (id) => names.get(id) || undefined),
+    );
   }
   const json = () => ({
     relativePath: "engine/world.json",

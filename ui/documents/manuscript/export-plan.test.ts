@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { rowOf } from "../testing.ts";
 import { planExport } from "./export-plan.ts";
-import { buildManuscript, manuscriptMarkdown } from "./manuscript.ts";
+import { buildManuscript, manuscriptMarkdown, resolveExportLinks } from "./manuscript.ts";
 
 const first = rowOf(
   "first",
@@ -62,6 +62,23 @@ test("one document has no heading of its own, and is refused when it is hidden i
     text: expect.stringMatching(/^Odo Pell/) as unknown,
   });
   expect(exported("document", "revealed", entries[2]).isRefused).toBe(true);
+});
+
+test("pictures that nobody has named leave no file's name in the story, also beside words", () => {
+  const words =
+    "[[img-4212]]\n\n[[img-4211]]Then the light went out. See [[img-4211|the wreck]] and [[map]].";
+  const photo = (id: string, name: string, filename: string, file_path: string) =>
+    rowOf(id, { type: "asset", name, filename, file_path });
+  const photos = [
+    photo("img-4211", "IMG 4211", "IMG_4211.jpeg", "images/assets/IMG_4211-2.jpeg"),
+    photo("img-4212", "IMG 4212", "IMG_4212.HEIC", "attachments/assets/IMG_4212.HEIC"),
+  ];
+  const source = { document: rowOf("night", {}, words), entries: [...entries, ...photos] };
+  const { document, nameOf, isPicture, leftOut } = planExport(source, "document", "public");
+  expect(resolveExportLinks(document.body, nameOf, isPicture)).toBe(
+    "Then the light went out. See the wreck and the map.",
+  );
+  expect(leftOut).toEqual(["Pictures are left out."]);
 });
 
 test.each(["!> [spoiler:hidden] Odo did it.", "!> [audience:dm] Odo did it.", "> [audience:dm] Odo did it."])(

@@ -3,7 +3,8 @@ import { counted } from "../../../common/display-words.ts";
 import { withoutPicturesIn } from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
-import { assetKindOf, isImageKind } from "../../editing/assets/asset-kinds.ts";
+import { isNamedByFile } from "../../editing/assets/asset-entries.ts";
+import { assetKindOf, isImageKind, isUnseenPhoto } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
@@ -14,7 +15,6 @@ import type { NameOf } from "../link-names.ts";
 import { scriptToProse } from "../screenplay/script-and-prose.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
-import { showsPictures } from "./manuscript.ts";
 
 export interface ExportSource {
   /** As it stands on the desk, saved or not. */
@@ -86,26 +86,24 @@ export function planExport(
   const chapters = parts.map(cleared);
   const isPicture = (id: string) => {
     const { type, entry } = findEntryById(entries, id) ?? {};
-    return type === "asset" && isImageKind(assetKindOf(entry?.["kind"], textOrEmpty(entry?.["file_path"])));
+    const path = textOrEmpty(entry?.["file_path"]);
+    return type === "asset" && (isImageKind(assetKindOf(entry?.["kind"], path)) || isUnseenPhoto(path));
   };
   const nameOf: NameOf = (id) => {
     const row = findEntryById(entries, id);
-    return isHidden(row) ? HIDDEN_ENTRY : row?.entry.name;
+    // Whoever wrote beside a picture saw no name there, and that of a camera's file is no part of a story.
+    if (row && isPicture(id) && isNamedByFile(row)) return "";
+    return isHidden(row) ? HIDDEN_ENTRY : row?.entry.name || undefined;
   };
-  const named = new Set(
-    [head, ...chapters]
-      .flatMap(({ body }) => extractWikiLinks(body))
-      .filter(({ id, display }) => !display && !isPicture(id))
-      .map(({ id }) => id),
-  );
+  const links = [head, ...chapters].flatMap(({ body }) => extractWikiLinks(body));
+  const named = new Set(links.filter(({ id, display }) => !display && !isPicture(id)).map(({ id }) => id));
   const hidden = [...named].filter((id) => nameOf(id) === HIDDEN_ENTRY).length;
   const missing = [...named].filter((id) => !nameOf(id)).length;
 
   const leftOut: string[] = [];
   if (hiddenChapters > 0) leftOut.push(`${counted(hiddenChapters, "chapter is", "chapters are")} left out.`);
   if (hidesSomething) leftOut.push("Hidden passages are left out.");
-  if ([head, ...chapters].some(({ body }) => showsPictures(body, isPicture)))
-    leftOut.push("Pictures are left out.");
+  if (links.some(({ id }) => isPicture(id))) leftOut.push("Pictures are left out.");
   if (hidden > 0)
     leftOut.push(`Links to ${counted(hidden, "hidden entry", "hidden entries")} read “${HIDDEN_ENTRY}”.`);
   if (missing > 0)

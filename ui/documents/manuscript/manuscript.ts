@@ -32,9 +32,6 @@ function showsOnlyPictures(paragraph: string, isPicture: (id: string) => boolean
   );
 }
 
-export const showsPictures = (body: string, isPicture: (id: string) => boolean): boolean =>
-  body.split(PARAGRAPH_ENDS).some((paragraph) => showsOnlyPictures(paragraph, isPicture));
-
 /** The text with its links as words, and without the paragraphs that only show pictures. */
 export function resolveExportLinks(
   body: string,

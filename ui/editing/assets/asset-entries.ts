@@ -35,6 +35,13 @@ export async function ensureAssetEntryForFile(path: string, spoilerLevel = "publ
   return id;
 }
 
+/** Whether nobody has given it a name since it came into the world. */
+export function isNamedByFile({ entry }: LoadedEntry): boolean {
+  const file = fileNameOf(textOrEmpty(entry["filename"]) || slashedPath(entry["file_path"]));
+  const stem = file.slice(0, file.length - fileExtension(file).length);
+  return [stem, file].some((name) => nameFromStem(name) === nameFromStem(entry.name));
+}
+
 /** A file's name without its extension, as a name to read. */
 export function nameFromStem(stem: string): string {
   const words = stem.replace(/[-_]+/g, " ").replace(/\s+/g, " ").trim();

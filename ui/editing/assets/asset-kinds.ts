@@ -64,6 +64,11 @@ export function isImageKind(kind: AssetKind): boolean {
   return kind === "image" || kind === "vector";
 }
 
+/** A photograph of a telephone or a camera that no browser can draw. */
+export function isUnseenPhoto(path: string): boolean {
+  return /\.(heic|heif|tiff?|dng)$/i.test(path);
+}
+
 /** A file whose text can be read into an entry. */
 export function isReadableDocument(path: string): boolean {
   return [".txt", ".md", ".docx"].includes(fileExtension(path));

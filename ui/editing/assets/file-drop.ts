@@ -4,7 +4,7 @@ import { withReason } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { importPastedPicture, importWorldAsset, type ImportedAsset } from "./asset-import.ts";
-import { assetKindOfPath, fileNameOf, isImageKind } from "./asset-kinds.ts";
+import { assetKindOfPath, fileNameOf, isImageKind, isUnseenPhoto } from "./asset-kinds.ts";
 
 export function carriesFiles({ dataTransfer }: { dataTransfer: DataTransfer | null }): boolean {
   return dataTransfer?.types.includes("Files") === true;
@@ -22,16 +22,13 @@ export function droppedPaths({ dataTransfer }: { dataTransfer: DataTransfer | nu
   return paths;
 }
 
-/** Photographs of telephones and cameras that no browser can draw. */
-const UNSEEN_PHOTO = /\.(heic|heif|tiff?|dng)$/i;
-
 /** For places that show pictures alone; what is none is told. */
 export function onlyPictures(paths: readonly string[]): string[] {
   const pictures = paths.filter((path) => isImageKind(assetKindOfPath(path)));
   const other = paths.find((path) => !pictures.includes(path));
   if (other !== undefined) {
     tell(
-      UNSEEN_PHOTO.test(other)
+      isUnseenPhoto(other)
         ? `“${fileNameOf(other)}” was not added: Tavro cannot show photos of this kind. Save it as a JPEG first.`
         : `“${fileNameOf(other)}” is no picture. Drop it into a text to link it there.`,
     );
@@ -53,7 +50,7 @@ export async function bringInFiles(files: readonly (string | File)[]): Promise<I
       problems.push(withReason(`“${name}” was not added:`, error));
     }
   }
-  const unseen = assets.find(({ filename }) => UNSEEN_PHOTO.test(filename));
+  const unseen = assets.find(({ filename }) => isUnseenPhoto(filename));
   if (unseen) {
     tell(
       `“${unseen.filename}” was added as a file, for Tavro cannot show photos of this kind. Save it as a JPEG to see it here.`,

@@ -19,9 +19,6 @@ export function withMarkdownTables(html: string): string {
       table.replaceWith(...rows.flat().flatMap((cell) => [...cell.childNodes, document.createElement("br")]));
     }
   }
-  // Whoever writes on after a table at the end would write into its last row.
-  const last = [...body.querySelectorAll("pre")].at(-1)?.textContent;
-  if (last && body.textContent.trimEnd().endsWith(last)) body.append(document.createElement("p"));
   return body.innerHTML;
 }
 

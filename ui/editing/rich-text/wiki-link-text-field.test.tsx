@@ -127,16 +127,20 @@ test.each([
   expect(reported.at(-1)).toBe(expected);
 });
 
-test.each([`${table}<!--EndFragment-->`, `<div>${table}</div>\n`])(
-  "below a table that was pasted last, the text goes on: %s",
-  (html) => {
-    const editor = open("Tides");
-    act(() => void editor.commands.focus("end"));
-    act(() => void editor.view.pasteHTML(html));
-    act(() => editor.view.dispatch(editor.state.tr.insertText("And so on")));
-    expect(reported.at(-1)).toBe(`Tides\n\n${tableText}\n\nAnd so on`);
-  },
-);
+test.each([
+  ["text/html", `${table}<!--EndFragment-->`],
+  ["text/html", `<div>${table}</div>\n`],
+  ["text/html", `<pre data-markdown="block" data-pm-slice="1 1 []">${tableText}</pre>`],
+  ["text/plain", tableText],
+])("below a table that was pasted last, the text goes on: %s %s", (type, pasted) => {
+  const editor = open("Tides\n\nRest");
+  act(() => void editor.commands.setTextSelection("Tides".length + 1));
+  const clipboardData = new DataTransfer();
+  clipboardData.setData(type, pasted);
+  fireEvent.paste(editor.view.dom, { clipboardData });
+  act(() => editor.view.dispatch(editor.state.tr.insertText("And so on")));
+  expect(reported.at(-1)).toBe(`Tides\n\n${tableText}\n\nAnd so on\n\nRest`);
+});
 
 test("letters typed into a long text reach the form in a moment, and at once before a command or when it is left", () => {
   const long = "A long line.\n\n".repeat(2000);
