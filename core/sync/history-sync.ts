@@ -7,7 +7,7 @@ import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { EntryMove } from "../../common/renames/entry-move.ts";
 import type { RenameContext } from "../../common/renames/references.ts";
 import { planWorldFiles, readWorldFiles } from "../../common/renames/world-files.ts";
-import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
+import type { PersonalSyncResult, SyncSummary } from "../../common/sync/sync-results.ts";
 import { messageOf, textOrEmpty } from "../../common/unknown-values.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { existingRecordIdentity } from "../disk/object-uid.ts";
@@ -19,6 +19,7 @@ import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
 import { assetManifestRelativePath } from "../formats/asset-manifest.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
+import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import { getEntityRevision, readRevisionState } from "../history/journal/revision-state.ts";
@@ -101,7 +102,31 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   }
   await settle(run, recorded, landing?.results ?? []);
   const deleted = members.filter(isRemoval).length;
-  return summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
+  const counted = summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
+  // A file is shown by the name of its entry, which lies elsewhere after a rename.
+  const placeNow = new Map(recorded.map(({ path, from }) => [from, path]));
+  const summary = { ...counted, conflicts: counted.conflicts.map((path) => placeNow.get(path) ?? path) };
+  const isNewType = ({ path }: RecordedArrival) =>
+    oneFileAddressOfPath(path)?.kind === "schema" && !run.local.has(path);
+  const isNameTaken = ({ from }: RecordedArrival) => from !== undefined && run.account.has(from);
+  // Entries that came with their type were left alone, as nothing here knew their folder yet, and so was what takes the
+  // name that another entry had until now.
+  if (!recorded.some((arrival) => isNameTaken(arrival) || (run.leftAlone.size > 0 && isNewType(arrival))))
+    return summary;
+  const rest = await syncHistoryWorld(setting, worldUid);
+  return rest.ok ? inBoth(summary, rest) : summary;
+}
+
+function inBoth(first: SyncSummary, second: SyncSummary): SyncSummary {
+  const kept = (first.kept ?? 0) + (second.kept ?? 0);
+  return {
+    ...second,
+    pushed: first.pushed + second.pushed,
+    pulled: first.pulled + second.pulled,
+    deleted: first.deleted + second.deleted,
+    conflicts: [...new Set([...first.conflicts, ...second.conflicts])],
+    ...(kept > 0 && { kept }),
+  };
 }
 
 function renamesAmong(recorded: readonly RecordedArrival[]): EntryMove[] {
@@ -161,20 +186,24 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   let bin = records.filter(
     ({ record }) => record.state === "trashed" && !run.local.has(record.original_path),
   );
-  const recorded = await arrivingRenames(run, folderToType);
+  const moves = await arrivingMoves(run);
+  const recorded = await arrivingRenames(run, moves, folderToType);
   const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
+  const { waiting, makingWay } = takenNames(run, moves);
+  for (const path of waiting) run.leftAlone.set(path, "");
   for (const change of changes) {
-    if (renamed.has(change.path)) continue;
-    const free = bin.filter(
-      ({ record: { original_path: place } }) => place === change.path || !arriving.has(place),
-    );
-    const verdict = await withoutRefused(run.root, classifyIncoming(change, folderToType, free));
+    const { path, localHash } = change;
+    if (renamed.has(path) || run.leftAlone.has(path)) continue;
+    const free = bin.filter(({ record: { original_path: place } }) => place === path || !arriving.has(place));
+    const makesWay = makingWay.has(path) && localHash !== undefined;
+    const step = makesWay ? ({ kind: "remove", path, localHash } as const) : change;
+    const verdict = await withoutRefused(run.root, classifyIncoming(step, folderToType, free));
     if ("skip" in verdict) {
       // Pictures are listed here as they land, so the other computer's list is never missed.
       run.leftAlone.set(verdict.path, verdict.path === assetManifestRelativePath ? "" : verdict.skip);
       continue;
     }
-    recorded.push(verdict);
+    recorded.push(makesWay ? { ...verdict, from: path } : verdict);
     const restored = verdict.restore && bin.find(({ token }) => token === verdict.member.expected);
     if (restored) bin = bin.filter(({ record }) => record.original_path !== restored.record.original_path);
   }
@@ -182,19 +211,43 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
 }
 
 /** As a removal and a new entry, it would be cut off from its history and from what others propose for it. */
-async function arrivingRenames(run: SyncRun, folderToType: FolderMap): Promise<RecordedArrival[]> {
-  const { root, local, arrived } = run;
+async function arrivingRenames(
+  { root, local, arrived, leftAlone }: SyncRun,
+  moves: readonly EntryMove[],
+  folderToType: FolderMap,
+): Promise<RecordedArrival[]> {
   const renames: RecordedArrival[] = [];
-  for (const { fromPath, toPath } of await arrivingMoves(run)) {
-    if (renames.some(({ path }) => path === toPath)) continue;
+  for (const { fromPath, toPath } of moves) {
+    if (local.has(toPath) || renames.some(({ path }) => path === toPath)) continue;
     const left = { kind: "remove", path: fromPath, localHash: local.get(fromPath)! } as const;
     const arriving = { path: toPath, content: arrived.get(toPath)!.content };
     const rename = renamedEntry(left, arriving, folderToType);
+    if (!rename && toPath.toLowerCase() === fromPath.toLowerCase()) {
+      // As a removal and a new entry they would be one file to the landing, which refuses them and all others.
+      leftAlone.set(fromPath, "");
+      leftAlone.set(
+        toPath,
+        `${toPath} was not brought in: it is ${fromPath} here, and Tavro cannot change the letter case of this name. Give the file its old name on the device that it comes from.`,
+      );
+    }
     // Where letter case tells no files apart, the new name may be taken.
     if (!rename || (await caseInsensitiveSibling(resolveInside(root, toPath), fromPath))) continue;
     renames.push(rename);
   }
   return renames;
+}
+
+/**
+ * An entry that takes the name of another one must not be written over it: whoever may read the old one would find the
+ * other's words there. So the old one leaves first, and the other is renamed in the next round.
+ */
+function takenNames({ local }: SyncRun, moves: readonly EntryMove[]) {
+  const toTaken = moves.filter(({ toPath }) => local.has(toPath));
+  const waiting = new Set(toTaken.map(({ fromPath }) => fromPath));
+  // Those that swapped their names would wait for each other.
+  if (toTaken.every(({ toPath }) => waiting.has(toPath))) waiting.delete(toTaken[0]?.toPath ?? "");
+  const makingWay = new Set(toTaken.flatMap(({ toPath }) => (waiting.has(toPath) ? [] : toPath)));
+  return { waiting, makingWay };
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */

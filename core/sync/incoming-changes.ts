@@ -38,7 +38,7 @@ export interface RecordedArrival {
   /** The member brings back what the Bin kept, and not what arrived. */
   restore: boolean;
   member: CrossFamilyMember;
-  /** The file that a renamed entry leaves. */
+  /** The file that the entry leaves, where it is renamed or makes way for another one. */
   from?: string;
 }
 

@@ -5,24 +5,25 @@ import type { SyncRun } from "./sync-steps.ts";
 import { identityOf, readSyncable, resolveInside } from "./world-listing.ts";
 
 /**
- * Entries that arrive in a file that is new here, and are in another one here so far. That one may have been changed
- * meanwhile, or be another entry's by now. To be asked before anything is brought in.
+ * Entries that arrive in another file than they are in here so far. Either file may be another entry's here or there. To be
+ * asked before anything is brought in.
  */
 export async function arrivingMoves(run: SyncRun): Promise<EntryMove[]> {
   const { root, local, plan, arrived } = run;
-  const newcomers = new Map<string, string>();
-  for (const [path, { content }] of arrived) {
-    const uid = local.has(path) || isBinPath(path) ? null : identityOf(path, content);
-    if (uid !== null) newcomers.set(uid, path);
+  const leaving = plan.actions.filter(
+    ({ kind, path }) => kind !== "push" && local.has(path) && !isBinPath(path),
+  );
+  const places = new Map<string, string>();
+  for (const [path, { content }] of leaving.length > 0 ? arrived : []) {
+    const uid = isBinPath(path) ? null : identityOf(path, content);
+    if (uid !== null) places.set(uid, path);
   }
   const moves: EntryMove[] = [];
-  for (const action of newcomers.size > 0 ? plan.actions : []) {
-    const { kind, path } = action;
-    if (!local.has(path) || kind === "push" || isBinPath(path)) continue;
-    const objectUid = identityOf(path, await readSyncable(resolveInside(root, path))) ?? "";
-    const toPath = newcomers.get(objectUid);
-    if (toPath !== undefined && hasLeft(run, action, objectUid))
-      moves.push({ objectUid, fromPath: path, toPath });
+  for (const action of places.size > 0 ? leaving : []) {
+    const fromPath = action.path;
+    const objectUid = identityOf(fromPath, await readSyncable(resolveInside(root, fromPath))) ?? "";
+    const toPath = places.get(objectUid);
+    if (toPath !== undefined && hasLeft(run, action, objectUid)) moves.push({ objectUid, fromPath, toPath });
   }
   return moves;
 }

@@ -63,14 +63,15 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
 }
 
-/** They are this computer's own, so no sync brings them. */
+/** They are this computer's own, so no sync brings them. A name that was another entry's here has its place there. */
 async function followInTreeLayouts(
-  { root, dataFolder }: SyncRun,
+  { root, dataFolder, local }: SyncRun,
   moves: readonly EntryMove[],
 ): Promise<void> {
-  if (moves.length === 0) return;
+  const toNewNames = moves.filter(({ toPath }) => !local.has(toPath));
+  if (toNewNames.length === 0) return;
   const { typeToFolder } = folderMapsOf(await listSchemaFolders(root));
-  for (const { fromPath, toPath } of moves) {
+  for (const { fromPath, toPath } of toNewNames) {
     const [fromId, toId] = [posix.parse(fromPath).name, posix.parse(toPath).name];
     const others = await typesWithEntry(root, fromId, typeToFolder);
     if (others.length === 0) await editTreeLayouts(dataFolder, { fromId, toId });

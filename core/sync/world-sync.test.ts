@@ -221,18 +221,26 @@ test("with history, arrivals land as one recorded change and both computers come
 });
 
 test("with history, what cannot be saved here holds up nothing else, and a relationship written by hand arrives", async () => {
-  const { desk, laptop } = await twoComputers({ history: true });
+  const { desk, laptop } = await twoComputers({ history: true, places: ["harbour", "mill", "quay"] });
   const edge = (to: string) =>
     `id: tie\nfrom_entry_id: mill\n${to}type: mentor\nscore: 5\nvalid_from: 1204-03-15\ncreated_at: 2026-05-07\n`;
   await desk.put("relationships/tie.yaml", edge("to_entry_id: harbour\n"));
   await desk.put("relationships/half.yaml", edge("").replace("tie", "half"));
   await desk.erase("calendars/gregorian.yaml");
+  const quay = await desk.read(placeFile("quay"));
+  await desk.erase(placeFile("quay"));
+  await desk.put(placeFile("Quay"), quay.replace("id: quay", "id: Quay"));
   await desk.put("_config/a.yaml", "a: 1");
   await laptop.put("_config/a.yaml", "a: 2");
   // Each computer keeps its own list of pictures, so this one is not missed.
   await desk.put("_world/asset-manifest.yaml", "assets: []\n");
   await desk.sync();
-  const leftAlone = ["_config/a.yaml", "calendars/gregorian.yaml", "relationships/half.yaml"];
+  const leftAlone = [
+    placeFile("Quay"),
+    "_config/a.yaml",
+    "calendars/gregorian.yaml",
+    "relationships/half.yaml",
+  ];
   const skipped = leftAlone.map((path) => ({ path }));
   expect(await laptop.sync()).toMatchObject({ ...NOTHING, pulled: 1, skipped });
   expect(await laptop.read("relationships/tie.yaml")).toContain("valid_from: '1204-03-15'");
@@ -282,15 +290,41 @@ test("with history, a renamed entry stays the same one, though its old name is t
   await desk.rename("harbour", "old-harbour");
   await laptop.save("harbour", "Changed on the laptop.");
   await desk.sync();
-  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("old-harbour")] });
   expect(await identityOf(laptop, "water-mill")).toBe(mill);
   expect(await identityOf(laptop, "old-harbour")).toBe(harbour);
   expect(await laptop.bodyOf("harbour")).toBeNull();
   expect(await laptop.binText()).toContain("Changed on the laptop.");
-
-  expect(await laptop.sync()).toMatchObject({ pulled: 1, conflicts: [] });
   expect(await laptop.bodyOf("mill")).toBe("Another mill.");
   expect(await identityOf(laptop, "mill")).toBe(await identityOf(desk, "mill"));
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, an entry that takes the name of another one is not written over it", async () => {
+  const { desk, laptop } = await twoComputers({ history: true, places: ["harbour", "mill", "tower"] });
+  const identityOf = async (computer: Computer, id: string) =>
+    parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
+  const [harbour, mill] = await Promise.all(["harbour", "mill"].map((id) => identityOf(laptop, id)));
+  await desk.moveToBin("tower");
+  await desk.rename("mill", "tower");
+  await desk.rename("harbour", "mill");
+  await desk.save("mill", "Of the harbour.");
+  await laptop.save("harbour", "Changed on the laptop.");
+  await desk.sync();
+  await laptop.sync();
+  expect([await identityOf(laptop, "tower"), await identityOf(laptop, "mill")]).toEqual([mill, harbour]);
+  expect([await laptop.bodyOf("mill"), await laptop.bodyOf("harbour")]).toEqual(["Of the harbour.", null]);
+  expect(await laptop.binText()).toContain("Changed on the laptop.");
+
+  // Two that swapped their names are both whole, and neither has the other's identity.
+  await desk.rename("mill", "between");
+  await desk.rename("tower", "mill");
+  await desk.rename("between", "tower");
+  await desk.sync();
+  await laptop.sync();
+  expect(await laptop.bodyOf("tower")).toBe("Of the harbour.");
+  expect(await identityOf(laptop, "tower")).not.toBe(mill);
+  expect(await identityOf(laptop, "mill")).not.toBe(harbour);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 

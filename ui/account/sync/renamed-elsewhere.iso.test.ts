@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 import { PARTY } from "../../../common/campaign/audiences.ts";
 import { placeFile, twoComputers } from "../../../test/synced-computers.ts";
@@ -18,6 +18,8 @@ import { syncNow, useSyncStore } from "./sync-store.ts";
 test.for([{ history: false }, { history: true }])(
   "players keep their access to an entry that was renamed on another computer, and its trees their places (history: $history)",
   async ({ history }) => {
+    // Its notices are kept, and the next file would find them.
+    onTestFinished(() => localStorage.clear());
     const { desk, laptop } = await twoComputers({ history });
     globalThis.devadidov = laptop.bridge();
     setDraftDatabase(createMemoryDraftDatabase());
@@ -53,5 +55,22 @@ test.for([{ history: false }, { history: true }])(
     );
     const { nodePositions } = await laptop.bridge().treeLayoutLoad("family", "water-mill");
     expect(nodePositions).toEqual({ "water-mill": { x: 4, y: 2 } });
+
+    // The name that it gets next is still another entry's here.
+    changeCampaign(() => campaign);
+    await desk.save("quay", "New.");
+    await desk.sync();
+    await syncNow();
+    await desk.moveToBin("quay");
+    await desk.rename("water-mill", "quay");
+    await desk.sync();
+    await syncNow();
+    const second = reconcile();
+    expect(second.dropped).toEqual([]);
+    expect(second.campaign.entryBindings).toContainEqual({
+      objectUid: mill,
+      entryType: "place",
+      path: placeFile("quay"),
+    });
   },
 );

@@ -54,10 +54,13 @@ export async function syncNow(): Promise<void> {
   let campaignsTold = Promise.resolve();
   function note(progress: SyncProgress): void {
     if (shown() === syncing) useSyncStore.setState({ progress });
-    if (progress.step !== "saving" || !progress.moved || useWorldStore.getState().path !== path) return;
-    campaignsTold = tellCampaignsOfMoves(progress.moved).catch((error: unknown) =>
-      console.warn("[devadidov] the campaigns were not told of new file names:", error),
-    );
+    const moved = progress.step === "saving" && progress.moved;
+    if (!moved || useWorldStore.getState().path !== path) return;
+    campaignsTold = campaignsTold
+      .then(() => tellCampaignsOfMoves(moved))
+      .catch((error: unknown) =>
+        console.warn("[devadidov] the campaigns were not told of new file names:", error),
+      );
   }
   const stopListening = bridge().onPersonalSyncProgress(note);
   const result = await asLongRun(SYNC, () => bridge().personalSyncRun().catch(failed));
