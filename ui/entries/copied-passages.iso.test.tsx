@@ -2,7 +2,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
+import { DEFAULT_VIEW } from "../../common/settings.ts";
 import { pastedHtml } from "../editing/rich-text/pasted-html.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { keepFormOfCopies, passageHtml } from "./copied-passages.ts";
@@ -44,21 +46,25 @@ test("rows that are dragged or copied into a text are links to their entries the
     entries: [
       { type: "character", fields: { id: "hesper", name: "Hesper Sallow" } },
       { type: "document", fields: { id: "sea", name: "The Sea" } },
+      { type: "place", fields: { id: "vault", name: "Drowned Vault", spoiler_level: "hidden" } },
     ],
   });
   await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
+  useSettingsStore.setState({ view: { ...DEFAULT_VIEW, spoilerThreshold: "public" } });
   keepFormOfCopies();
   const count = <b className="hvk-count">×1</b>;
   const { container } = render(
     <>
       <a href="#/entries/hesper?type=character">Hesper Sallow {count}</a>
       <a href="#/documents/sea">The Sea {count}</a>
+      <a href="#/entries/vault">Hidden entry</a>
       <a href="#/maps">Maps {count}</a>
     </>,
   );
   const links = [
     '<span data-wiki-link="true" data-slug="hesper" data-display="">Hesper Sallow</span>',
     '<span data-wiki-link="true" data-slug="sea" data-display="">The Sea</span>',
+    '<span data-wiki-link="true" data-slug="vault" data-display="">Hidden entry</span>',
   ];
   const dragged = screen.getAllByRole("link").map((link) => {
     const dataTransfer = new DataTransfer();

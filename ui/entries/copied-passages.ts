@@ -2,7 +2,8 @@
  * What is copied or dragged from a page, in the form in which a text holds it: there, its links lead to entries, its pictures
  * are shown, and what was hidden stays so. Other programs get plain words for links that only Tavro can follow.
  */
-import { findEntryById } from "../store/entry-index.ts";
+import { shownEntryName } from "../store/rules/visible-entries.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { isForTyping } from "../widgets/typing-target.ts";
 import { classifyAddress } from "./entry-body-links.ts";
@@ -99,8 +100,9 @@ function entryBehind(link: HTMLElement): { id: string; name: string } | null {
   // A document's own page is its desk.
   const target = classifyAddress(address.replace("#/documents/", "#/entries/"));
   if (target.kind !== "entry") return null;
-  const name = findEntryById(useWorldStore.getState().entries, target.id)?.entry.name ?? target.id;
-  return { id: target.id, name };
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  const name = shownEntryName(useWorldStore.getState().entries, target.id, spoilerThreshold);
+  return { id: target.id, name: name ?? target.id };
 }
 
 /** As the text editor reads it. */

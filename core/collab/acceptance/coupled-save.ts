@@ -15,6 +15,7 @@ import type {
   CoupledSaveSuccess,
   EchoedMember,
 } from "../../../common/collab/change-review.ts";
+import { withReason } from "../../../common/display-words.ts";
 import {
   hasText,
   isFilledText,
@@ -25,7 +26,7 @@ import {
 } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { readEntryFile } from "../../disk/world-file-access.ts";
-import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
 import { dispatchCoupledAcceptance } from "../../saving/persistence-dispatcher.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { type CopyKeeper, folderForCopies, writeCopy } from "../../world/bin/kept-copies.ts";
@@ -161,7 +162,11 @@ async function carryOut(
   const note = newDecisionNote(worldRoot, worldUid);
   const acceptance = { ...authorized, binaries, note };
   try {
-    if (verified.replacesOwners) await keepOwnersVersion(copies, authorized, typeToFolder);
+    if (verified.replacesOwners) {
+      await keepOwnersVersion(copies, authorized, typeToFolder).catch((error: unknown) => {
+        throw new Error(withReason("Nothing was written, for your own version could not be kept:", error));
+      });
+    }
     const landing = await dispatchCoupledAcceptance(worldRoot, typeToFolder, {
       ordinaryLocked: () => landCoupledAcceptanceLocked(acceptance, typeToFolder),
       trackedLocked: (attestation) => acceptCoupledClusterTrackedLocked(acceptance, attestation),
@@ -182,7 +187,7 @@ async function keepOwnersVersion(
 ): Promise<void> {
   const now = new Date();
   for (const { entryType, entryId, frontmatter, expectedByteHash } of verified.plan.members) {
-    const path = `${typeToFolder[entryType]}/${entryId}.md`;
+    const path = buildRelativePath(entryType, entryId, typeToFolder);
     const text = await readEntryFile(worldRoot, path);
     // Over any other bytes nothing is written.
     if (text === null || entryByteHash(text) !== expectedByteHash) continue;

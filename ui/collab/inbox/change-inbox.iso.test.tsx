@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { readFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
@@ -98,8 +98,18 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
   await press("Check again");
   await waitFor(() => expect(screen.getAllByTestId("change-set")).toHaveLength(1));
   await press("Decide now");
-  await press(/^Take theirs/, "radio");
-  await press("Take their version");
+  const takeTheirs = async () => {
+    await press(/^Take theirs/, "radio");
+    await press("Take their version");
+  };
+  // Where Ada's own version cannot be kept, it stays.
+  const copies = `${tavro.dataFolder}/personal-sync-kept`;
+  await writeFile(copies, "");
+  await takeTheirs();
+  await screen.findByText(/^Nothing was written/);
+  expect(await tavro.read("places/pond.md")).toContain("Old.");
+  await rm(copies);
+  await takeTheirs();
   await screen.findByText("Written into your world: Summary. Your own version is in the Bin.");
   expect(await tavro.read("places/pond.md")).toContain("Dry.");
   const [{ id, scope } = expect.fail("The Bin is empty.")] = await tavro.bridge.listTrash();

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test } from "vitest";
 
+import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
@@ -54,4 +55,14 @@ test("an undo can be stopped, and the rest is offered again", async () => {
   expect((await screen.findByTestId("bin-toast-message")).textContent).toBe("“Mill” is in the Bin.");
   expect(others.filter((id) => !core.file("place", id))).toEqual([]);
   expect(core.file("place", "mill")).toBeUndefined();
+});
+
+test("a copy that was kept of a replaced version is told, and stays in the Bin", async () => {
+  await removeAll(MILL);
+  const copy = { id: "copy", label: "Your version of Weir", scope: "device", kind: "entry" } as const;
+  act(() => useBinToastStore.getState().show([copy]));
+  fireEvent.keyDown(document.body, { key: "z", ctrlKey: true });
+  expect(screen.getByTestId("bin-toast").textContent).toBe(
+    "“Your version of Weir” is in the Bin.Open the Bin",
+  );
 });

@@ -45,7 +45,8 @@ export function BinToast() {
     if (left.length > 0 && isSameWorld()) useBinToastStore.getState().show(left);
     if (failed.length > 0) await tellFailures(failed);
   }
-  useUndoKeys(items === null ? null : undo);
+  const canUndo = items !== null && !items.every(isKeptCopy);
+  useUndoKeys(canUndo ? undo : null);
 
   if (progress) {
     const stop = () => void (isStopped.current = true);
@@ -58,14 +59,16 @@ export function BinToast() {
         <Toast key={seq} icon="trash-2" onDismiss={dismiss} data-testid="bin-toast">
           <span data-testid="bin-toast-message">{message ?? removalSentence(items)}</span>
           <span className="hvk-bin-toast__ways">
-            <Button
-              look="link"
-              title={keysText("Z")}
-              data-testid="bin-toast-undo"
-              onClick={() => void undo()}
-            >
-              Undo
-            </Button>
+            {canUndo && (
+              <Button
+                look="link"
+                title={keysText("Z")}
+                data-testid="bin-toast-undo"
+                onClick={() => void undo()}
+              >
+                Undo
+              </Button>
+            )}
             <Button
               look="link"
               data-testid="bin-toast-open"
@@ -82,6 +85,9 @@ export function BinToast() {
     </ToastPlace>
   );
 }
+
+/** It was never removed from anywhere, and without it the Bin no longer has what was replaced. */
+const isKeptCopy = ({ scope, kind }: UndoableRow): boolean => scope === "device" && kind === "entry";
 
 function removalSentence(items: readonly UndoableRow[]): string {
   const [first] = items;
