@@ -6,7 +6,7 @@ import { linesWithBlocks } from "./markdown-blocks.ts";
 import { commentsIn } from "./markdown-comments.ts";
 
 /** In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. */
-const QUOTED = /^\s*(?:!\s*)?>/;
+const QUOTED = /^\s*(?:!+\s*)?>/;
 /** Also one in an item. */
 const HOLDS_QUOTE = /^\s*(?:(?:[-*+]|\d+[.)])\s+)*>/;
 /** Heading, code, item or a line across the page: no such line goes on with the words above it. */

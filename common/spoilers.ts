@@ -54,14 +54,15 @@ export type SpoilerPart =
 
 /**
  * However far in it stands, also in an item or in another quote. In a screenplay, a passage of one line stands behind a
- * "!". Editors of markdown may put a backslash before each bracket, and go on showing the passage as hidden. A heading is
- * one also by the line below it, which the writer may have meant as a line across the page.
+ * "!", and behind two where one was typed. Editors of markdown may put a backslash before each bracket, and go on showing
+ * the passage as hidden. A heading is one also by the line below it, which the writer may have meant as a line across the
+ * page.
  */
 const MARKER =
-  /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!\s*(?:>\s*)*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
+  /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!+\s*(?:>\s*)*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
 /** In a quote that goes on without a ">". */
 const BARE_MARKER = /^(\s*)()\\?\[spoiler:(\w+)\\?\] ?/;
-const QUOTE_PREFIX = /^([ \t]*)()(?:![ \t]*)?> ?/;
+const QUOTE_PREFIX = /^([ \t]*)()(?:!+[ \t]*)?> ?/;
 
 interface Line extends WrittenLine {
   /** The level of the block the line belongs to; null in prose. */

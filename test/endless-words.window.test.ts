@@ -5,7 +5,8 @@ import { launchTavro } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
 test("a stranger's word of hundreds of thousands of letters is laid out at once, to read and to edit", async () => {
-  const word = "AV".repeat(200_000);
+  // No text breaks at a byte order mark.
+  const word = `${"AV".repeat(400)}\ufeff`.repeat(500);
   await using home = await worldOnDisk({ "characters/long.md": `---\nname: The Long One\n---\n${word}\n` });
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const { page } = tavro;

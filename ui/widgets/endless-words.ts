@@ -1,4 +1,5 @@
-const ENDLESS_WORD = /(?<!\S)\S{1000}/;
+// No text breaks at a byte order mark, though it counts as white space here.
+const ENDLESS_WORD = /(?<![\S\ufeff])[\S\ufeff]{1000}/;
 
 /**
  * For the attribute `data-endless-word`, around a text that anybody may have written and that breaks anywhere: such a word

@@ -128,6 +128,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [spoiler:hidden] ## XOne",
   ],
   ["a backslash in front of it", "> ‹[spoiler:hidden] One", type("\\"), "> [spoiler:hidden] \\XOne"],
+  [
+    "one in front of the sign that another program wrote",
+    "‹\\> [spoiler:hidden] One",
+    type("\\"),
+    "> [spoiler:hidden] \\XOne",
+  ],
   ["a backslash in its marker", "> [spoiler:hidden‹] One", type("\\"), "> [spoiler:hidden] \\XOne"],
   [
     "bold",
@@ -338,6 +344,13 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> - > [spoiler:hidden] OneX",
   ],
   ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
+  [
+    "pasting a list in front of words",
+    "‹a",
+    ({ view }) =>
+      view.pasteHTML("<ul><li>b<blockquote><p>[spoiler:hidden] P</p></blockquote></li><li>c</li></ul>"),
+    "- b\n\n  > [spoiler:hidden] P\n- cXa",
+  ],
   ["pasting behind words", "a‹\n\nb", paste, "a\n\n> [spoiler:hidden] PX\n\nb"],
   ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {

@@ -86,10 +86,11 @@ export function pasteWhole(
   holdsPassage: (block: Node) => boolean,
 ): boolean {
   if (!slice.content.content.some(holdsPassage)) return false;
-  let end = selection.to;
+  let end: number | undefined;
   const { maps } = tr.replaceSelection(slice).mapping;
-  maps.at(-1)?.forEach((_from, _to, _start, pastedTo) => (end = pastedTo));
-  dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(end), -1)).scrollIntoView());
+  // Behind the first part that changed can stand words that were there before.
+  maps.at(-1)?.forEach((_from, _to, _start, pastedTo) => (end ??= pastedTo));
+  dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(end ?? selection.to), -1)).scrollIntoView());
   return true;
 }
 

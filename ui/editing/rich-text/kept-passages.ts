@@ -182,7 +182,7 @@ const NO_SIGN = "\ufffc";
  * What gets a backslash in the text, and a marker with it is none: a backslash itself, and the sign of a block that is mere
  * letters. Only behind a single ">" the marker hides all the same.
  */
-const ESCAPED = /\\(?=[[\]])|(?<=^[ \t]*)(?!>[ \t]*\[)[-+*#>\d](?=[^\p{L}[\n]*\[)/gmu;
+const ESCAPED = /\\(?=[[\]>])|(?!>[ \t]*\[)[-+*#>\d](?<=^[ \t]*.)(?=[^\p{L}[\n]*\[)/gmu;
 
 /** As long as in the document, and without signs that are none there. */
 function wordsOf(block: Node): string {

@@ -189,7 +189,7 @@ function plainText(block: Node, isHeading: boolean): string {
 
 /** Spaces at the ends of lines have no meaning in markdown. */
 function tidyLines(text: string): string {
-  return text.replace(/(?<![ \t])[ \t]*\n[ \t]*/g, "\n").replace(/^[ \t\n]+|[ \t\n]+$/g, "");
+  return text.replace(/(?<![ \t])[ \t]*\n[ \t]*/g, "\n").replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, "");
 }
 
 function readsAs(html: string, tag: string, wanted: string): boolean {
@@ -302,7 +302,7 @@ function writePieces(pieces: readonly Piece[], manner: Manner, isHeading: boolea
     spaces = written.slice(start + words.length);
   }
   close(0);
-  markdown = escapeLineStarts(markdown + spaces, manner).replace(/^[ \t\n]+|[ \t\n]+$/g, "");
+  markdown = escapeLineStarts(markdown + spaces, manner).replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, "");
   // Signs at the end of a heading would count as its closing ones.
   return isHeading ? markdown.replace(/(^| )(?=#+$)/, "$1\\") : markdown;
 }

@@ -51,6 +51,7 @@ test.each([
   "- > [spoiler:hidden] x",
   "> > [spoiler:hidden] x\n> x",
   "!> > [spoiler:hidden] x",
+  "!!> [spoiler:hidden] x",
   "- > [spoiler:hidden] x\n  >\n  > x",
   "> [spoiler:hidden] x <!-- a\n\nb --> x\nx",
   "> [spoiler:hidden] x\n> [//]: # (a)\n> x",
