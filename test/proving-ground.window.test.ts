@@ -54,6 +54,9 @@ test("a play-test from its set-up to a guest at a live seat", async () => {
     await host.screenshot({ clip: { x: 600, y: 60, width: 300, height: 150 } }),
   );
   await Promise.all([enter(host, PEOPLE.ada), enter(guest, PEOPLE.bram)]);
+  // From then on a question whose button goes with its screen would hand the keyboard to the top of the screen.
+  await host.locator("#main").press("Control+k");
+  await host.getByTestId("command-palette").press("Escape");
 
   // The set-up.
   await host.getByLabel("Name of the table").fill("The toll at Sundry Gate");
@@ -97,7 +100,10 @@ test("a play-test from its set-up to a guest at a live seat", async () => {
     { refuse: "rate_limited" },
     "The gate swings open.",
   );
-  await host.getByLabel("Your turn, Mira").fill("I pick the lock.");
+  await expect
+    .poll(() => host.getByLabel("Your turn, Mira").evaluate((box) => box === document.activeElement))
+    .toBe(true);
+  await host.keyboard.type("I pick the lock.");
   await host.keyboard.press("Control+Enter");
   await host.getByTestId("proving-turn-error").waitFor();
   await press(host, "Take turn");

@@ -189,8 +189,9 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
   // The recap that they are sent does not say what the game master calls the Scene.
   await tab("Sessions");
   await press("Start from the journal");
+  await gm.keyboard.type(" They crossed.");
   await press("Share with the players");
   await cleo!.tab("Sessions");
-  await cleo!.sees("Put a Scene on the table.");
+  await cleo!.sees(/Put a Scene on the table\.[^]* They crossed\./);
   expect(sentToCleo()).not.toContain("drowns");
 });

@@ -77,7 +77,14 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
       />
       <div className="campaign-row">
         {text === "" && seed !== "" && (
-          <Button size="small" onClick={() => write(seed)}>
+          <Button
+            size="small"
+            onClick={({ currentTarget }) => {
+              // The button goes, and what it wrote is there to be written on.
+              currentTarget.closest("section")?.querySelector("textarea")?.focus();
+              write(seed);
+            }}
+          >
             Start from the journal
           </Button>
         )}

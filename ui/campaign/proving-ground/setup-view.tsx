@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { flushSync } from "react-dom";
 
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
 import { counted, inWords } from "../../../common/display-words.ts";
@@ -162,6 +163,11 @@ export function SetupView({ ai }: { ai: AiAvailability }) {
 
 export function ConfirmPlay({ session }: { session: ProvingGroundSession }) {
   const { closeConfirm, enterPlay } = useProvingGroundSetupStore();
+  const begin = () => {
+    // Closed together with the steps behind it, the question would take the keyboard from the first turn.
+    flushSync(closeConfirm);
+    enterPlay();
+  };
   const { seats, activeRuleIds } = session.durableState;
   const rules = useRulesInForce(activeRuleIds);
   return (
@@ -173,7 +179,7 @@ export function ConfirmPlay({ session }: { session: ProvingGroundSession }) {
           <Button look="quiet" onClick={closeConfirm}>
             Not yet
           </Button>
-          <Button look="primary" onClick={enterPlay}>
+          <Button look="primary" onClick={begin}>
             Begin play
           </Button>
         </>

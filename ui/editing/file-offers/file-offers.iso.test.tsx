@@ -112,7 +112,9 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
   expect(screen.getByLabelText<HTMLSelectElement>("Each row becomes").value).toBe("place");
   fireEvent.change(await screen.findByLabelText("Each row becomes"), { target: { value: "place" } });
   await press("Make 2 entries");
-  expect((await screen.findByRole("status")).textContent).toContain("2 entries made.");
+  expect((await screen.findByRole("status")).textContent).toContain(
+    "2 entries made. Now twice in your world: Oda.",
+  );
   expect(core.file("place", "oda")!.frontmatter).not.toHaveProperty("needs_followup");
   expect(core.file("place", "oda-2")!.frontmatter).toMatchObject({ name: "Oda", needs_followup: true });
   expect(core.file("place", "tame")!.frontmatter).toMatchObject({

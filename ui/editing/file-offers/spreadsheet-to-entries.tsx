@@ -1,6 +1,6 @@
 import { useId, useState } from "react";
 
-import { counted, withReason } from "../../../common/display-words.ts";
+import { counted, forOneLine, inWords, withReason } from "../../../common/display-words.ts";
 import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -31,7 +31,8 @@ type Outcome =
   | { kind: "choosing"; note?: string }
   | { kind: "matching" | "making" }
   | { kind: "problem"; message: string }
-  | { kind: "made"; count: number; type: string };
+  /** `twice`: the names that the world had before, of the same type. */
+  | { kind: "made"; count: number; type: string; twice: readonly string[] };
 
 /** Asks what the rows are and which column fills which field, then makes the entries. */
 export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
@@ -42,6 +43,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
     return (
       <SeverityNotice severity="ok" live>
         {`${entries(outcome.count)} made. `}
+        {outcome.twice.length > 0 && `Now twice in your world: ${forOneLine(inWords(outcome.twice))}. `}
         <a href={`#${libraryOf(outcome.type)}`}>Show them in the library</a>
       </SeverityNotice>
     );
@@ -215,7 +217,10 @@ function useRowsToEntries(table: ParsedTable) {
           },
         }),
       );
-      setOutcome({ kind: "made", count: made.length, type: matches.type });
+      const twice = made
+        .map(({ entry }) => entry.name)
+        .filter((name) => named.get(normaliseName(name))?.some(({ type }) => type === matches.type));
+      setOutcome({ kind: "made", count: made.length, type: matches.type, twice });
       const message = `${entries(made.length)} made from the spreadsheet.`;
       tellElsewhere({ kind: "product", message, to: libraryOf(matches.type) });
     } catch (error) {
