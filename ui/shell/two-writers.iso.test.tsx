@@ -5,6 +5,7 @@ import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../test/page-on-core.ts";
+import { changeTenure, savingOrganisationOf } from "../views/trees/organisation-saves.ts";
 
 const VARIABLES = `version: 1
 variables:
@@ -105,6 +106,13 @@ test.each(forms.slice(2))(
     await tavro.write(file, text.replace("Sea", "Theirs"));
     await press("Save");
     await screen.findByText(/was changed elsewhere since you opened it/);
+
+    await tavro.write(file, "id: [");
+    fireEvent.focus(window);
+    await waitFor(() => expect(screen.queryByText(/elsewhere since you opened it/)).toBeNull());
+    await tavro.write(file, text.replace("Sea", "Theirs"));
+    fireEvent.focus(window);
+    await screen.findByText(/was changed elsewhere since you opened it/);
     await press("Keep mine");
     await press("Save");
     await expect.poll(() => tavro.read(file)).toContain("Mine");
@@ -181,11 +189,45 @@ test("a member's new role lands beside what another program wrote, and over its 
   await expect.poll(() => tavro.read(file)).toMatch(/Clerk[^]*Theirs/);
   await waitFor(() => expect(screen.queryByTestId("member-dialog")).toBeNull());
 
-  await changeRole("Master");
+  // The other program's word is read at the save, or when the person comes back from it.
+  for (const theirs of ["Thief", "Smith"]) {
+    await changeRole("Master");
+    await tavro.write(file, guild(theirs, "Theirs"));
+    if (theirs === "Smith") {
+      fireEvent.focus(window);
+      await screen.findByText("Smith");
+    }
+    save();
+    await screen.findByText(/This member was changed elsewhere/);
+    expect(await tavro.read(file)).toContain(theirs);
+    save();
+    await expect.poll(() => tavro.read(file)).toMatch(/Master[^]*Theirs/);
+    await waitFor(() => expect(screen.queryByTestId("member-dialog")).toBeNull());
+  }
+
   await tavro.write(file, guild("Thief", "Theirs"));
-  save();
+  fireEvent.click(screen.getByLabelText("Remove this member"));
+  fireEvent.click(await screen.findByText("Remove"));
   await screen.findByText(/This member was changed elsewhere/);
   expect(await tavro.read(file)).toContain("Thief");
-  save();
-  await expect.poll(() => tavro.read(file)).toMatch(/Master[^]*Theirs/);
+});
+
+test("a holder's notes land beside what another program wrote, and over its own only when asked again", async () => {
+  const tenure = { id: "one", role_id: "clerk", character: "[[ann]]" };
+  const guild = (notes: string, text: string) =>
+    `---\nname: Guild\nroles: [{ id: clerk, title: Clerk }]\ntenures: [${JSON.stringify({ ...tenure, notes })}]\n---\n${text}\n`;
+  const file = "factions/guild.md";
+  await using tavro = await pageOnCore({ files: { [file]: guild("", "") }, route: "/entries/guild" });
+  await screen.findByTestId("entry-mode-edit");
+  const save = (notes: string) => savingOrganisationOf("guild")(changeTenure(tenure, { notes }));
+
+  await tavro.write(file, guild("", "Theirs"));
+  await save("Mine");
+  expect(await tavro.read(file)).toMatch(/Mine[^]*Theirs/);
+
+  await tavro.write(file, guild("Thief", "Theirs"));
+  await expect(save("Mine again")).rejects.toThrow("was changed elsewhere");
+  expect(await tavro.read(file)).toContain("Thief");
+  await save("Mine again");
+  expect(await tavro.read(file)).toMatch(/Mine again[^]*Theirs/);
 });

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 
 import { groupBy } from "../../../common/groups.ts";
 import { ENUM_LIST_ID_RE, type EnumList, type EnumListValue } from "../../../common/one-file.ts";
+import { UNREAD } from "../../../common/persistence.ts";
 import { newDraft, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import {
@@ -51,7 +52,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
   /** Typed by hand; null while the id follows the name. */
   const [typedId, setTypedId] = useState<string | null>(null);
   /** Another program saved or removed the list after it was opened. */
-  const [isChangedElsewhere, setChangedElsewhere] = useState(false);
+  const [hasRival, setHasRival] = useState(false);
   const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
   const now = useRef(form);
   useLayoutEffect(() => void (now.current = form), [form]);
@@ -77,10 +78,10 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
         await store().upsert(listOf(sent, id, opened.list), opened.draft);
       } catch (refusal) {
         await store().refresh();
-        setChangedElsewhere(wasChangedElsewhere(opened.draft, store().tokens));
+        setHasRival(wasChangedElsewhere(opened.draft, store().tokens));
         throw refusal;
       }
-      setChangedElsewhere(false);
+      setHasRival(false);
       const saved = store().openDraft(id.trim());
       if (saved) {
         setOpened(saved);
@@ -91,13 +92,15 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
     });
   };
 
+  // While the other program is at the file again, there is nothing to choose from.
+  const isChangedElsewhere = useEnumListsStore(({ tokens }) => hasRival && tokens[id] !== UNREAD);
   const savedElsewhere = isChangedElsewhere ? lists.find((list) => list.id === id) : undefined;
   /** Goes on from the list as it is saved now, or from nothing when it is gone. */
   const adopt = (): EnumList | null => {
     const saved = useEnumListsStore.getState().openDraft(id);
     setTypedId(id);
     setOpened(saved ?? { list: null, draft: newDraft() });
-    setChangedElsewhere(false);
+    setHasRival(false);
     setError(null);
     return saved?.list ?? null;
   };

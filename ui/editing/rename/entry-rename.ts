@@ -5,7 +5,7 @@
  */
 import { withReason } from "../../../common/display-words.ts";
 import type { OneFileListing } from "../../../common/one-file.ts";
-import type { PersistenceStatus } from "../../../common/persistence.ts";
+import { type PersistenceStatus, UNREAD } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { RenameContext } from "../../../common/renames/references.ts";
 import { planWorldFiles, readWorldFiles, type WorldFileChange } from "../../../common/renames/world-files.ts";
@@ -53,9 +53,6 @@ export type EntryRenameOutcome =
       links: number;
       followUp: { changed: string[]; failed: string[] };
     };
-
-/** Refused by the core for any file that exists. */
-const UNREAD = "unread";
 
 export async function buildRenamePreview(entry: LoadedEntry, toId: string): Promise<EntryRenamePreview> {
   const [schemas, edges, files, campaigns] = await Promise.all([

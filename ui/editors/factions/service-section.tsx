@@ -142,7 +142,7 @@ function ServiceRecordDialog(props: { characterId: string; edited: Edited | null
     if (roleId === undefined) throw new Error("Choose the role this character held.");
     await savingOrganisationOf(factionId)(
       edited
-        ? changeTenure(edited.tenure, { roleId, ...period })
+        ? changeTenure(edited.tenure, { ...(roleId !== edited.tenure.role_id && { roleId }), ...period })
         : addTenure({ roleId, characterId, ...period }),
     );
     onClose();

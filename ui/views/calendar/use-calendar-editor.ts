@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { BUNDLED_CALENDARS } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { counted } from "../../../common/display-words.ts";
+import { UNREAD } from "../../../common/persistence.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { calendarChange, calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDraft, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
@@ -44,7 +45,7 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const [savedForm, setSavedForm] = useState(form);
   const [notice, setNotice] = useState<string | null>(null);
   /** Another program saved or removed the calendar after it was opened. */
-  const [isChangedElsewhere, setChangedElsewhere] = useState(false);
+  const [hasRival, setHasRival] = useState(false);
   const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
   const problems = useMemo(() => calendarProblems(form), [form]);
   const builtIn = BUNDLED_CALENDARS.find((calendar) => calendar.id === source?.calendar.id);
@@ -53,7 +54,7 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const lookForRival = async (draft: EditDraft): Promise<void> => {
     const store = useCalendarsStore.getState;
     await store().refresh();
-    setChangedElsewhere(wasChangedElsewhere(draft, store().tokens));
+    setHasRival(wasChangedElsewhere(draft, store().tokens));
   };
 
   /** Saves the record and goes on from what the disk holds then, so that a second save is no stale one. */
@@ -71,7 +72,7 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
     await elsewhere?.follow();
     const landed = store().openDraft(record.id) ?? { calendar: record, draft };
     setSource(landed);
-    setChangedElsewhere(false);
+    setHasRival(false);
     return landed.calendar;
   };
 
@@ -135,6 +136,10 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
     if (isMoved) leave();
   };
 
+  // While the other program is at the file again, there is nothing to choose from.
+  const isChangedElsewhere = useCalendarsStore(
+    ({ tokens }) => hasRival && tokens[source?.calendar.id ?? ""] !== UNREAD,
+  );
   const savedElsewhere = useCalendarsStore(({ calendars }) =>
     isChangedElsewhere ? calendars.find(({ id }) => id === source?.calendar.id) : undefined,
   );
@@ -142,7 +147,7 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const adopt = (): OpenedCalendar | null => {
     const saved = source && useCalendarsStore.getState().openDraft(source.calendar.id);
     setSource(saved);
-    setChangedElsewhere(false);
+    setHasRival(false);
     setError(null);
     return saved;
   };

@@ -31,6 +31,8 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
   const characters = useEntriesOfType("character");
   const [characterId, setCharacterId] = useState(props.characterId);
   const [before] = useState(() => membershipOf(faction.entry, characters, props.characterId));
+  /** What the person may replace: the membership as it was saved when they opened this, or were told of another one. */
+  const [known, setKnown] = useState(() => savedMembership(faction.entry.id, props.characterId));
   // The save replaces the whole row, so all that it holds goes along.
   const [row, setRow] = useState<Record<string, unknown>>(before ?? { role: props.role });
   const text = (key: string) => shownDateValue(row[key]);
@@ -46,10 +48,12 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
       leftYear: row["left_year"],
       notes: row["notes"],
     };
-    const shown = savedMembership(faction.entry.id, characterId);
     await saveOnNewest(async () => {
-      if (!isSame(savedMembership(faction.entry.id, characterId), shown))
+      const saved = savedMembership(faction.entry.id, characterId);
+      if (!isSame(saved, known)) {
+        setKnown(saved);
         throw new Error(changedElsewhere("This member"));
+      }
       await useWorldStore
         .getState()
         .setFactionMembership(characterId, faction.entry.id, text("role"), details as MembershipDetails);
@@ -105,20 +109,24 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
   );
 }
 
-function savedMembership(factionId: string, characterId: string): Record<string, unknown> | null {
+function savedMembership(factionId: string, characterId: string | null): Record<string, unknown> | null {
   const { getEntryById } = useWorldStore.getState();
   const faction = getEntryById(factionId, "faction");
-  const character = getEntryById(characterId, "character");
+  const character = characterId === null ? undefined : getEntryById(characterId, "character");
   return faction && character ? membershipOf(faction.entry, [character], characterId) : null;
 }
 
 /** Asks, then takes a member off the faction and the faction off the character. A failure is told. */
 export async function removeMember(factionId: string, characterId: string): Promise<void> {
+  const known = savedMembership(factionId, characterId);
   const words = { title: "Remove this member?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
   if (!(await confirmDialog("Their role, rank, years and notes go. The character stays.", words))) return;
   const world = useWorldStore.getState();
   try {
     await saveOnNewest(async () => {
+      if (!isSame(savedMembership(factionId, characterId), known)) {
+        throw new Error(changedElsewhere("This member"));
+      }
       if (world.getEntryById(characterId, "character"))
         return world.removeFactionMembership(characterId, factionId);
       const faction = world.getEntryById(factionId, "faction");

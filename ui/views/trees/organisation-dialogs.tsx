@@ -141,7 +141,11 @@ export function HolderDialog(
         await change(
           tenure
             ? // The dates of a holder whose entry has gone can still be mended.
-              changeTenure(tenure, { roleId, ...(characterId !== heldBy && { characterId }), ...period })
+              changeTenure(tenure, {
+                ...(roleId !== tenure.role_id && { roleId }),
+                ...(characterId !== heldBy && { characterId }),
+                ...period,
+              })
             : addTenure({ roleId, characterId, ...period }),
         );
         onClose();

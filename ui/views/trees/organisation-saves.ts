@@ -10,7 +10,8 @@ import {
   readFactionTenures,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
-import { saveOnNewest } from "../../store/newest-rows.ts";
+import { isSame, saveOnNewest } from "../../store/newest-rows.ts";
+import { changedElsewhere } from "../../store/world-saves.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import {
   addFactionTenure,
@@ -69,15 +70,20 @@ export function editedOrganisation(faction: FrontMatter, edit: OrganisationEdit)
   };
 }
 
-/** Saves each edit at once, on what the faction says by then. */
+/** Saves each edit at once, on what the faction says by then; not over offices or holders that were just changed elsewhere. */
 export function savingOrganisationOf(factionId: string): (edit: OrganisationEdit) => Promise<void> {
-  return (edit) =>
-    saveOnNewest(async () => {
+  return (edit) => {
+    let shown: FactionOrganisation | undefined;
+    return saveOnNewest(async () => {
       const world = useWorldStore.getState();
       const row = world.getEntryById(factionId, "faction");
       if (!row) throw new Error("The faction is no longer in this world.");
+      const newest = organisationOf(row.entry);
+      shown ??= newest;
+      if (!isSame(newest, shown)) throw new Error(changedElsewhere("This organisation"));
       await world.updateEntry({ ...row, entry: { ...row.entry, ...editedOrganisation(row.entry, edit) } });
     });
+  };
 }
 
 /** Records written by hand may have no id, or that of another; so one is found by all that it says first. */
