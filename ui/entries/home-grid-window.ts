@@ -186,11 +186,24 @@ export function scrollerOf(element: HTMLElement): HTMLElement | null {
 
 const COVERED_TOP = "--covered-top";
 
-/** Tells how many pixels at the top of a scrolling part lie behind a toolbar that stays in view. */
-export function setCoveredTop(scroller: HTMLElement, height: number): void {
-  scroller.style.setProperty(COVERED_TOP, `${height}px`);
+/** The line around a focused card, which a toolbar must not cover either. */
+const RING = 3;
+
+/** Whatever is scrolled into view must stop below a toolbar that stays there, not behind it. */
+export function useRoomForToolbar(toolbar: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const element = toolbar.current;
+    const scroller = element && scrollerOf(element);
+    if (!scroller || typeof ResizeObserver === "undefined") return;
+    const sizes = new ResizeObserver(() =>
+      scroller.style.setProperty(COVERED_TOP, `${element.offsetHeight + RING}px`),
+    );
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [toolbar]);
 }
 
+/** How many pixels at the top of a scrolling part lie behind such a toolbar. */
 export function coveredTopOf(scroller: HTMLElement): number {
   return Number.parseFloat(scroller.style.getPropertyValue(COVERED_TOP)) || 0;
 }

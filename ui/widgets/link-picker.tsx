@@ -97,6 +97,11 @@ function EntryCombobox(props: EntryComboboxProps) {
           data-testid={props["data-testid"]}
           placeholder={placeholder}
           autoFocus={props.autoFocus}
+          onKeyDown={(event) => {
+            // With its list closed, the library would take the chosen entry out.
+            if (event.key === "Escape" && event.currentTarget.getAttribute("aria-expanded") !== "true")
+              event.preventBaseUIHandler();
+          }}
         />
         {current && (
           <Combobox.Clear className="hvk-link-picker__clear" aria-label={`Clear ${label}`}>

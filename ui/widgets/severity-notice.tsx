@@ -45,6 +45,7 @@ export function SeverityNotice(props: SeverityNoticeProps) {
   return (
     <div
       {...common}
+      ref={live ? showInDialog : undefined}
       role={live ? (severity === "danger" ? "alert" : "status") : undefined}
       className={classNames(
         "hvk-notice",
@@ -58,4 +59,9 @@ export function SeverityNotice(props: SeverityNoticeProps) {
       {actions && <div className="hvk-actions">{actions}</div>}
     </div>
   );
+}
+
+/** With large letters it can appear below the edge of a dialog. */
+function showInDialog(notice: HTMLElement | null): void {
+  if (notice?.closest(".hvk-dialog")) notice.scrollIntoView?.({ block: "nearest" });
 }

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useState } from "react";
+import { lazy, Suspense, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 
 import { EntryLockToggle } from "../../editing/form/entry-lock-toggle.tsx";
@@ -7,6 +7,7 @@ import { FormatTools } from "../../editing/rich-text/format-tools.tsx";
 import { InsertPicturesBar } from "../../editing/rich-text/insert-pictures-bar.tsx";
 import { insertSpoken } from "../../editing/rich-text/insert-spoken.ts";
 import { historyRoute } from "../../entries/history-route.ts";
+import { useRoomForToolbar } from "../../entries/home-grid-window.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -33,6 +34,8 @@ interface DeskToolsProps {
 export function DeskTools({ desk, openPane, onTogglePane }: DeskToolsProps) {
   const { controller, editor, prose, isReading, isReadOnly } = desk;
   const navigate = useNavigate();
+  const tools = useRef<HTMLDivElement>(null);
+  useRoomForToolbar(tools);
   const dictate = useDictation();
   const isLocked = useEditingLockStore((state) => state.locked);
   const [exported, setExported] = useState<ExportSource | null>(null);
@@ -44,7 +47,7 @@ export function DeskTools({ desk, openPane, onTogglePane }: DeskToolsProps) {
     });
 
   return (
-    <div className="hvk-desk__tools" role="group" aria-label="Writing">
+    <div ref={tools} className="hvk-desk__tools" role="group" aria-label="Writing">
       <IconButton
         small
         icon="panel-left"

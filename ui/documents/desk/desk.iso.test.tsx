@@ -36,6 +36,8 @@ test("a name is linked to the person, the undo keys mean the text from beside it
   // Neither Tab for an indent, a press on Save nor a thought of leaving takes the keyboard from who writes on.
   (await editor()).commands.setTextSelection(1);
   expect(fireEvent.keyDown(await text(), { key: "Tab" })).toBe(false);
+  // Pressed again, it leads on.
+  expect(fireEvent.keyDown(await text(), { key: "Tab" })).toBe(true);
   const save = screen.getByRole("button", { name: "Save" });
   // With nothing to save, a press goes through the button.
   for (const pressed of [save, save.parentElement!]) expect(fireEvent.mouseDown(pressed)).toBe(false);

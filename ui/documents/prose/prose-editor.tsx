@@ -1,4 +1,4 @@
-import { memo, useEffect, useImperativeHandle, useState, type KeyboardEvent, type Ref } from "react";
+import { memo, useEffect, useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from "react";
 
 import { listOrNone } from "../../../common/unknown-values.ts";
 import { useEditController, useIsReadOnly } from "../../editing/form/use-edit-controller.ts";
@@ -36,11 +36,17 @@ export const ProseEditor = memo(function ProseEditor({ checks, ref }: ProseEdito
     });
   }, [controller, handle]);
   const [stub, setStub] = useState<WikiLinkAttributes | null>(null);
-  /** Many begin a paragraph with Tab. The page indents it anyway, and their next words must not go to a button. */
+  const stayedAt = useRef<object>(undefined);
+  /**
+   * Many begin a paragraph with Tab. The page indents it anyway, and their next words must not go to a button. Whoever
+   * presses it again wants to go on.
+   */
   const stayInText = (event: KeyboardEvent) => {
     const selection = handle?.editor?.state.selection;
     const isIndent = event.key === "Tab" && !event.shiftKey && selection?.$from.parentOffset === 0;
-    if (isIndent && selection.empty && event.target === handle?.editor?.view.dom) event.preventDefault();
+    if (!isIndent || !selection.empty || event.target !== handle?.editor?.view.dom) return;
+    if (selection !== stayedAt.current) event.preventDefault();
+    stayedAt.current = selection;
   };
   return (
     <div className="hvk-manuscript" onKeyDown={stayInText}>

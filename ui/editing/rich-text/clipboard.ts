@@ -1,5 +1,6 @@
 /** Plain text on the clipboard is markdown, both ways. */
 import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
+import type { EditorView } from "@tiptap/pm/view";
 import { parseEditorHtml } from "./editor-document.ts";
 import { MAY_KEEP } from "./kept-passages.ts";
 import { markdownToEditorHtml } from "./markdown-in.ts";
@@ -19,6 +20,39 @@ export function sliceFromPlainText(schema: Schema, text: string): Slice {
     .split(/[\r\n]+/)
     .map((line) => schema.node("paragraph", null, line ? [schema.text(line)] : []));
   return new Slice(Fragment.from(lines), 1, 1);
+}
+
+/** Whoever writes on after a table would write into its last row. Less than two lines is a piece of one. */
+export function withLineBelowTable(slice: Slice, { state: { schema } }: EditorView): Slice {
+  const last = slice.content.lastChild;
+  if (last?.type.name !== "markdownBlock" || !last.textContent.includes("\n")) return slice;
+  return new Slice(slice.content.addToEnd(schema.node("paragraph")), slice.openStart, 1);
+}
+
+/** A selection down to the start of a block holds that block empty. */
+function endsBeforeBlock({ content, openEnd }: Slice): boolean {
+  let last = content.lastChild;
+  while (last?.childCount === 1 && !last.isTextblock) last = last.firstChild;
+  return content.childCount > 1 && openEnd > 0 && last?.isTextblock === true && last.content.size === 0;
+}
+
+/** The library would make another such block of the words that follow. A heading stays one, and a sentence too. */
+export function endingAsBefore(slice: Slice, { state }: Pick<EditorView, "state">): Slice {
+  if (!endsBeforeBlock(slice)) return slice;
+  const { parent, depth } = state.selection.$to;
+  const block = depth === 1 ? parent.copy() : state.schema.node("paragraph");
+  return new Slice(slice.content.replaceChild(slice.content.childCount - 1, block), slice.openStart, 1);
+}
+
+/** Whole blocks go in front of the one that begins at the caret. Answers whether they did. */
+export function pasteAbove({ state: { selection, tr }, dispatch }: EditorView, slice: Slice): boolean {
+  const { $from, empty } = selection;
+  const isBeforeWords =
+    empty && $from.depth === 1 && $from.parentOffset === 0 && $from.parent.content.size > 0;
+  if (!isBeforeWords || !endsBeforeBlock(slice)) return false;
+  const blocks = slice.content.content.slice(0, -1);
+  dispatch(tr.insert($from.before(), blocks).scrollIntoView().setMeta("uiEvent", "paste"));
+  return true;
 }
 
 export function markdownFromSlice({ content, openStart }: Slice): string {

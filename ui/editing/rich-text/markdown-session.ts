@@ -3,7 +3,7 @@
  * long as the editor; the component only draws.
  */
 import type { Editor, EditorOptions, JSONContent } from "@tiptap/core";
-import { Fragment } from "@tiptap/pm/model";
+import { Fragment, type Slice } from "@tiptap/pm/model";
 import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { counted } from "../../../common/display-words.ts";
@@ -12,13 +12,21 @@ import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { carriesFiles, droppedPaths, tell } from "../assets/file-drop.ts";
 import { replaceChanged } from "./changed-part.ts";
-import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clipboard.ts";
+import {
+  endingAsBefore,
+  markdownFromSlice,
+  pasteAbove,
+  sliceFromMarkdown,
+  sliceFromPlainText,
+  withLineBelowTable,
+} from "./clipboard.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages } from "./hidden-passages.ts";
 import { openInSteps, openText, withEditedDocument, type KeptText } from "./kept-source.ts";
 import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
+import { movedFootnotes, withoutNotes } from "./moved-footnotes.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { pastedHtml } from "./pasted-html.ts";
 import { picturesIn } from "./pasted-pictures.ts";
@@ -91,6 +99,7 @@ export class MarkdownSession {
     extensions: [
       ...documentNodes,
       hiddenPassages,
+      movedFootnotes,
       linesAroundCode,
       typedForms,
       writingKeys,
@@ -118,7 +127,10 @@ export class MarkdownSession {
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
       transformPastedHTML: (html: string, { state }: EditorView) => pastedHtml(html, state.doc.textContent),
-      handlePaste: (view: EditorView, event: ClipboardEvent) => this.#takePictures(view, event),
+      transformPasted: (slice: Slice, view: EditorView) =>
+        endingAsBefore(withLineBelowTable(withoutNotes(slice, view), view), view),
+      handlePaste: (view: EditorView, event: ClipboardEvent, slice: Slice) =>
+        this.#takePictures(view, event) || pasteAbove(view, slice),
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
       handleDOMEvents: this.#pace.domEvents,
     },

@@ -1,5 +1,8 @@
 import { Editor, type EditorOptions } from "@tiptap/core";
+import type { EditorView } from "@tiptap/pm/view";
 import { useEffect, useInsertionEffect, useState } from "react";
+
+import { coveredTopOf, scrollerOf } from "../../entries/home-grid-window.ts";
 
 /**
  * An editor that lives as long as its component. The library has a hook for this too, which ends an editor that is not on
@@ -9,7 +12,13 @@ export function useTextEditor(options: Partial<EditorOptions>): Editor {
   // React may give a drawing up, and then no effect ends what it made. Without a view nothing holds on to an editor.
   // What tells of everything that was deleted takes the whole text apart at each key, and nobody listens.
   const [editor] = useState(
-    () => new Editor({ ...options, element: null, enableCoreExtensions: { delete: false } }),
+    () =>
+      new Editor({
+        ...options,
+        editorProps: { ...options.editorProps, handleScrollToSelection: leaveToolbar },
+        element: null,
+        enableCoreExtensions: { delete: false },
+      }),
   );
   // The element around it looks for the view in the first of the other effects.
   useInsertionEffect(() => editor.mount(document.createElement("div")), [editor]);
@@ -21,4 +30,15 @@ export function useTextEditor(options: Partial<EditorOptions>): Editor {
     [editor],
   );
   return editor;
+}
+
+/** The library does not know of a toolbar over the text, and would leave the caret behind it. */
+function leaveToolbar(view: EditorView): boolean {
+  const scroller = scrollerOf(view.dom);
+  const covered = scroller ? coveredTopOf(scroller) : 0;
+  if (!scroller || covered === 0) return false;
+  const above = view.coordsAtPos(view.state.selection.head).top - scroller.getBoundingClientRect().top;
+  if (above >= covered) return false;
+  scroller.scrollBy({ top: above - covered, behavior: "instant" });
+  return true;
 }

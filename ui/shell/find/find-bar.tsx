@@ -9,6 +9,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 
+import { coveredTopOf } from "../../entries/home-grid-window.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { countUntil, PageText } from "./page-text.ts";
@@ -247,7 +248,7 @@ function bringIntoView(found: Range): void {
     const frame =
       around === document.documentElement ? { top: 0, bottom: innerHeight } : around.getBoundingClientRect();
     if (around.scrollHeight === around.clientHeight) continue;
-    if (top < frame.top + EDGE || bottom > frame.bottom - EDGE) {
+    if (top < frame.top + Math.max(EDGE, coveredTopOf(around)) || bottom > frame.bottom - EDGE) {
       around.scrollBy({ top: (top + bottom - frame.top - frame.bottom) / 2, behavior: "instant" });
     }
   }

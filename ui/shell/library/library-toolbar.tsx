@@ -1,19 +1,11 @@
-import {
-  memo,
-  startTransition,
-  useEffect,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type RefObject,
-} from "react";
+import { memo, startTransition, useRef, useState, type KeyboardEvent } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import { ASSET_LICENCES } from "../../editing/assets/asset-licences.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { fieldVisible, SPOILER_LEVELS, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { FilterButton } from "../../widgets/filter-button.tsx";
-import { scrollerOf, setCoveredTop } from "../../entries/home-grid-window.ts";
+import { useRoomForToolbar } from "../../entries/home-grid-window.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
@@ -195,21 +187,6 @@ function TypeFilterChip({ schema, count, active, onClick }: TypeFilterChipProps)
       {schema.name}
     </FilterButton>
   );
-}
-
-/** The line around a focused card, which the toolbar must not cover either. */
-const RING = 3;
-
-/** Whatever is scrolled into view must stop below the toolbar, not behind it. */
-function useRoomForToolbar(toolbar: RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    const element = toolbar.current;
-    const scroller = element && scrollerOf(element);
-    if (!scroller || typeof ResizeObserver === "undefined") return;
-    const sizes = new ResizeObserver(() => setCoveredTop(scroller, element.offsetHeight + RING));
-    sizes.observe(element);
-    return () => sizes.disconnect();
-  }, [toolbar]);
 }
 
 /** The `world` fields in use, for worlds that keep several settings in one folder. */

@@ -1,0 +1,25 @@
+// @vitest-environment happy-dom
+import { Editor } from "@tiptap/core";
+import { expect, test } from "vitest";
+
+import { MarkdownSession } from "./markdown-session.ts";
+import { blocksToMarkdown } from "./markdown-out.ts";
+
+const open = (text: string) => new Editor(new MarkdownSession(text, {}).editorOptions);
+
+test.each([
+  ["Next", "# Chapter", "# Chapter"],
+  ["# Next", "Words", "Words"],
+  ["- Next", "Words", "Words"],
+  ["# Next", "", ""],
+])("a scene that was selected down to “%s” leaves “%s” what it is", (next, below, kept) => {
+  const from = open(`Scene.\n\n${next}`);
+  let to = 0;
+  from.state.doc.descendants((node, place) => void (to = node.text === "Next" ? place : to));
+  from.commands.setTextSelection({ from: 1, to });
+  const { dom } = from.view.serializeForClipboard(from.state.selection.content());
+  const chapter = open(below);
+  chapter.commands.setTextSelection(1);
+  chapter.view.pasteHTML(dom.innerHTML);
+  expect(blocksToMarkdown(chapter.state.doc.children).trim()).toBe(`Scene.\n\n${kept}`.trim());
+});
