@@ -24,6 +24,7 @@ import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import { getEntityRevision, readRevisionState } from "../history/journal/revision-state.ts";
 import { objectTarget } from "../history/saves/revision-targets.ts";
+import { identifyNewcomersLocked } from "../identity/newcomers.ts";
 import type {
   CrossFamilyIntent,
   CrossFamilyMember,
@@ -63,12 +64,14 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { fileForAccount, resolveInside } from "./world-listing.ts";
+import { fileForAccount, identityOf, readSyncable, resolveInside } from "./world-listing.ts";
 
 const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
 export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): Promise<PersonalSyncResult> {
   const { root } = setting;
+  // What another program added would get one identity here and another one on the computer that it is sent to.
+  await withWorldTransaction(root, () => identifyNewcomersLocked(root));
   const run = await compareSides(setting, worldUid, { takesPart: (path) => !isBinPath(path) });
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
   const classified = await withoutUnregistrablePictures(run, await classifyArrivals(run, folderToType));
@@ -191,9 +194,18 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
   const { waiting, makingWay } = takenNames(run, moves);
   for (const path of waiting) run.leftAlone.set(path, "");
+  for (const path of await replacedEntries(run, changes, folderToType)) makingWay.add(path);
+  const changedHere = new Set(
+    changes.flatMap(({ path, localHash }) => (localHash === undefined ? [] : path.toLowerCase())),
+  );
   for (const change of changes) {
     const { path, localHash } = change;
     if (renamed.has(path) || run.leftAlone.has(path)) continue;
+    if (localHash === undefined && changedHere.has(path.toLowerCase())) {
+      // To the landing both are one file, and it would refuse them and all others. This one comes with the next sync.
+      run.leftAlone.set(path, "");
+      continue;
+    }
     const free = bin.filter(({ record: { original_path: place } }) => place === path || !arriving.has(place));
     const makesWay = makingWay.has(path) && localHash !== undefined;
     const step = makesWay ? ({ kind: "remove", path, localHash } as const) : change;
@@ -248,6 +260,32 @@ function takenNames({ local }: SyncRun, moves: readonly EntryMove[]) {
   if (toTaken.every(({ toPath }) => waiting.has(toPath))) waiting.delete(toTaken[0]?.toPath ?? "");
   const makingWay = new Set(toTaken.flatMap(({ toPath }) => (waiting.has(toPath) ? [] : toPath)));
   return { waiting, makingWay };
+}
+
+/** Entries that were removed there, and whose names belong to new ones by now. They make way for the same reason. */
+async function replacedEntries(
+  run: SyncRun,
+  changes: readonly IncomingChange[],
+  folderToType: FolderMap,
+): Promise<string[]> {
+  const newcomers: { path: string; member: MemberOf<"entry">; uid: string }[] = [];
+  for (const change of changes) {
+    const { path, localHash } = change;
+    const uid = change.kind === "upsert" && localHash !== undefined && identityOf(path, change.content);
+    if (!uid) continue;
+    const here = await readSyncable(resolveInside(run.root, path));
+    const uidHere = identityOf(path, here);
+    if (uidHere === null || uidHere === uid) continue;
+    // Where history began on both computers before a sync, each gave the same entry an identity.
+    if (String(change.content).replace(uid, uidHere) === String(here)) continue;
+    const verdict = classifyIncoming(change, folderToType, []);
+    if ("member" in verdict && verdict.member.family === "entry")
+      newcomers.push({ path, member: verdict.member, uid });
+  }
+  if (newcomers.length === 0) return [];
+  // One that is known here may be the same entry, which once could not keep its identity on its way.
+  const isKnown = await withWorldTransaction(run.root, () => knownIdentitiesLocked(run, folderToType));
+  return newcomers.filter(({ member, uid }) => !isKnown(member, uid)).map(({ path }) => path);
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */
@@ -325,26 +363,30 @@ async function withoutIncompleteRemovals(
  * whole landing refused, so such an entry gets one of this computer's.
  */
 async function withFreeIdentitiesLocked(
-  { root, worldUid }: SyncRun,
+  run: SyncRun,
   members: readonly CrossFamilyMember[],
   folderToType: FolderMap,
 ): Promise<CrossFamilyMember[]> {
   if (!members.some((member) => "newUid" in member)) return [...members];
-  const occupancy = await occupancyForProof(root, folderToType);
-  const state = await readRevisionState(root, worldUid);
+  const isKnown = await knownIdentitiesLocked(run, folderToType);
   const given = new Set<string>();
   return members.map((member) => {
     if (member.family !== "entry" || member.newUid === undefined) return member;
     const { newUid, ...entry } = member;
-    const target = objectTarget({ kind: "entry", type: member.type, id: member.id }, newUid);
-    const isTaken =
-      given.has(newUid) ||
-      occupancy.holdersOf(newUid).length > 0 ||
-      occupancy.reservedBy(newUid) !== undefined ||
-      (state !== null && getEntityRevision(state, target) !== null);
+    const isTaken = given.has(newUid) || isKnown(member, newUid);
     given.add(newUid);
     return isTaken ? entry : member;
   });
+}
+
+/** Whether something here has or had an identity. */
+async function knownIdentitiesLocked({ root, worldUid }: SyncRun, folderToType: FolderMap) {
+  const occupancy = await occupancyForProof(root, folderToType);
+  const state = await readRevisionState(root, worldUid);
+  return ({ type, id }: MemberOf<"entry">, uid: string): boolean =>
+    occupancy.holdersOf(uid).length > 0 ||
+    occupancy.reservedBy(uid) !== undefined ||
+    (state !== null && getEntityRevision(state, objectTarget({ kind: "entry", type, id }, uid)) !== null);
 }
 
 async function syncIntentLocked(

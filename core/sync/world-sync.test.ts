@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import type { ServiceRequest, StandInServer } from "../../test/services/frame/server.ts";
+import { turnHistoryOn } from "../../test/history-on.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { type Computer, placeFile, twoComputers } from "../../test/synced-computers.ts";
 import { canBeNamedHere, MAX_BYTES } from "./world-listing.ts";
@@ -20,6 +21,9 @@ const MOMENTS = {
     isIt: ({ json }: ServiceRequest) => Array.isArray(json),
   },
 };
+
+const identityOf = async (computer: Computer, id: string) =>
+  parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
 
 /** Does something between the computer's look at both sides and the end of its sync. */
 async function syncAround(
@@ -211,8 +215,6 @@ test("with history, arrivals land as one recorded change and both computers come
   await desk.save("mill", "Built again.");
   expect(await desk.sync()).toMatchObject({ ...NOTHING, pushed: 3 });
   await laptop.sync();
-  expect(await laptop.bodyOf("mill")).toBe("As it began.");
-  await laptop.sync();
   expect([await laptop.bodyOf("mill"), await laptop.bodyOf("tower")]).toEqual([
     "Built again.",
     "Changed after the laptop took it.",
@@ -249,8 +251,6 @@ test("with history, what cannot be saved here holds up nothing else, and a relat
 
 test("with history, an entry is the same one on both computers, under a new name too", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
-  const identityOf = async (computer: Computer, id: string) =>
-    parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
   const mill = await identityOf(laptop, "mill");
   // No sync brings these into a world with history.
   const naming = {
@@ -270,9 +270,10 @@ test("with history, an entry is the same one on both computers, under a new name
 
   await desk.save("tower", "New.");
   await desk.rename("mill", "water-mill");
+  await desk.put(placeFile("ford"), "---\nid: ford\nname: Ford\n---\nAdded by another program.\n");
   await desk.sync();
-  expect(await laptop.sync()).toMatchObject({ pulled: 2, deleted: 0 });
-  expect(await identityOf(laptop, "tower")).toBe(await identityOf(desk, "tower"));
+  expect(await laptop.sync()).toMatchObject({ pulled: 3, deleted: 0 });
+  for (const id of ["tower", "ford"]) expect(await identityOf(laptop, id)).toBe(await identityOf(desk, id));
   expect(await identityOf(laptop, "water-mill")).toBe(mill);
   expect([await laptop.bodyOf("mill"), await laptop.binText()]).toEqual([null, ""]);
   for (const path of Object.keys(naming)) expect(await laptop.read(path)).toContain("water-mill");
@@ -282,8 +283,6 @@ test("with history, an entry is the same one on both computers, under a new name
 
 test("with history, a renamed entry stays the same one, though its old name is taken or its text was changed here", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
-  const identityOf = async (computer: Computer, id: string) =>
-    parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
   const [mill, harbour] = await Promise.all(["mill", "harbour"].map((id) => identityOf(laptop, id)));
   await desk.rename("mill", "water-mill");
   await desk.save("mill", "Another mill.");
@@ -302,8 +301,6 @@ test("with history, a renamed entry stays the same one, though its old name is t
 
 test("with history, an entry that takes the name of another one is not written over it", async () => {
   const { desk, laptop } = await twoComputers({ history: true, places: ["harbour", "mill", "tower"] });
-  const identityOf = async (computer: Computer, id: string) =>
-    parseMarkdownUncached(await computer.read(placeFile(id))).data.object_uid;
   const [harbour, mill] = await Promise.all(["harbour", "mill"].map((id) => identityOf(laptop, id)));
   await desk.moveToBin("tower");
   await desk.rename("mill", "tower");
@@ -325,6 +322,38 @@ test("with history, an entry that takes the name of another one is not written o
   expect(await laptop.bodyOf("tower")).toBe("Of the harbour.");
   expect(await identityOf(laptop, "tower")).not.toBe(mill);
   expect(await identityOf(laptop, "mill")).not.toBe(harbour);
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, a new entry is not taken for the removed one that had its name", async () => {
+  const { desk, laptop } = await twoComputers({ history: true, places: ["harbour", "mill", "tower"] });
+  await desk.moveToBin("mill");
+  await desk.sync();
+  await laptop.sync();
+  await desk.moveToBin("harbour");
+  for (const id of ["mill", "harbour"]) await desk.save(id, `Another ${id}.`);
+  await desk.moveToBin("tower");
+  await desk.put(placeFile("Tower"), "---\nid: Tower\nname: Tower\n---\nAnother tower.\n");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ conflicts: [] });
+  for (const id of ["mill", "harbour"]) {
+    expect(await laptop.bodyOf(id)).toBe(`Another ${id}.`);
+    expect(await identityOf(laptop, id)).toBe(await identityOf(desk, id));
+  }
+  await laptop.sync();
+  expect([await laptop.bodyOf("tower"), await laptop.bodyOf("Tower")]).toEqual([null, "Another tower."]);
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("where history began on both computers before a sync, an entry without an identity stays the same one", async () => {
+  const { desk, laptop } = await twoComputers();
+  await desk.put(placeFile("ford"), "---\nid: ford\nname: Ford\n---\nAdded by another program.\n");
+  for (const computer of [desk, laptop]) await computer.sync();
+  for (const computer of [desk, laptop]) await turnHistoryOn(computer.bridge());
+  const ford = await identityOf(laptop, "ford");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ deleted: 0 });
+  expect(await identityOf(laptop, "ford")).toBe(ford);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
