@@ -127,8 +127,8 @@ export class MarkdownSession {
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
       transformPastedHTML: (html: string, { state }: EditorView) => pastedHtml(html, state.doc.textContent),
-      transformPasted: (slice: Slice, view: EditorView) =>
-        endingAsBefore(withLineBelowTable(withoutNotes(slice, view), view), view),
+      transformPasted: (slice: Slice, view: EditorView, isText: boolean) =>
+        endingAsBefore(withLineBelowTable(withoutNotes(slice, view, isText), view), view),
       handlePaste: (view: EditorView, event: ClipboardEvent, slice: Slice) =>
         this.#takePictures(view, event) || pasteAbove(view, slice),
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),

@@ -47,3 +47,67 @@ test("a sentence that is copied within its text shares its note", () => {
   book.view.pasteHTML(dom.innerHTML);
   expect(textOf(book)).toBe("Salt.[^1]\n\nEnd.Salt.[^1]\n\n[^1]: Bay.");
 });
+
+test.each([
+  [
+    "notes that were selected from the end of the line above",
+    "End.\n\n[^1]: Bay.",
+    5,
+    "New.",
+    "New.\n\n[^1]: Bay.",
+  ],
+  [
+    "a note that differs by its link alone",
+    "Salt.[^1]\n\n[^1]: See [[bay]].",
+    1,
+    "New.[^1]\n\n[^1]: See [[dune]].",
+    "New.Salt.[^2][^1]\n\n[^1]: See [[dune]].\n\n[^2]: See [[bay]].",
+  ],
+  [
+    "a note whose number is taken among several in one paragraph",
+    "Salt.[^2]\n\n[^2]: Bay.",
+    1,
+    "New.[^2]\n\n[^1]: One.\n[^2]: Two.",
+    "New.Salt.[^3][^2]\n\n[^1]: One.\n[^2]: Two.\n\n[^3]: Bay.",
+  ],
+])("%s: pasting loses and mixes up none", (_what, text, from, below, expected) => {
+  const book = open(text);
+  const isLine = from === 1;
+  const to = isLine ? book.state.doc.firstChild!.nodeSize - 1 : book.state.doc.content.size - 1;
+  book.commands.setTextSelection({ from, to });
+  const { dom } = book.view.serializeForClipboard(book.state.selection.content());
+  const chapter = open(below);
+  chapter.commands.setTextSelection(5);
+  chapter.view.pasteHTML(dom.innerHTML);
+  expect(textOf(chapter)).toBe(expected);
+});
+
+test("a cut that ends in front of a paragraph’s last words keeps them, though they then follow a note", () => {
+  const book = open("[^1]: Bay.\n\nSalt.[^1] End.");
+  const { size } = book.state.doc.content;
+  book.commands.setTextSelection({ from: 9, to: size - 5 });
+  fireEvent.cut(book.view.dom, { clipboardData: new DataTransfer() });
+  expect(textOf(book)).toBe("[^1]: BaEnd.");
+});
+
+test("a last paragraph that was cut down to its note comes back as it was", () => {
+  const text = "Ab.\n\nSalt.[^1]\n\n[^1]: Bay.";
+  const book = open(text);
+  book.commands.setTextSelection({ from: 6, to: 17 });
+  const { dom } = book.view.serializeForClipboard(book.state.selection.content());
+  fireEvent.cut(book.view.dom, { clipboardData: new DataTransfer() });
+  expect(textOf(book).trim()).toBe("Ab.");
+  book.view.pasteHTML(dom.innerHTML);
+  expect(textOf(book)).toBe(text);
+});
+
+test("a cut that ends in the midst of a note comes back as it was, with the notes of its marks", () => {
+  const text = "Salt.[^2]\n\nEnd.\n\n[^1]: Bay.\n\n[^2]: Dune.";
+  const book = open(text);
+  book.commands.setTextSelection({ from: 1, to: 26 });
+  const { dom } = book.view.serializeForClipboard(book.state.selection.content());
+  fireEvent.cut(book.view.dom, { clipboardData: new DataTransfer() });
+  expect(textOf(book)).toBe("y.\n\n[^2]: Dune.");
+  book.view.pasteHTML(dom.innerHTML);
+  expect(textOf(book)).toBe(text);
+});
