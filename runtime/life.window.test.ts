@@ -1,3 +1,5 @@
+import { setTimeout as wait } from "node:timers/promises";
+
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { startTestDesktop } from "./testing/test-desktop.ts";
@@ -64,6 +66,8 @@ test("a page that stands still is told of until it answers, and its question goe
   for (let turn = 0; turn < 8; turn++) {
     vi.advanceTimersByTime(5_000);
     expect(await desktop.run(window, () => "lively")).toBe("lively");
+    // Its sign of life comes another way, and on a busy machine later.
+    await wait(100);
   }
   expect(stuck).toEqual([]);
 

@@ -208,7 +208,7 @@ test("a deletion, a choice and a new address that came to nothing are told elsew
     expect
       .poll(() => server.received.map(({ method, path }) => `${method} ${path}`))
       .toContainEqual(expect.stringContaining(what));
-  await screen.findByText(/after 30 days/);
+  for (const known of [/after 30 days/, /^You host no worlds/]) await screen.findByText(known);
   await press("Delete my account…");
   await press("Delete my account");
   await hasArrived(store, "deletion/request");
