@@ -64,7 +64,7 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { fileForAccount, identityOf, readSyncable, resolveInside } from "./world-listing.ts";
+import { fileForAccount, resolveInside } from "./world-listing.ts";
 
 const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
@@ -194,7 +194,6 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
   const { waiting, makingWay } = takenNames(run, moves);
   for (const path of waiting) run.leftAlone.set(path, "");
-  for (const path of await replacedEntries(run, changes, folderToType)) makingWay.add(path);
   const changedHere = new Set(
     changes.flatMap(({ path, localHash }) => (localHash === undefined ? [] : path.toLowerCase())),
   );
@@ -260,32 +259,6 @@ function takenNames({ local }: SyncRun, moves: readonly EntryMove[]) {
   if (toTaken.every(({ toPath }) => waiting.has(toPath))) waiting.delete(toTaken[0]?.toPath ?? "");
   const makingWay = new Set(toTaken.flatMap(({ toPath }) => (waiting.has(toPath) ? [] : toPath)));
   return { waiting, makingWay };
-}
-
-/** Entries that were removed there, and whose names belong to new ones by now. They make way for the same reason. */
-async function replacedEntries(
-  run: SyncRun,
-  changes: readonly IncomingChange[],
-  folderToType: FolderMap,
-): Promise<string[]> {
-  const newcomers: { path: string; member: MemberOf<"entry">; uid: string }[] = [];
-  for (const change of changes) {
-    const { path, localHash } = change;
-    const uid = change.kind === "upsert" && localHash !== undefined && identityOf(path, change.content);
-    if (!uid) continue;
-    const here = await readSyncable(resolveInside(run.root, path));
-    const uidHere = identityOf(path, here);
-    if (uidHere === null || uidHere === uid) continue;
-    // Where history began on both computers before a sync, each gave the same entry an identity.
-    if (String(change.content).replace(uid, uidHere) === String(here)) continue;
-    const verdict = classifyIncoming(change, folderToType, []);
-    if ("member" in verdict && verdict.member.family === "entry")
-      newcomers.push({ path, member: verdict.member, uid });
-  }
-  if (newcomers.length === 0) return [];
-  // One that is known here may be the same entry, which once could not keep its identity on its way.
-  const isKnown = await withWorldTransaction(run.root, () => knownIdentitiesLocked(run, folderToType));
-  return newcomers.filter(({ member, uid }) => !isKnown(member, uid)).map(({ path }) => path);
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */
@@ -363,30 +336,26 @@ async function withoutIncompleteRemovals(
  * whole landing refused, so such an entry gets one of this computer's.
  */
 async function withFreeIdentitiesLocked(
-  run: SyncRun,
+  { root, worldUid }: SyncRun,
   members: readonly CrossFamilyMember[],
   folderToType: FolderMap,
 ): Promise<CrossFamilyMember[]> {
   if (!members.some((member) => "newUid" in member)) return [...members];
-  const isKnown = await knownIdentitiesLocked(run, folderToType);
+  const occupancy = await occupancyForProof(root, folderToType);
+  const state = await readRevisionState(root, worldUid);
   const given = new Set<string>();
   return members.map((member) => {
     if (member.family !== "entry" || member.newUid === undefined) return member;
     const { newUid, ...entry } = member;
-    const isTaken = given.has(newUid) || isKnown(member, newUid);
+    const target = objectTarget({ kind: "entry", type: member.type, id: member.id }, newUid);
+    const isTaken =
+      given.has(newUid) ||
+      occupancy.holdersOf(newUid).length > 0 ||
+      occupancy.reservedBy(newUid) !== undefined ||
+      (state !== null && getEntityRevision(state, target) !== null);
     given.add(newUid);
     return isTaken ? entry : member;
   });
-}
-
-/** Whether something here has or had an identity. */
-async function knownIdentitiesLocked({ root, worldUid }: SyncRun, folderToType: FolderMap) {
-  const occupancy = await occupancyForProof(root, folderToType);
-  const state = await readRevisionState(root, worldUid);
-  return ({ type, id }: MemberOf<"entry">, uid: string): boolean =>
-    occupancy.holdersOf(uid).length > 0 ||
-    occupancy.reservedBy(uid) !== undefined ||
-    (state !== null && getEntityRevision(state, objectTarget({ kind: "entry", type, id }, uid)) !== null);
 }
 
 async function syncIntentLocked(

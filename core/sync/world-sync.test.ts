@@ -215,6 +215,8 @@ test("with history, arrivals land as one recorded change and both computers come
   await desk.save("mill", "Built again.");
   expect(await desk.sync()).toMatchObject({ ...NOTHING, pushed: 3 });
   await laptop.sync();
+  expect(await laptop.bodyOf("mill")).toBe("As it began.");
+  await laptop.sync();
   expect([await laptop.bodyOf("mill"), await laptop.bodyOf("tower")]).toEqual([
     "Built again.",
     "Changed after the laptop took it.",
@@ -325,35 +327,39 @@ test("with history, an entry that takes the name of another one is not written o
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
-test("with history, a new entry is not taken for the removed one that had its name", async () => {
-  const { desk, laptop } = await twoComputers({ history: true, places: ["harbour", "mill", "tower"] });
+test("with history, an entry that takes a removed one's name in other letter case comes with the next sync, and holds up no other", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
   await desk.moveToBin("mill");
+  await desk.put(placeFile("Mill"), "---\nid: Mill\nname: Mill\n---\nAnother mill.\n");
+  await desk.save("harbour", "New.");
   await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ ok: true });
+  expect(await laptop.bodyOf("harbour")).toBe("New.");
   await laptop.sync();
-  await desk.moveToBin("harbour");
-  for (const id of ["mill", "harbour"]) await desk.save(id, `Another ${id}.`);
-  await desk.moveToBin("tower");
-  await desk.put(placeFile("Tower"), "---\nid: Tower\nname: Tower\n---\nAnother tower.\n");
-  await desk.sync();
-  expect(await laptop.sync()).toMatchObject({ conflicts: [] });
-  for (const id of ["mill", "harbour"]) {
-    expect(await laptop.bodyOf(id)).toBe(`Another ${id}.`);
-    expect(await identityOf(laptop, id)).toBe(await identityOf(desk, id));
-  }
-  await laptop.sync();
-  expect([await laptop.bodyOf("tower"), await laptop.bodyOf("Tower")]).toEqual([null, "Another tower."]);
+  expect([await laptop.bodyOf("mill"), await laptop.bodyOf("Mill")]).toEqual([null, "Another mill."]);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
-test("where history began on both computers before a sync, an entry without an identity stays the same one", async () => {
+test("where history began on both computers before a sync, an entry stays the same one on each, whoever edits it", async () => {
   const { desk, laptop } = await twoComputers();
-  await desk.put(placeFile("ford"), "---\nid: ford\nname: Ford\n---\nAdded by another program.\n");
+  const body = "Here the road wades through the river.";
+  await desk.put(placeFile("ford"), `---\nid: ford\nname: Ford\n---\n${body}\n`);
   for (const computer of [desk, laptop]) await computer.sync();
   for (const computer of [desk, laptop]) await turnHistoryOn(computer.bridge());
-  const ford = await identityOf(laptop, "ford");
+  const identities = () => Promise.all([desk, laptop].map((computer) => identityOf(computer, "ford")));
+  const before = await identities();
   await desk.sync();
   expect(await laptop.sync()).toMatchObject({ deleted: 0 });
-  expect(await identityOf(laptop, "ford")).toBe(ford);
+  for (const [writer, reader] of [
+    [desk, laptop],
+    [laptop, desk],
+  ] as const) {
+    await writer.save("ford", `${await writer.bodyOf("ford")} Mostly.`);
+    await writer.sync();
+    expect(await reader.sync()).toMatchObject({ pulled: 1, deleted: 0 });
+  }
+  expect(await laptop.bodyOf("ford")).toBe(`${body} Mostly. Mostly.`);
+  expect(await identities()).toEqual(before);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
