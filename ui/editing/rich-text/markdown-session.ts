@@ -26,7 +26,6 @@ import { hiddenPassages } from "./hidden-passages.ts";
 import { openInSteps, openText, withEditedDocument, type KeptText } from "./kept-source.ts";
 import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
-import { movedFootnotes, withoutNotes } from "./moved-footnotes.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { pastedHtml } from "./pasted-html.ts";
 import { picturesIn } from "./pasted-pictures.ts";
@@ -99,7 +98,6 @@ export class MarkdownSession {
     extensions: [
       ...documentNodes,
       hiddenPassages,
-      movedFootnotes,
       linesAroundCode,
       typedForms,
       writingKeys,
@@ -127,8 +125,8 @@ export class MarkdownSession {
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
       transformPastedHTML: (html: string, { state }: EditorView) => pastedHtml(html, state.doc.textContent),
-      transformPasted: (slice: Slice, view: EditorView, isText: boolean) =>
-        endingAsBefore(withLineBelowTable(withoutNotes(slice, view, isText), view), view),
+      transformPasted: (slice: Slice, view: EditorView) =>
+        endingAsBefore(withLineBelowTable(slice, view), view),
       handlePaste: (view: EditorView, event: ClipboardEvent, slice: Slice) =>
         this.#takePictures(view, event) || pasteAbove(view, slice),
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
