@@ -117,7 +117,8 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   if (!recorded.some((arrival) => isNameTaken(arrival) || (run.leftAlone.size > 0 && isNewType(arrival))))
     return summary;
   const rest = await syncHistoryWorld(setting, worldUid);
-  return rest.ok ? inBoth(summary, rest) : summary;
+  // What came first has changed this world all the same, so the page must read it again.
+  return rest.ok ? inBoth(summary, rest) : { ...rest, reason: "failed" };
 }
 
 function inBoth(first: SyncSummary, second: SyncSummary): SyncSummary {
