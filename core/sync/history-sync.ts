@@ -68,7 +68,12 @@ import { fileForAccount, resolveInside } from "./world-listing.ts";
 
 const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
-export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): Promise<PersonalSyncResult> {
+/** `earlier` is what the rounds before this one did. */
+export async function syncHistoryWorld(
+  setting: SyncSetting,
+  worldUid: string,
+  earlier?: SyncSummary,
+): Promise<PersonalSyncResult> {
   const { root } = setting;
   // What another program added would get one identity here and another one on the computer that it is sent to.
   await withWorldTransaction(root, () => identifyNewcomersLocked(root));
@@ -97,7 +102,11 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
     return {
       ok: false,
       reason: "failed",
-      message: refusalMessage(landing, { pushed, conflictCopies }),
+      message: refusalMessage(landing, {
+        pushed: pushed + (earlier?.pushed ?? 0),
+        conflictCopies,
+        isFirstRound: !earlier,
+      }),
     };
   }
   for (const member of members) {
@@ -108,7 +117,8 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   const counted = summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
   // A file is shown by the name of its entry, which lies elsewhere after a rename.
   const placeNow = new Map(recorded.map(({ path, from }) => [from, path]));
-  const summary = { ...counted, conflicts: counted.conflicts.map((path) => placeNow.get(path) ?? path) };
+  const round = { ...counted, conflicts: counted.conflicts.map((path) => placeNow.get(path) ?? path) };
+  const summary = earlier ? inBoth(earlier, round) : round;
   const isNewType = ({ path }: RecordedArrival) =>
     oneFileAddressOfPath(path)?.kind === "schema" && !run.local.has(path);
   const isNameTaken = ({ from }: RecordedArrival) => from !== undefined && run.account.has(from);
@@ -116,9 +126,7 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   // name that another entry had until now.
   if (!recorded.some((arrival) => isNameTaken(arrival) || (run.leftAlone.size > 0 && isNewType(arrival))))
     return summary;
-  const rest = await syncHistoryWorld(setting, worldUid);
-  // What came first has changed this world all the same, so the page must read it again.
-  return rest.ok ? inBoth(summary, rest) : { ...rest, reason: "failed" };
+  return syncHistoryWorld(setting, worldUid, summary);
 }
 
 function inBoth(first: SyncSummary, second: SyncSummary): SyncSummary {
@@ -433,16 +441,25 @@ async function wouldBounce(
 
 function refusalMessage(
   refusal: CrossFamilyRefusal,
-  done: { pushed: number; conflictCopies: number },
+  done: { pushed: number; conflictCopies: number; isFirstRound: boolean },
 ): string {
   const { status, error } = refusal;
   // Some files may be in place already, and the sentence says when the others follow.
   if (status === "interrupted-recoverable") return error;
   const cause = causeOfRefusal(refusal);
+  const [broughtIn, changed] = done.isFirstRound
+    ? [
+        "The changes from your other device were not brought in, and nothing in this world was changed",
+        "Nothing in this world was changed.",
+      ]
+    : [
+        "Only some of the changes from your other device were brought in",
+        "Only some of the changes from your other device were brought in.",
+      ];
   const sentences = [
     cause instanceof ChangedOutside
-      ? `${cause.path} was changed outside Tavro, so its Vodeziz' Eviz history does not know the copy on this computer. Tavro cannot bring changes into this world until that is resolved, and it cannot be resolved from Tavro yet: a coming update adds a way. Nothing in this world was changed.`
-      : `The changes from your other device were not brought in, and nothing in this world was changed: ${error}`,
+      ? `${cause.path} was changed outside Tavro, so its Vodeziz' Eviz history does not know the copy on this computer. Tavro cannot bring changes into this world until that is resolved, and it cannot be resolved from Tavro yet: a coming update adds a way. ${changed}`
+      : `${broughtIn}: ${error}`,
     done.pushed > 0 && "This computer's own changes were saved to your account.",
     done.conflictCopies === 1 &&
       "A copy of one page changed in both places was also put in this computer's Bin; the page itself is unchanged.",

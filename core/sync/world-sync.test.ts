@@ -327,6 +327,28 @@ test("with history, an entry that takes the name of another one is not written o
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
+test("with history, a refusal after some changes were brought in does not say that nothing was changed", async () => {
+  const { desk, laptop, server } = await twoComputers({ history: true });
+  await desk.rename("mill", "water-mill");
+  await desk.rename("harbour", "mill");
+  await desk.sync();
+  const result = await syncAround(laptop, server, async () => {
+    // The harbour follows in a second round, once the mill has left its name.
+    const lift = server.fault({ kind: "stall", on: CONTENTS, times: 1 });
+    const typeMeanwhile = async () => {
+      await expect
+        .poll(() => server.received.filter(MOMENTS.fetching.isIt).length, { timeout: 10_000 })
+        .toBe(2);
+      await laptop.save("harbour", "Typed meanwhile.");
+    };
+    void typeMeanwhile().finally(lift);
+  });
+  expect(result).toMatchObject({ ok: false, message: expect.stringMatching(/^Only some of the changes/) });
+  expect(await laptop.bodyOf("harbour")).toBe("Typed meanwhile.");
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("mill")] });
+  expect(await laptop.binText()).toContain("Typed meanwhile.");
+});
+
 test("with history, an entry that takes a removed one's name in other letter case comes with the next sync, and holds up no other", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   await desk.moveToBin("mill");

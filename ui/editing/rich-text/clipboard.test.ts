@@ -1,11 +1,15 @@
 // @vitest-environment happy-dom
 import { Editor } from "@tiptap/core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 import { MarkdownSession } from "./markdown-session.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
 
-const open = (text: string) => new Editor(new MarkdownSession(text, {}).editorOptions);
+function open(text: string): Editor {
+  const editor = new Editor(new MarkdownSession(text, {}).editorOptions);
+  onTestFinished(() => editor.destroy());
+  return editor;
+}
 
 test.each([
   ["Next", "# Chapter", "# Chapter"],
@@ -22,4 +26,15 @@ test.each([
   chapter.commands.setTextSelection(1);
   chapter.view.pasteHTML(dom.innerHTML);
   expect(blocksToMarkdown(chapter.state.doc.children).trim()).toBe(`Scene.\n\n${kept}`.trim());
+});
+
+test("a list that was copied from its inner item on is a whole list in front of other words", () => {
+  const from = open("- a\n  - b\n\nNext");
+  from.commands.setTextSelection({ from: 8, to: from.state.doc.content.size - 5 });
+  const { dom } = from.view.serializeForClipboard(from.state.selection.content());
+  const chapter = open("Words");
+  chapter.commands.setTextSelection(1);
+  chapter.view.pasteHTML(dom.innerHTML);
+  expect(chapter.getText()).toMatch(/b\s+Words/);
+  chapter.state.doc.check();
 });

@@ -2,6 +2,7 @@
 import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
 import type { EditorView } from "@tiptap/pm/view";
 import { parseEditorHtml } from "./editor-document.ts";
+import { filled } from "./hide-again.ts";
 import { MAY_KEEP } from "./kept-passages.ts";
 import { markdownToEditorHtml } from "./markdown-in.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
@@ -50,7 +51,7 @@ export function pasteAbove({ state: { selection, tr }, dispatch }: EditorView, s
   const isBeforeWords =
     empty && $from.depth === 1 && $from.parentOffset === 0 && $from.parent.content.size > 0;
   if (!isBeforeWords || !endsBeforeBlock(slice)) return false;
-  const blocks = slice.content.content.slice(0, -1);
+  const blocks = filled(slice.content).content.slice(0, -1);
   dispatch(tr.insert($from.before(), blocks).scrollIntoView().setMeta("uiEvent", "paste"));
   return true;
 }

@@ -95,7 +95,7 @@ export function pasteWhole(
 }
 
 /** An item whose first words were left behind begins with an empty line, unless it is one of the blocks that are `open`. */
-function filled(content: Fragment, open: number): Fragment {
+export function filled(content: Fragment, open = 0): Fragment {
   const blocks = content.content.map((block, index) => {
     if (block.isTextblock || block.isLeaf) return block;
     const isOpen = index === 0 && open > 0;

@@ -1,6 +1,6 @@
 /** A link to another entry, as one piece of the text. */
 import { InputRule, mergeAttributes, Node, type Editor } from "@tiptap/core";
-import { Plugin } from "@tiptap/pm/state";
+import { Plugin, TextSelection } from "@tiptap/pm/state";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { linkByName } from "./link-suggestions.ts";
@@ -63,7 +63,15 @@ export const WikiLinkNode = Node.create({
   renderText: ({ node }) => wikiLinkMarkdown(node.attrs as WikiLinkAttributes),
   // The library's `addNodeView` also works out the HTML of each link, which nobody reads.
   addProseMirrorPlugins: () => [
-    new Plugin({ props: { nodeViews: { wikiLink: (node) => new WikiLinkChip(node) } } }),
+    new Plugin({
+      props: { nodeViews: { wikiLink: (node) => new WikiLinkChip(node) } },
+      // Whoever drops a link into a sentence writes on behind it. The library leaves it selected, for the next letter to replace.
+      appendTransaction(changes, _before, { doc, selection: { from, to }, tr }) {
+        if (!changes.some((change) => change.getMeta("uiEvent") === "drop")) return null;
+        const isLink = doc.nodeAt(from)?.type.name === "wikiLink" && to === from + 1;
+        return isLink ? tr.setSelection(TextSelection.create(doc, to)) : null;
+      },
+    }),
   ],
   addInputRules() {
     // Who types a whole link by hand means a link.

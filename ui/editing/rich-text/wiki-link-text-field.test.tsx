@@ -87,6 +87,16 @@ test("what is copied names entries as they are read, and a pasted picture comes 
   );
 });
 
+test("behind a link that was dropped into a sentence, the text goes on", () => {
+  const editor = open("See for more");
+  vi.spyOn(editor.view, "posAtCoords").mockReturnValue({ pos: 5, inside: 0, affinity: 1 });
+  const dataTransfer = new DataTransfer();
+  dataTransfer.setData("text/html", '<span data-wiki-link="true" data-slug="anna">Anna</span>');
+  fireEvent.drop(editor.view.dom, { dataTransfer });
+  act(() => editor.view.dispatch(editor.state.tr.insertText(", ")));
+  expect(reported.at(-1)).toBe("See [[anna]], for more");
+});
+
 test("a name without an entry can get one while it is being linked", async () => {
   const editor = open("");
   act(() => void editor.chain().focus().insertContent("[[Old Marl").run());
