@@ -19,6 +19,7 @@ const FOCUSABLE = "a[href], button, [tabindex]";
 const AFTER_CHANGE_MS = 300;
 /** In a long text, only as many as are near: the browser looks at every mark whenever it draws. */
 const MOST_MARKED = 600;
+const FRAMES_UNTIL_CALM = 8;
 /** Bars lie over the edges of what scrolls. */
 const EDGE = 90;
 
@@ -53,9 +54,14 @@ export function FindBar() {
   });
   useEffect(() => {
     show();
-    // A long text lays out only what is near, and the find may move with that.
-    const again = setTimeout(show, 100);
-    return () => clearTimeout(again);
+    // A long text lays out only what comes near, and the find moves with that from one frame to the next.
+    let frames = 0;
+    let next = requestAnimationFrame(function again() {
+      show();
+      frames += 1;
+      if (frames < FRAMES_UNTIL_CALM) next = requestAnimationFrame(again);
+    });
+    return () => cancelAnimationFrame(next);
   }, [words, from, hasText]);
 
   const open = () => {
