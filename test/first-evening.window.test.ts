@@ -106,7 +106,7 @@ test("an evening in older worlds: nothing typed is lost on the way to the next o
 
   await page.getByTestId("world-menu").click();
   await page.getByRole("menuitem", { name: "Open a world" }).click();
-  await page.getByRole("button", { name: "Save", exact: true }).last().click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Save" }).click();
   await expect.poll(() => page.getByTestId("world-menu").innerText()).toContain("Second");
   expect(await harbourIn(first)).toContain("It is old. First.");
 
