@@ -21,6 +21,22 @@ export interface RecordedVerdictSummary {
   note?: string;
 }
 
+/**
+ * What one copy of the world has taken stays taken: another copy may keep its own version offline, and report that after it
+ * without having known.
+ */
+export function withLaterRuling(earlier: ObjectVerdict | undefined, later: ObjectVerdict): ObjectVerdict {
+  const taken = earlier?.wholeRejected ? [] : (earlier?.acceptedFields ?? []);
+  if (taken.every((field) => later.acceptedFields.includes(field))) return later;
+  return {
+    ...earlier,
+    ...later,
+    acceptedFields: [...new Set([...taken, ...later.acceptedFields])],
+    rejectedFields: later.rejectedFields.filter((field) => !taken.includes(field)),
+    wholeRejected: false,
+  };
+}
+
 export type VerdictReadOutcome =
   | { outcome: "decided"; verdicts: RecordedVerdictSummary[] }
   | { outcome: "undecided" }

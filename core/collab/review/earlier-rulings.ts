@@ -3,7 +3,7 @@
 
 import { type DispositionFile, pairKey } from "../../../common/collab/change-review.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
-import type { VerdictReadOutcome } from "../../../common/collab/verdicts.ts";
+import { type VerdictReadOutcome, withLaterRuling } from "../../../common/collab/verdicts.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 import { readAuthActivation } from "../../account/access-token.ts";
@@ -111,7 +111,7 @@ interface DecidedProposal {
   identityAttestation: string;
 }
 
-/** By pair key; of several on one entry, the last. */
+/** By pair key. */
 async function verdictsOn(
   proposals: readonly DecidedProposal[],
   source: VerdictSource,
@@ -128,7 +128,10 @@ async function verdictsOn(
       if (read.outcome !== "decided") continue;
       const rows = read.verdicts.filter((row) => row.proposalAttestation === identityAttestation);
       for (const { objects } of rows.toSorted((a, b) => byCodeUnits(a.recordedAt, b.recordedAt)))
-        for (const verdict of objects) found.set(pairKey(changesetUid, verdict.objectUid), verdict);
+        for (const verdict of objects) {
+          const key = pairKey(changesetUid, verdict.objectUid);
+          found.set(key, withLaterRuling(found.get(key), verdict));
+        }
     }
   };
   let timer: NodeJS.Timeout | undefined;

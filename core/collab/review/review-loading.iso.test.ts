@@ -149,10 +149,17 @@ function ownersDeskWith(read: VerdictSource["read"], forget = () => {}): ReviewD
   return { session: owner, copies, lastLoad: 0, verdicts: { read, forget } };
 }
 
-function decidedElsewhere(proposal: ProposedChangeSet, objects: ObjectVerdict[]): VerdictReadOutcome {
+/** One report for each list, oldest first. */
+function decidedElsewhere(proposal: ProposedChangeSet, ...reports: ObjectVerdict[][]): VerdictReadOutcome {
   const told = { proposalAttestation: attestProposalIdentity(proposal), reportKey: "k", decidedAt: "then" };
-  const verdict = { changesetUid: proposal.changesetUid, ...told, recordedAt: "then", objects };
-  return { outcome: "decided", verdicts: [verdict] };
+  const { changesetUid } = proposal;
+  const verdicts = reports.map((objects, place) => ({
+    changesetUid,
+    ...told,
+    recordedAt: `then ${place}`,
+    objects,
+  }));
+  return { outcome: "decided", verdicts };
 }
 
 test("taking the rest of a change adopts what was decided about it elsewhere", async () => {
@@ -186,7 +193,9 @@ test("who keeps their own version before they hear that another computer took th
     () => (remembered = null),
   );
   await loadChangeReviewForCurrentWorld(ownersDesk, async () => [set]);
-  now = decidedElsewhere(set, [taken]);
+  // A third computer kept its own version offline, and has told that since.
+  const refused = { objectUid: "mill", acceptedFields: [], rejectedFields: [], wholeRejected: true };
+  now = decidedElsewhere(set, [taken], [refused]);
   const refusal = { changesetUid: set.changesetUid, objectUid: "mill" };
   expect(await rejectObjectForCurrentWorld(ownersDesk, refusal)).toMatchObject({ ok: true });
   expect(await readPendingVerdicts(activeWorldRoot()!, (await openWorldUid())!)).toMatchObject({

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 
 import { isInPlace } from "../../../common/collab/change-review.ts";
 import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
@@ -23,6 +23,7 @@ import type { EntryRow, SetRow } from "./inbox-rows.ts";
 import { useInboxStore } from "./inbox-store.ts";
 import { asHeading } from "./long-text.ts";
 import type { ChangeReader, ShownChange } from "./shown-changes.ts";
+import { uncoversWords } from "./uncovered-words.ts";
 
 const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
 
@@ -190,6 +191,9 @@ const CONFIRM_WORDS: Record<Resolution, string> = {
   park: "Park this entry",
 };
 
+const UNCOVERS =
+  "Your version hides something from readers that theirs does not hide. Take theirs, and readers can see it.";
+
 function ConflictChooser({
   row,
   entry,
@@ -199,6 +203,10 @@ function ConflictChooser({
 }: EntryChangeProps & { onClose: () => void }) {
   const [resolution, setResolution] = useState<Resolution | null>(null);
   const [isApplying, setApplying] = useState(false);
+  const uncovers = useMemo(
+    () => resolution === "theirs" && uncoversWords(entry.change),
+    [resolution, entry.change],
+  );
   const obstacle = takeTheirsObstacle(entry.change) ?? (shown.hidesSomething ? HIDDEN_PART : null);
 
   async function confirm(): Promise<void> {
@@ -227,6 +235,11 @@ function ConflictChooser({
           options={options}
         />
       </div>
+      {uncovers && (
+        <SeverityNotice severity="warn" live>
+          {UNCOVERS}
+        </SeverityNotice>
+      )}
       <div className="hvk-actions">
         <Button busy={isApplying} disabled={resolution === null || isLocked} onClick={() => void confirm()}>
           {resolution === null ? "Choose one above" : CONFIRM_WORDS[resolution]}

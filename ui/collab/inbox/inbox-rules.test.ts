@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 
-import { pairKey } from "../../../common/collab/change-review.ts";
+import { type ObjectChange, pairKey } from "../../../common/collab/change-review.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { collaborationViewOf, readCollaborationStatus } from "../collaboration-view.ts";
@@ -9,6 +9,7 @@ import { type InboxFacts, setRowsOf } from "./inbox-rows.ts";
 import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
 import { changeReader, inOneLine } from "./shown-changes.ts";
 import { WholeChangeReportQueue } from "./whole-change-report-queue.ts";
+import { uncoversWords } from "./uncovered-words.ts";
 import { type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -145,4 +146,25 @@ test("a title cannot turn round or hide what stands beside it", () => {
   const files = [{ binaryId: "1", filename: "\u202Egnp.exe" }];
   const [text] = changeReader([], [], "all").show(change as never, files as never).fields;
   expect(text?.theirs).toBe("gnp.exe");
+});
+
+const TOLD = "The ford is deep. The miller did it.";
+const QUIET = "The ford is deep.\n\n> [spoiler:hidden] The miller did it.";
+const FOR_ONE = "The ford is deep.\n\n> [audience:dm]\n> The miller did it.";
+
+test.each<[string, unknown, unknown, unknown, boolean]>([
+  ["body", TOLD, QUIET, `${TOLD} It rains.`, true],
+  ["body", TOLD, FOR_ONE, `${TOLD} It rains.`, true],
+  // The collaborator wrote in the very words that are hidden now.
+  ["body", TOLD, QUIET, "The ford is deep. The old miller did it.", true],
+  ["body", TOLD, QUIET, `${FOR_ONE}\n\nIt rains.`, false],
+  ["body", QUIET, `${QUIET} With an axe.`, `It rains. ${QUIET}`, false],
+  ["body", "The ford.", "The ford.\n\n> [spoiler:hidden] The miller did it.", "The ford. It rains.", false],
+  ["field_spoilers", undefined, { summary: "hidden" }, { rumour: "hidden" }, true],
+  ["field_spoilers", undefined, { summary: "hidden" }, { summary: "hidden", rumour: "hidden" }, false],
+  ["spoiler_level", undefined, "hidden", "teased", true],
+])("their version is told apart when it shows what the owner hides: %s (%#)", (...row) => {
+  const [field, base, local, proposed, uncovers] = row;
+  const change = { field, base, local, proposed, overlap: "both-changed", disposition: "conflicted" };
+  expect(uncoversWords({ fields: [change] } as unknown as ObjectChange)).toBe(uncovers);
 });

@@ -95,7 +95,7 @@ test("an answer that cannot be read is neither a delivery nor an empty outbox", 
   expect(readOutboxListing({ outcome: "ok", items })).toMatchObject({ outcome: "unreadable" });
 });
 
-test("of each entry the latest ruling is told", () => {
+test("of each entry the latest ruling is told, and no copy of the world takes back what another one took", () => {
   const record = (
     recordedAt: string,
     ...rulings: [uid: string, taken: string[], wholeRejected: boolean][]
@@ -116,10 +116,13 @@ test("of each entry the latest ruling is told", () => {
     record("2", ["mira", ["summary"], true]),
     record("1", ["mira", [], true], ["keel", [], true]),
     record("2", ["mira", ["body"], false]),
+    record("4", ["ford", [], true]),
+    record("3", ["ford", ["name"], false]),
   ]);
   expect([decidedAt, ...objects.map((verdict) => entryDecisionSentence(verdict, [], String))]).toEqual([
-    "2",
+    "4",
     "Taken: summary · Not taken: the rest of this entry",
     "The owner kept their own version of this entry.",
+    "Taken: name",
   ]);
 });

@@ -1,7 +1,7 @@
 /** What the owner decided on a sent change, entry by entry. */
 import type { OutboxItemView } from "../../../common/collab/submission.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
-import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
+import { type RecordedVerdictSummary, withLaterRuling } from "../../../common/collab/verdicts.ts";
 import type { SentChange } from "./sent-changes.ts";
 
 export type EntryDecision = "accepted" | "rejected" | "partial" | "undecided";
@@ -38,17 +38,30 @@ export function sentChangesOf(
     .toSorted((a, b) => b.sentAt.localeCompare(a.sentAt));
 }
 
+interface Ruling extends Pick<RecordedVerdictSummary, "recordedAt" | "proposalAttestation"> {
+  verdict: ObjectVerdict;
+}
+
+/** What was decided about an older version of the proposal says nothing of this one. */
+function rulingAfter(earlier: Ruling | undefined, later: Ruling): Ruling {
+  return earlier?.proposalAttestation === later.proposalAttestation
+    ? { ...later, verdict: withLaterRuling(earlier.verdict, later.verdict) }
+    : later;
+}
+
 /** The owner may decide parts of a change at different times. Of each entry the latest ruling counts. */
 export function mergeVerdictRecords(records: readonly RecordedVerdictSummary[]): VerdictSummary {
   const summary = { decidedAt: "", recordedAt: "", note: null as string | null };
-  const latest = new Map<string, { verdict: ObjectVerdict; recordedAt: string }>();
-  for (const { objects, recordedAt, decidedAt, note = null } of records) {
+  const latest = new Map<string, Ruling>();
+  for (const { objects, recordedAt, decidedAt, note = null, proposalAttestation } of records) {
     if (recordedAt > summary.recordedAt) Object.assign(summary, { recordedAt, note });
     if (decidedAt > summary.decidedAt) summary.decidedAt = decidedAt;
     for (const verdict of objects) {
-      if (recordedAt > (latest.get(verdict.objectUid)?.recordedAt ?? "")) {
-        latest.set(verdict.objectUid, { verdict, recordedAt });
-      }
+      const ruling = { verdict, recordedAt, proposalAttestation };
+      const known = latest.get(verdict.objectUid);
+      if (known?.recordedAt === recordedAt) continue;
+      const isLater = !known || recordedAt > known.recordedAt;
+      latest.set(verdict.objectUid, isLater ? rulingAfter(known, ruling) : rulingAfter(ruling, known));
     }
   }
   return { ...summary, objects: [...latest.values()].map(({ verdict }) => verdict) };

@@ -1,0 +1,36 @@
+/** What readers would see once the collaborator's version is taken, although the owner's hides it. */
+import type { ObjectChange } from "../../../common/collab/change-review.ts";
+import { rankOf } from "../../../common/spoiler-levels.ts";
+import { mappingOrEmpty, textOrEmpty } from "../../../common/unknown-values.ts";
+import { textForStrangers } from "../../documents/text-for-strangers.ts";
+import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
+import { fieldsOfTheirs } from "./entry-decisions.ts";
+
+export function uncoversWords(entry: ObjectChange): boolean {
+  const taken = fieldsOfTheirs(entry);
+  return entry.fields.some(({ field, base, local, proposed }) => {
+    if (!taken.includes(field)) return false;
+    if (field === "spoiler_level") return rankOf(local ?? "public") > rankOf(proposed ?? "public");
+    if (field === FIELD_SPOILERS_KEY) {
+      const levelIn = (levels: unknown, key: string) =>
+        rankOf(fieldSpoilerLevel({ [FIELD_SPOILERS_KEY]: levels }, key) ?? "public");
+      return Object.keys(mappingOrEmpty(local)).some((key) => levelIn(local, key) > levelIn(proposed, key));
+    }
+    const yours = sentencesOf(local);
+    if (yours.hidden.size === 0) return false;
+    const theirs = sentencesOf(proposed);
+    // They may have written in that very passage. Then only what both began with tells that it is the same.
+    const open = new Set([...theirs.shown, ...sentencesOf(base).shown]);
+    return [...yours.hidden].some((words) => open.has(words) && !theirs.hidden.has(words));
+  });
+}
+
+const MARKER = /^[\s>!\\]*(?:\[(?:spoiler|audience):[^\]]*\]\s*)?/i;
+
+function sentencesOf(value: unknown): Record<"shown" | "hidden", ReadonlySet<string>> {
+  const split = (text: string) =>
+    text.split(/\n|(?<=[.!?…])\s+/).flatMap((words) => words.replace(MARKER, "").trim() || []);
+  const text = textOrEmpty(value);
+  const shown = new Set(split(textForStrangers(stripSpoilerBlocks(text, "public"), "public").text));
+  return { shown, hidden: new Set(split(text).filter((words) => !shown.has(words))) };
+}
