@@ -117,6 +117,11 @@ test("who chose not to see what is hidden finds none of it on the desk", async (
 
 test("a Fountain script becomes a document with all its text, and its cast opens beside the page", async () => {
   await using tavro = await pageOnCore({ files: FILES, route: "/documents" });
+  await writeFile(join(tavro.folder, "a.fdx"), '<?xml version="1.0"?>\n<FinalDraft DocumentType="Script">');
+  tavro.choose(join(tavro.folder, "a.fdx"));
+  await press("Open a Fountain script…");
+  await screen.findByText(/^The script was not opened\. This is a Final Draft file/);
+
   const text = "title: _Chalk_\n\n# Act one\n\nODO  \nEight.\n";
   await writeFile(join(tavro.folder, "a.fountain"), text);
   tavro.choose(join(tavro.folder, "a.fountain"));

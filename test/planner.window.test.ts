@@ -23,6 +23,7 @@ test("a story is sketched in beats, joined, saved, and one beat becomes an entry
   await page.keyboard.type("It is shut at dusk by [[Old Tom]] alone.");
   await page.getByLabel(/^Linked entries/).fill("Ann");
   await page.getByRole("option", { name: /Ann Marl/ }).click();
+  await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Linked entries");
   await press("+ Add next beat");
   await page.keyboard.type("She pays");
   await page.getByLabel("Needs work").check();

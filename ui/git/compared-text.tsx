@@ -1,4 +1,4 @@
-import { Fragment, useState } from "react";
+import { Fragment, useState, type MouseEvent } from "react";
 
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
 import { readablePiece } from "../entries/entry-body-excerpt.ts";
@@ -78,11 +78,17 @@ function Paragraphs({ paragraphs, layout }: ComparedTextProps) {
     return paragraphs.map((parts, index) => <Paragraph key={index} parts={parts} />);
   }
   return paragraphs.map((parts, index) => (
-    <div key={index} className="git-beside">
+    <div key={index} className="git-beside" onMouseDown={selectOneVersion}>
       <Paragraph parts={parts.filter(({ kind }) => kind !== "added")} />
       <Paragraph parts={parts.filter(({ kind }) => kind !== "removed")} />
     </div>
   ));
+}
+
+/** Whoever selects a few paragraphs of one version wants no words of the other between them. */
+function selectOneVersion({ target, currentTarget }: MouseEvent<HTMLElement>): void {
+  const isNow = currentTarget.lastElementChild!.contains(target as Element);
+  currentTarget.parentElement!.dataset["selects"] = isNow ? "now" : "earlier";
 }
 
 const HEADING = /^#{1,6} +/;

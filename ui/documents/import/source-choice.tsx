@@ -62,6 +62,14 @@ export function SourceChoice({ step }: { step: Extract<ImportStep, { kind: "choo
           Open Documents
         </LinkButton>
       </Source>
+      <Source
+        name="Screenplay"
+        howTo="Save it as Fountain in the program that you wrote it in, and open that file in Documents."
+      >
+        <LinkButton icon="clapperboard" href="#/documents">
+          Open Documents
+        </LinkButton>
+      </Source>
     </>
   );
 }

@@ -17,6 +17,8 @@ const REFUSALS = {
   "too-large": "The file is larger than 5 MB, which no screenplay is.",
   "not-text": "The file is not plain text. Export it from its program as Fountain, and open that file.",
 } as const;
+const FINAL_DRAFT =
+  "This is a Final Draft file, and Tavro only writes those. Export it as Fountain or as plain text, and open that file.";
 const LONGEST_ID = 60;
 
 const failed = (why: string): OpenedScript => ({
@@ -36,6 +38,8 @@ export async function openFountainScript(): Promise<OpenedScript> {
     if (path !== world) return failed("Another world was opened meanwhile.");
 
     const text = answer.text.replace(/^\uFEFF/, "");
+    if (/^\s*<[^]{0,1000}\bFinalDraft\b/.test(text)) return failed(FINAL_DRAFT);
+    if (text.startsWith("{\\rtf")) return failed(REFUSALS["not-text"]);
     const [title = ""] = titleValue(titlePageFields(parseScript(text).titlePage), "Title").split("\n", 1);
     const name = lineText(parseScriptRuns(title)) || answer.name.replace(/(?<=.)\.[^.]*$/, "");
     const id = freeEntryId(entries, slugify(name.slice(0, LONGEST_ID)) || "screenplay");

@@ -139,6 +139,8 @@ const SIGNS_READ_AS_TEXT: readonly (readonly [name: string, sign: RegExp])[] = [
   ["sections that begin with #", /^[ \t]*#/m],
   ["synopses that begin with =", /^[ \t]*=(?!==)/m],
   ["page breaks written ===", /^[ \t]*={3,}[ \t]*$/m],
+  ["scene numbers written #1#", /#[\w.-]+#[ \t]*$/m],
+  ["lyrics that begin with ~", /^[ \t]*~/m],
 ];
 
 /** What other screenwriting programs keep off the page, and Tavro reads as text. */

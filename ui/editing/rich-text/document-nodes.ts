@@ -1,5 +1,7 @@
 /** What an edited text can hold, beyond the usual paragraphs, lists and emphasis. */
 import { Extension, Mark, markInputRule, Node, type Extensions } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
+import { Plugin } from "@tiptap/pm/state";
 import { StarterKit } from "@tiptap/starter-kit";
 import { WikiLinkNode } from "./wiki-link-node.ts";
 
@@ -105,6 +107,23 @@ const MarkdownBlock = Node.create({
 /** An hour of writing has some thousand steps. The library keeps about a hundred. */
 export const LONG_WAY_BACK = { depth: 10_000 };
 
+/** The library takes back what was typed since the last pause, which can be whole pages. */
+export const undoByParagraph = Extension.create({
+  name: "undoByParagraph",
+  // Other keymaps use the key up.
+  priority: 2000,
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        handleKeyDown(view, { key }) {
+          if (key === "Enter") view.dispatch(closeHistory(view.state.tr));
+          return false;
+        },
+      },
+    }),
+  ],
+});
+
 export const documentNodes: Extensions = [
   StarterKit.configure({
     trailingNode: false,
@@ -113,6 +132,7 @@ export const documentNodes: Extensions = [
     code: false,
     undoRedo: LONG_WAY_BACK,
   }),
+  undoByParagraph,
   WritingStyle,
   InlineCode,
   AddressLink,

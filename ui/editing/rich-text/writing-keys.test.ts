@@ -58,3 +58,15 @@ test("a redo with nothing left to do undoes nothing, whatever Caps Lock makes of
   expect(textOf(editor)).toBe("One. Two.");
   editor.destroy();
 });
+
+test("Undo takes back one paragraph, however quickly many were typed", () => {
+  const editor = open("One.");
+  editor.commands.focus("end");
+  for (const words of [" Two.", "Three.", "Four."]) {
+    if (words !== " Two.") fireEvent.keyDown(editor.view.dom, ENTER);
+    editor.view.dispatch(editor.state.tr.insertText(words));
+  }
+  editor.commands.undo();
+  expect(textOf(editor)).toBe("One. Two.\n\nThree.");
+  editor.destroy();
+});

@@ -1,4 +1,4 @@
-import { useId } from "react";
+import { useId, useState } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping, listOrNone, ownValue } from "../../../common/unknown-values.ts";
@@ -35,6 +35,7 @@ export function RecordRows({ listKey, label, columns, addLabel, isOrdered }: Rec
   const warnings = useEditorWarnings();
   const [stored, setStored] = useDraftKey(listKey);
   const adding = useId();
+  const [linksMade, setLinksMade] = useState(0);
   const [link] = columns;
   if (!isBlank(stored) && !Array.isArray(stored)) {
     return <KeptValue label={label} value={stored} onClear={() => setStored(undefined)} />;
@@ -80,12 +81,16 @@ export function RecordRows({ listKey, label, columns, addLabel, isOrdered }: Rec
         <OfferedEntries
           field={link}
           allEntryTypes={allEntryTypes}
-          onLink={(target) => setStored([...rows, { [link.id]: wikiLink(target) }])}
+          onLink={(target) => {
+            setLinksMade(linksMade + 1);
+            setStored([...rows, { [link.id]: wikiLink(target) }]);
+          }}
         >
           {(choose) => (
             <LinkPicker
-              // Empty again for the next one.
-              key={rows.length}
+              // Empty again for the next one, and the keyboard stays in it.
+              key={linksMade}
+              autoFocus={linksMade > 0}
               inline
               label={addLabel}
               placeholder={`${addLabel}…`}

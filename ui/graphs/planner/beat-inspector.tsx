@@ -184,16 +184,22 @@ function LinkedEntries(props: { references: readonly string[]; onChange: (refere
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const ids = references.map(referencedId);
+  const [linksMade, setLinksMade] = useState(0);
   return (
     <div className="planner-stack planner-stack--close">
       <LinkPicker
-        // Empty again for the next one.
-        key={ids.length}
+        // Empty again for the next one, and the keyboard stays in it.
+        key={linksMade}
+        autoFocus={linksMade > 0}
         label="Linked entries"
         optional
         value={null}
         excludedIds={ids}
-        onChange={(entry) => entry && onChange([...references, wikiLink(entry.id)])}
+        onChange={(entry) => {
+          if (!entry) return;
+          setLinksMade(linksMade + 1);
+          onChange([...references, wikiLink(entry.id)]);
+        }}
       />
       {ids.length > 0 && (
         <div className="planner-chips">

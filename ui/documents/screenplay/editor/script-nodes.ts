@@ -3,7 +3,7 @@ import { Node, type Extensions } from "@tiptap/core";
 import type { Node as DocumentNode } from "@tiptap/pm/model";
 import { StarterKit } from "@tiptap/starter-kit";
 
-import { LONG_WAY_BACK } from "../../../editing/rich-text/document-nodes.ts";
+import { LONG_WAY_BACK, undoByParagraph } from "../../../editing/rich-text/document-nodes.ts";
 import { WikiLinkNode } from "../../../editing/rich-text/wiki-link-node.ts";
 import {
   COLUMN_NODE,
@@ -66,6 +66,7 @@ export const scriptNodes: Extensions = [
     underline: false,
     undoRedo: LONG_WAY_BACK,
   }),
+  undoByParagraph,
   ...SCRIPT_ELEMENT_TYPES.map(elementNode),
   Dual,
   Column,

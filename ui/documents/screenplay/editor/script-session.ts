@@ -26,6 +26,7 @@ import {
 import { keepingUntouched } from "../kept-script.ts";
 import { parseScript } from "../read-script.ts";
 import { hiddenLines } from "./hidden-lines.ts";
+import { closedElements, namedElements, pasteElements } from "./pasted-elements.ts";
 import { screenplayKeymap, typeAtCursor } from "./script-commands.ts";
 import { CUE_BUTTONS, PAGE_BREAKS, scriptMarks } from "./script-decorations.ts";
 import { plainBlock, scriptNodes } from "./script-nodes.ts";
@@ -161,6 +162,9 @@ export class ScriptSession {
         handleDOMEvents: this.#pace.domEvents,
         handleKeyDown: (_view, event) => !event.isComposing && this.#owner?.onOfferKey(event) === true,
         handleTextInput: typeOverBracket,
+        transformCopied: closedElements,
+        transformPastedHTML: namedElements,
+        handlePaste: pasteElements,
         clipboardTextParser: sliceFromText,
         clipboardTextSerializer: textFromSlice,
       },

@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import { Editor } from "@tiptap/core";
+import { expect, onTestFinished, test } from "vitest";
+
+import { editorDocumentToScript } from "../editor-document.ts";
+import { plainBlock } from "./script-nodes.ts";
+import { ScriptSession } from "./script-session.ts";
+
+function open(text: string): Editor {
+  const editor = new Editor(new ScriptSession(text).editorOptions);
+  onTestFinished(() => editor.destroy());
+  return editor;
+}
+
+const written = ({ state }: Editor) =>
+  editorDocumentToScript({ type: "doc", content: state.doc.children.map(plainBlock) }, null);
+
+/** Before the first letter of a block, or behind its last one. */
+function placeOf({ state }: Editor, words: string, side: "before" | "behind"): number {
+  let place = 0;
+  state.doc.descendants((node, at) => {
+    if (node.textContent === words) place = at + 1 + (side === "behind" ? node.content.size : 0);
+    return !node.isTextblock;
+  });
+  return place;
+}
+
+const SCRIPT = "INT. A\n\nHe sits.\n\nMARA\nHello.\n\nCUT TO:\n\nEXT. B\n\nODO\nLeft.\n\nPELL ^\nRight.\n";
+
+test.each([
+  // Down to the start of the next element, as the arrow keys select, and to the end of the last one, as the mouse does.
+  ["MARA", "before", "CUT TO:", "before", "INT. A", "before", "MARA\nHello.\n\nINT. A\n\nHe sits.\n\nCUT"],
+  ["MARA", "before", "CUT TO:", "before", "He sits.", "behind", "He sits.\n\nMARA\nHello.\n\nCUT"],
+  ["MARA", "before", "Hello.", "behind", "INT. A", "before", "MARA\nHello.\n\nINT. A\n\nHe sits.\n\nCUT"],
+  ["MARA", "before", "Hello.", "behind", "EXT. B", "behind", "CUT TO:\n\nEXT. B\n\nMARA\nHello.\n\nODO"],
+  ["MARA", "before", "Hello.", "behind", "Left.", "behind", "PELL ^\nRight.\n\nMARA\nHello.\n"],
+  ["He sits.", "behind", "Hello.", "behind", "INT. A", "before", "MARA\nHello.\n\nINT. A\n\nHe sits.\n\nCUT"],
+  ["CUT TO:", "before", "ODO", "before", "INT. A", "before", "CUT TO:\n\nEXT. B\n\nINT. A\n\nHe sits."],
+  [
+    "ODO",
+    "before",
+    "Right.",
+    "behind",
+    "INT. A",
+    "behind",
+    "INT. A\n\nODO\nLeft.\n\nPELL ^\nRight.\n\nHe sits.",
+  ],
+] as const)(
+  "elements cut from %s (%s) to %s (%s) and pasted at %s (%s) go between the others, and none changes",
+  (start, startSide, end, endSide, target, side, after) => {
+    const editor = open(SCRIPT);
+    const [from, to] = [placeOf(editor, start, startSide), placeOf(editor, end, endSide)];
+    editor.commands.setTextSelection({ from, to });
+    const { dom } = editor.view.serializeForClipboard(editor.state.selection.content());
+    editor.commands.deleteSelection();
+    editor.commands.setTextSelection(placeOf(editor, target, side));
+    editor.view.pasteHTML(dom.innerHTML);
+    expect(written(editor)).toContain(after);
+  },
+);
+
+test("words of two lines that are cut and pasted back leave the text as it was", () => {
+  const editor = open(SCRIPT);
+  editor.commands.setTextSelection({
+    from: placeOf(editor, "He sits.", "before") + 3,
+    to: placeOf(editor, "Hello.", "before") + 2,
+  });
+  const { dom } = editor.view.serializeForClipboard(editor.state.selection.content());
+  editor.commands.deleteSelection();
+  editor.view.pasteHTML(dom.innerHTML);
+  expect(written(editor)).toBe(SCRIPT);
+});
+
+test("a scene from a word processor keeps its headings, names and speeches", () => {
+  const editor = open("Rain.");
+  editor.commands.setTextSelection(6);
+  const lines = [
+    "INT. ROOM - DAY",
+    "He sits.",
+    "BANG!",
+    "MARA (V.O.)",
+    "(low)",
+    "Hello.",
+    "He goes.",
+    "> FADE OUT.",
+  ];
+  const html = lines.map((line) => `<p class="MsoNormal"><span>${line}</span></p>`).join("\n");
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/html", html);
+  editor.view.pasteHTML(html, new ClipboardEvent("paste", { clipboardData }));
+  expect(written(editor)).toBe(
+    "Rain.\n\nINT. ROOM - DAY\n\nHe sits.\n\nBANG!\n\nMARA (V.O.)\n(low)\nHello.\n\nHe goes.\n\n> FADE OUT.\n",
+  );
+});

@@ -1,0 +1,77 @@
+/** Whole elements that are cut and pasted come between the others, and every element stays what it is. */
+import { Slice, type ResolvedPos } from "@tiptap/pm/model";
+import { TextSelection } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+
+import { elementTypeOf } from "../editor-document.ts";
+import { isSpoken } from "../elements.ts";
+import { blockKind, isParenthetical, parseScript } from "../read-script.ts";
+
+// Two speeches side by side are one element here.
+const isAtStart = (place: ResolvedPos) => place.pos - place.before(1) === place.depth;
+const isAtEnd = (place: ResolvedPos) => place.after(1) - place.pos === place.depth;
+
+/** A selection that begins and ends between the elements means them, not their words. */
+export function closedElements(slice: Slice, { state }: Pick<EditorView, "state">): Slice {
+  const { $from, $to } = state.selection;
+  const { content } = slice;
+  const isBetween = (place: ResolvedPos) => place.depth > 0 && (isAtStart(place) || isAtEnd(place));
+  const isLine = content.childCount === 1 && content.firstChild!.isTextblock;
+  if (isLine || !isBetween($from) || !isBetween($to)) return slice;
+  // Of the element above and the one below, it holds nothing but their ends.
+  const start = isAtStart($from) ? 0 : content.firstChild!.nodeSize;
+  const end = content.size - (isAtStart($to) ? content.lastChild!.nodeSize : 0);
+  return start < end ? new Slice(content.cut(start, end), 0, 0) : slice;
+}
+
+/** Other programs give each element a paragraph, and say nowhere which it is. */
+export function namedElements(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  if (body.querySelector("[data-pm-slice]")) return html;
+  const paragraphs = [...body.querySelectorAll("p")].map((paragraph) => {
+    const text = paragraph.textContent.replace(/\s+/g, " ").trim();
+    // The blank line in front keeps "Note: …" from being taken for a title page.
+    const [{ type, text: words } = { type: "action" as const, text }] = parseScript(`\n${text}`).elements;
+    // The sign that says what it is has done its work.
+    if (words !== text) paragraph.textContent = words;
+    return { paragraph, text: words, type };
+  });
+  let isBelowName = false;
+  for (const [index, { paragraph, text, type }] of paragraphs.entries()) {
+    const next = paragraphs[index + 1];
+    let named = type;
+    if (type === "action" && isBelowName && text !== "")
+      named = isParenthetical(text) ? "parenthetical" : "dialogue";
+    else if (type === "action" && next?.type === "action" && next.text !== "" && isName(text))
+      named = "character";
+    isBelowName = named === "character" || named === "parenthetical";
+    paragraph.setAttribute("data-script", named);
+  }
+  return body.innerHTML;
+}
+
+/** "MARA" and "MARA (V.O.)", but not "BANG!". */
+const isName = (text: string) => blockKind(text, 2).type === "character" && /[\p{L}\p{N})]$/u.test(text);
+
+/** Answers whether it did. In the middle of a line, the library does the same. */
+export function pasteElements(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
+  const { content, openStart, openEnd } = slice;
+  // The library opens whatever comes from elsewhere.
+  const isFromElsewhere = clipboardData && !clipboardData.getData("text/html").includes("data-pm-slice");
+  const areWhole = isFromElsewhere ? content.childCount > 1 : openStart + openEnd === 0 && content.size > 0;
+  const tr = view.state.tr.deleteSelection();
+  const { $from } = tr.selection;
+  if (!areWhole || $from.depth === 0) return false;
+
+  const isInColumn = $from.depth > 1;
+  const isAbove = isAtStart($from);
+  const isBelow = isAtEnd($from) || (isInColumn && !isAbove);
+  if (isInColumn && content.content.every(({ type }) => isSpoken(elementTypeOf(type.name)))) return false;
+  if (!isAbove && !isBelow) return false;
+
+  const place = isAbove ? $from.before(1) : $from.after(1);
+  tr.replaceWith(place, isAbove && isBelow ? $from.after(1) : place, content);
+  if (isBelow) tr.setSelection(TextSelection.near(tr.doc.resolve(place + content.size), -1));
+  view.dispatch(tr.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+  return true;
+}
