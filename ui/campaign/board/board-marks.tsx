@@ -94,7 +94,7 @@ export const TokenMark = memo(function TokenMark({ token, mark, isSelected }: To
           y={-13}
           width={26}
           height={26}
-          preserveAspectRatio="xMidYMid slice"
+          preserveAspectRatio="xMidYMin slice"
         />
       ) : (
         !mark?.defeated && <text>{tokenLetters(token.name)}</text>

@@ -69,7 +69,7 @@ function PostboxRow({ row: { author, whenIso, whenNote, kind, text, textNote } }
   return (
     <li className="table-letter">
       <p>
-        <b>{author}</b>{" "}
+        <b dir="auto">{author}</b>{" "}
         <span className="hvk-note">
           {whenIso && <time dateTime={whenIso}>{dateAndTime(whenIso)}</time>}
           {whenNote}

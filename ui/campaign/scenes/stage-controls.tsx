@@ -34,12 +34,15 @@ export function StageControls() {
   const scene = sceneOf(campaign, stage.live.liveSceneUid);
   const change = (make: (live: LiveStage) => StageChange) => scene && stage.change(scene, make);
   const { blackout } = stage.live;
-  const others = campaign.sceneDeck.scenes.filter((other) => other !== scene);
-  const lines = others.map((other) => ({
-    label: other.status === "draft" ? `${sceneTitle(other)} (draft)` : sceneTitle(other),
-    disabled: other.status === "draft",
-    onSelect: () => stage.putLive(other.scene_uid),
-  }));
+  // Every Scene keeps its line: a list that grew shorter under the pointer would put the wrong one on the table.
+  const lines = campaign.sceneDeck.scenes.map((one) => {
+    const state = one === scene ? "on the table" : one.status === "draft" && "draft";
+    return {
+      label: state ? `${sceneTitle(one)} (${state})` : sceneTitle(one),
+      disabled: state !== false,
+      onSelect: () => stage.putLive(one.scene_uid),
+    };
+  });
   return (
     <>
       <section className="hvk-stack" aria-busy={stage.busy}>
@@ -56,7 +59,7 @@ export function StageControls() {
                 {scene ? "Running on this machine" : "Nothing is on the table"}
               </span>
             )}
-            {lines.length > 0 && (
+            {lines.length > (scene ? 1 : 0) && (
               <Menu
                 lines={lines}
                 trigger={
@@ -135,6 +138,8 @@ function StageRows({ scene, live, change }: StageRowsProps) {
       {stageRows(scene, live).map(
         ({ item, shown, spotlit, showLabel, movesWith, step, spotlightLabel, spotlightAbsence }) => {
           const { uid } = item;
+          // Every piece has the same buttons, and players see what a wrong press shows.
+          const ofPiece = { "aria-describedby": `stage-piece-${uid}` };
           const isSeen = shown && !live.blackout;
           const restriction = restrictionSentence(item, campaign);
           const disguise = !shown && item.andKnow && undoneDisguise(item, names, campaign, live.rungs);
@@ -146,7 +151,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
               title={spotlightAbsence || undefined}
             >
               <Icon name={isSeen ? "eye" : "eye-off"} />
-              <b className="hvk-clip">
+              <b className="hvk-clip" id={ofPiece["aria-describedby"]}>
                 {itemName(item, names)}{" "}
                 {step && step.of > 1 && (
                   <span className="hvk-count">
@@ -156,6 +161,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
               </b>
               {step && step.at < step.of ? (
                 <Button
+                  {...ofPiece}
                   look="quiet"
                   size="small"
                   aria-label={`Step on to step ${step.at + 1} of ${step.of}`}
@@ -170,6 +176,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
               )}
               <div className="hvk-actions">
                 <Button
+                  {...ofPiece}
                   look={shown ? "quiet" : "plain"}
                   size="small"
                   onClick={firstPress(() => change((now) => revealOnStage(now, scene, uid, !shown)))}
@@ -178,6 +185,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
                 </Button>
                 {spotlightLabel && (
                   <Button
+                    {...ofPiece}
                     look="quiet"
                     size="small"
                     onClick={() => change((now) => spotlightOnStage(now, scene, spotlit ? null : uid))}

@@ -99,7 +99,7 @@ function AnswerNotices({
           live
           data-testid="player-answer-notice"
         >
-          <b>From your DM. </b>
+          <b>News for you. </b>
           {text}
           <span className="companion-row">
             <Link

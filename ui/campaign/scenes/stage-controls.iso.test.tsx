@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+import { fireEvent, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { campaignOf, filesOf } from "../../../test/hosted-campaign.ts";
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
+// Compiled now, and not while the test waits for its first button.
+import "../campaign-screen.tsx";
+import { newScene } from "../store/scene-pieces.ts";
+
+test("the list of Scenes does not move under the pointer when one of them comes onto the table", async () => {
+  const scenes = ["Harbour", "Gate", "Town"].map((title) => newScene({ title, status: "ready" }));
+  await using _tavro = await pageOnCore({ files: filesOf(campaignOf(scenes, {})), route: "/campaign" });
+  await press("The Eleven Days");
+  fireEvent.click(await screen.findByRole("radio", { name: "Run" }));
+  const lines = async () =>
+    (await screen.findAllByRole("menuitem")).map((line) => line.textContent.split(" ")[0]);
+
+  await press("Choose a Scene…");
+  expect(await lines()).toEqual(["Harbour", "Gate", "Town"]);
+  fireEvent.click(screen.getByRole("menuitem", { name: "Harbour" }));
+  await press("Change Scene…");
+  expect(await lines()).toEqual(["Harbour", "Gate", "Town"]);
+});
