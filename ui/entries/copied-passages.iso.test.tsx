@@ -56,13 +56,18 @@ test("rows that are dragged or copied into a text are links to their entries the
   const { container } = render(
     <>
       <a href="#/entries/hesper?type=character">Hesper Sallow {count}</a>
+      <a href="#/entries/hesper">
+        <span>Character</span> <b>Hesper Sallow</b> Keeps the light.
+      </a>
       <a href="#/documents/sea">The Sea {count}</a>
       <a href="#/entries/vault">Hidden entry</a>
       <a href="#/maps">Maps {count}</a>
     </>,
   );
+  const hesper = '<span data-wiki-link="true" data-slug="hesper" data-display="">Hesper Sallow</span>';
   const links = [
-    '<span data-wiki-link="true" data-slug="hesper" data-display="">Hesper Sallow</span>',
+    hesper,
+    hesper,
     '<span data-wiki-link="true" data-slug="sea" data-display="">The Sea</span>',
     '<span data-wiki-link="true" data-slug="vault" data-display="">Hidden entry</span>',
   ];

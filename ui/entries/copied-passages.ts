@@ -86,7 +86,9 @@ function linkOf(link: HTMLElement): Node {
   const words = (link.textContent ?? "").replace(/^⚠ /, "").trim();
   const target = entryBehind(link);
   if (!target) return document.createTextNode(words);
-  return wikiLinkPiece(target.id, words === target.name ? "" : words, words);
+  // A card says more than the name. In a text, a link has nothing but words.
+  const isName = words === target.name || link.childElementCount > 0;
+  return isName ? wikiLinkPiece(target.id, "", target.name) : wikiLinkPiece(target.id, words);
 }
 
 /** A card or a row says more than the name, and none of that belongs in a text. */

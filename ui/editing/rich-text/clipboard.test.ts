@@ -28,6 +28,30 @@ test.each([
   expect(blocksToMarkdown(chapter.state.doc.children).trim()).toBe(`Scene.\n\n${kept}`.trim());
 });
 
+test("paragraphs that are pasted or dragged in front of a heading leave it what it is", () => {
+  const editor = open("One.\n\nTwo\n\n# Chapter");
+  const pos = 12;
+  const copied = () => {
+    editor.commands.setTextSelection({ from: 1, to: pos - 2 });
+    return editor.view.serializeForClipboard(editor.state.selection.content());
+  };
+  const written = () => {
+    const { selection, tr } = editor.state;
+    return blocksToMarkdown(tr.insertText("‹", selection.to).doc.children);
+  };
+  const { dom } = copied();
+  editor.commands.setTextSelection(pos);
+  editor.view.pasteHTML(dom.innerHTML);
+  expect(written()).toBe("One.\n\nTwo\n\nOne.\n\nTwo‹\n\n# Chapter");
+
+  editor.commands.undo();
+  const dragging = { slice: copied().slice, move: true };
+  Object.assign(editor.view, { dragging, posAtCoords: () => ({ pos, inside: -1 }) });
+  const dataTransfer = { files: [], types: [], getData: () => "" };
+  editor.view.dom.dispatchEvent(Object.assign(new Event("drop"), { dataTransfer }));
+  expect(written()).toBe("One.\n\nTwo‹\n\n# Chapter");
+});
+
 test("a list that was copied from its inner item on is a whole list in front of other words", () => {
   const from = open("- a\n  - b\n\nNext");
   from.commands.setTextSelection({ from: 8, to: from.state.doc.content.size - 5 });

@@ -1,5 +1,6 @@
 /** Plain text on the clipboard is markdown, both ways. */
 import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
+import { type EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { parseEditorHtml } from "./editor-document.ts";
 import { filled } from "./hide-again.ts";
@@ -45,15 +46,55 @@ export function endingAsBefore(slice: Slice, { state }: Pick<EditorView, "state"
   return new Slice(slice.content.replaceChild(slice.content.childCount - 1, block), slice.openStart, 1);
 }
 
-/** Whole blocks go in front of the one that begins at the caret. Answers whether they did. */
-export function pasteAbove({ state: { selection, tr }, dispatch }: EditorView, slice: Slice): boolean {
+/** Where something is to be put in, by the transaction that does so. */
+export type Caret = Pick<EditorState, "selection" | "tr">;
+
+/**
+ * Whole blocks go in front of the one that begins at the caret, and so does all that is more than one in front of a heading:
+ * the library would make the heading of its first words.
+ */
+export function pasteAbove({ selection, tr }: Caret, slice: Slice): Transaction | null {
   const { $from, empty } = selection;
   const isBeforeWords =
     empty && $from.depth === 1 && $from.parentOffset === 0 && $from.parent.content.size > 0;
-  if (!isBeforeWords || !endsBeforeBlock(slice)) return false;
-  const blocks = filled(slice.content).content.slice(0, -1);
-  dispatch(tr.insert($from.before(), blocks).scrollIntoView().setMeta("uiEvent", "paste"));
-  return true;
+  const isWhole = endsBeforeBlock(slice);
+  const isAboveHeading = $from.parent.type.name === "heading" && holdsSeveralBlocks(slice);
+  if (!isBeforeWords || !(isWhole || isAboveHeading)) return null;
+  const place = $from.before();
+  const blocks = filled(slice.content);
+  tr.insert(place, isWhole ? blocks.content.slice(0, -1) : blocks);
+  // Whoever writes on goes on with the last words that were pasted.
+  if (!isWhole) tr.setSelection(TextSelection.near(tr.doc.resolve(place + blocks.size), -1));
+  return tr.scrollIntoView().setMeta("uiEvent", "paste");
+}
+
+function holdsSeveralBlocks({ content }: Slice): boolean {
+  let count = 0;
+  content.descendants(({ isTextblock }) => {
+    if (isTextblock) count += 1;
+    return !isTextblock;
+  });
+  return count > 1;
+}
+
+/** What is dropped goes where it would if it were pasted there. */
+export const dropAs =
+  (paste: (caret: Caret, slice: Slice) => Transaction | null) =>
+  (view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean => {
+    const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+    if (!place) return false;
+    const { tr } = view.state;
+    if (isMoved) tr.deleteSelection();
+    tr.setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.map(place.pos))));
+    const dropped = paste({ selection: tr.selection, tr }, slice);
+    // One goes on writing here, wherever it came from.
+    if (dropped) view.focus();
+    return dispatchIfAny(view, dropped);
+  };
+
+export function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {
+  if (tr) view.dispatch(tr);
+  return tr !== null;
 }
 
 export function markdownFromSlice({ content, openStart }: Slice): string {

@@ -109,6 +109,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [audience:dm] One\n\nX\n\n> [audience:dm] Two",
   ],
   [
+    "Enter twice in a spoiler within what is for one audience",
+    "> [audience:dm] One\n>\n> [spoiler:teased] Two‹\n>\n> Three",
+    press("Enter", "Enter"),
+    "> [audience:dm] One\n>\n> [spoiler:teased] Two\n\nX\n\n> [spoiler:hidden] Three",
+  ],
+  [
     "Enter twice at the end",
     "> [spoiler:hidden] One‹",
     press("Enter", "Enter"),
@@ -275,6 +281,18 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [spoiler:hidden] XOne.",
   ],
   [
+    "the end of its marker taken out in front of words with a bracket",
+    "> [audience:d‹m] One two] three",
+    select("One", erase),
+    "> [audience:dm] X two] three",
+  ],
+  [
+    "being joined with what is for somebody else",
+    "> [audience:player:a] One‹ two\n\n> [audience:player:b] Three four",
+    select("Three", erase),
+    "> [spoiler:hidden] OneX four",
+  ],
+  [
     "another level, letter by letter",
     "> [spoiler:‹hidden] One",
     select("hidden", ({ view }) =>
@@ -342,6 +360,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> - > [spoiler:hidden] One‹",
     (editor) => editor.commands.toggleBlockquote(),
     "> - > [spoiler:hidden] OneX",
+  ],
+  [
+    "no quote in an item that is for one audience",
+    "- > [audience:dm] One‹",
+    (editor) => editor.commands.toggleBlockquote(),
+    "- > [audience:dm] OneX",
   ],
   ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
   [

@@ -8,11 +8,12 @@ import { Plugin, TextSelection, type EditorState, type Selection, type Transacti
 import type { Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
-import { sliceFromMarkdown } from "./clipboard.ts";
+import { type Caret, dispatchIfAny, dropAs, sliceFromMarkdown } from "./clipboard.ts";
 import {
   isSpoiler,
   keepHidden,
   type MarkerForm,
+  markerInPlaceOf,
   pasteWhole,
   textAt,
   withMarkers,
@@ -113,7 +114,11 @@ function markBlock(tr: Transform, at: number, marker: string): void {
   const block = tr.doc.nodeAt(at);
   const before = markerBefore(block);
   if (block?.type.name === "paragraph" || before !== "")
-    tr.replaceWith(at + 1, at + 1 + before.length, schema.text(`${marker} `));
+    tr.replaceWith(
+      at + 1,
+      at + 1 + before.length,
+      schema.text(`${markerInPlaceOf(before.trimEnd(), marker)} `),
+    );
   else tr.insert(at, schema.node("paragraph", null, schema.text(marker)));
 }
 
@@ -207,10 +212,7 @@ function readPassages(slice: Slice, { state: { schema } }: EditorView): Slice {
  * Inside a list or a quote, a passage goes below that, to stand on its own. One whose words were cut gives way to it, and one
  * that is as secret takes it in.
  */
-function pasteBelow(
-  { selection, tr }: Pick<EditorState, "selection" | "tr">,
-  slice: Slice,
-): Transaction | null {
+function pasteBelow({ selection, tr }: Caret, slice: Slice): Transaction | null {
   const { content } = slice;
   const isAmongBlocks = selection.$from.depth < 2 && !selection.$from.parent.type.spec.code;
   if (isAmongBlocks || !content.content.some(holdsPassage)) return null;
@@ -231,15 +233,6 @@ function pasteBelow(
   return tr
     .setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.slice(steps).map(end)), -1))
     .scrollIntoView();
-}
-
-function dropBelow(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): Transaction | null {
-  const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
-  if (!place) return null;
-  const { tr } = view.state;
-  if (isMoved) tr.deleteSelection();
-  tr.setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.map(place.pos))));
-  return pasteBelow({ selection: tr.selection, tr }, slice);
 }
 
 /**
@@ -280,11 +273,6 @@ function isBelowHidden({ $from, empty }: Selection): boolean {
   const above = $from.node(-1).maybeChild($from.index(-1) - 1);
   if (!above || above.type.spec.code) return false;
   return keptLineAt($from.doc, $from.pos)?.markerLength === 0;
-}
-
-function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {
-  if (tr) view.dispatch(tr);
-  return tr !== null;
 }
 
 interface Shade {
@@ -373,8 +361,7 @@ export const hiddenPassages = Extension.create({
           transformPasted: readPassages,
           handlePaste: (view, _event, slice) =>
             dispatchIfAny(view, pasteBelow(view.state, slice)) || pasteWhole(view, slice, holdsPassage),
-          handleDrop: (view, event, slice, isMoved) =>
-            dispatchIfAny(view, dropBelow(view, event, slice, isMoved)),
+          handleDrop: dropAs(pasteBelow),
           decorations: ({ doc }) => {
             if (hidesNothing(doc)) return null;
             const marks: Decoration[] = [];

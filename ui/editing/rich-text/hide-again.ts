@@ -9,6 +9,7 @@ import { Mapping, Transform } from "@tiptap/pm/transform";
 import type { EditorView } from "@tiptap/pm/view";
 
 import { rankOf, SPOILER_LEVEL_RANK } from "../../../common/spoiler-levels.ts";
+import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
 import type { Line } from "./kept-passages.ts";
 
 export interface MarkerForm {
@@ -114,7 +115,8 @@ function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way:
       const { pos, deletedAfter } = way(letter, 1);
       return !deletedAfter && !tr.mapping.mapResult(pos).deletedAfter;
     });
-    const now = left.length > 0 ? markerAt(tr.doc, form, placeOf(left[0]!, 1)) : null;
+    const words = placeOf(from + markerLength, 1);
+    const now = left.length > 0 ? markerAt(tr.doc, form, placeOf(left[0]!, 1), words) : null;
     // Where it hides nothing, it is no marker.
     if (now === null) for (const letter of left) tr.delete(placeOf(letter, 1), placeOf(letter, 1) + 1);
 
@@ -123,7 +125,7 @@ function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way:
     const marker = isInPlace ? now : before;
     // Who writes its first words anew leaves the line, and means the same passage.
     const isLineLeft = markerLength > 0 && !isInPlace && !way(from - 1, 1).deletedAfter;
-    const isRewritten = isLineLeft && left.length < marker.length;
+    const isRewritten = isLineLeft && left.length < markerLength;
     for (let done = -1; ;) {
       const start = isRewritten ? placeOf(from, -1) : placeOf(from + markerLength, 1);
       const end = Math.max(start, placeOf(to, -1));
@@ -155,10 +157,13 @@ function firstLine(
   }
 }
 
-/** The marker that a place is in. */
-function markerAt(document: Node, form: MarkerForm, place: number): string | null {
+/** The marker that a place is in. One that lost its end can find another "]" among the words behind it, and is none. */
+function markerAt(document: Node, form: MarkerForm, place: number, words: number): string | null {
   const lines = form.linesIn(document, place, place);
-  return lines.find(({ from, markerLength }) => from <= place && place < from + markerLength)?.marker ?? null;
+  const line = lines.find(({ from, markerLength }) => from <= place && place < from + markerLength);
+  if (!line) return null;
+  const sign = textAt(document, line.from, line.from + line.markerLength).trimEnd();
+  return line.from + sign.length <= words ? line.marker : null;
 }
 
 interface Passage extends Line {
@@ -182,6 +187,10 @@ export function passagesIn(lines: readonly Line[]): Passage[] {
 /** Whoever is kept from one passage must not read the other. */
 const isAsSecret = (marker: string | null, other: string): boolean =>
   marker === other || (isSpoiler(marker) && rankOfMarker(marker!) >= rankOfMarker(other));
+
+/** In place of one marker, what hides the words of both. */
+export const markerInPlaceOf = (before: string | null, marker: string): string =>
+  !before || isAsSecret(marker, before) ? marker : HIDDEN_BLOCK_MARKER;
 
 /** What is for one audience is hidden from all others. */
 const rankOfMarker = (marker: string): number =>

@@ -5,7 +5,7 @@
 import type { Node } from "@tiptap/pm/model";
 
 import { readLines } from "../../../common/marked-quotes.ts";
-import { spoilerBlocks } from "../../store/rules/spoilers.ts";
+import { HIDDEN_BLOCK_MARKER, spoilerBlocks } from "../../store/rules/spoilers.ts";
 
 export interface Line {
   /** Counted from the place before the block that holds it. */
@@ -92,8 +92,11 @@ export function judge(text: string): (start: number) => Verdict {
   const spoilerAt = passageOf(spoilers);
   const tagAt = passageOf(taggedPassages(text));
   return (start) => {
-    const passage = spoilerAt(start) ?? tagAt(start);
-    return { marker: passage?.marker ?? null, opens: passage?.start === start };
+    const spoiler = spoilerAt(start);
+    const tag = tagAt(start);
+    // What is kept back twice is for nobody who is kept from either.
+    const marker = spoiler && tag ? HIDDEN_BLOCK_MARKER : (spoiler ?? tag)?.marker;
+    return { marker: marker ?? null, opens: spoiler?.start === start || tag?.start === start };
   };
 }
 
@@ -113,7 +116,7 @@ function passageOf(passages: readonly Passage[]): (place: number) => Passage | n
   };
 }
 
-const TAG = /^[\s>]*>\s*(\[audience:[^\]]+\])/i;
+const TAG = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(?:!+\s*)?>\s*(\[audience:[^\]]+\])/i;
 
 /** What is for one audience only. */
 function taggedPassages(text: string): Passage[] {

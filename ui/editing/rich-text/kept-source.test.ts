@@ -152,6 +152,15 @@ test("a block that is taken out and put back is the same again", () => {
   expect(withEditedDocument(without, schema.node("doc", null, [one, ...copies, last])).text()).toBe(text);
 });
 
+test("an empty line that was written over leaves no blank lines", () => {
+  const { document, kept } = open("One.\n\nTwo.\n");
+  const [one, two] = document.children as [Node, Node];
+  const withLine = withEditedDocument(kept, schema.node("doc", null, [one, schema.node("paragraph"), two]));
+  const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
+  const after = schema.node("doc", null, [paragraph("One or"), paragraph("more. Two.")]);
+  expect(withEditedDocument(withLine, after).text()).toBe("One or\n\nmore. Two.\n");
+});
+
 /** Each between a pair of dots. */
 const CONSTRUCTS =
   "**·__·~~·\n\n·\n\n·\n- ·\n* ·\n  - ·\n1. ·\n2) ·\n> ·\n# ·\n```\n·    ·[[·]]·|·[a](b)·![c](d)·<b>·</b>·<!--·-->·&amp;·  \n·\\\n·---·\n|--|\n·\r\n".split(

@@ -198,7 +198,9 @@ function changedPassage(
   const [first] = old;
   if (first && fresh.length > 0) {
     const source = old
-      .map((block, index) => (index === 0 ? "" : block.before || blank) + block.source)
+      .map(({ before, source }, index) =>
+        index === 0 || source === "" ? source : (before || blank) + source,
+      )
       .join("");
     const filled = plain.filter((block) => block.source !== "");
     const wanted = filled.map((block) => block.source).join(blank);

@@ -13,6 +13,8 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { carriesFiles, droppedPaths, tell } from "../assets/file-drop.ts";
 import { replaceChanged } from "./changed-part.ts";
 import {
+  dispatchIfAny,
+  dropAs,
   endingAsBefore,
   markdownFromSlice,
   pasteAbove,
@@ -128,8 +130,9 @@ export class MarkdownSession {
       transformPasted: (slice: Slice, view: EditorView) =>
         endingAsBefore(withLineBelowTable(slice, view), view),
       handlePaste: (view: EditorView, event: ClipboardEvent, slice: Slice) =>
-        this.#takePictures(view, event) || pasteAbove(view, slice),
-      handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
+        this.#takePictures(view, event) || dispatchIfAny(view, pasteAbove(view.state, slice)),
+      handleDrop: (view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean) =>
+        this.#takeFiles(view, event) || dropAs(pasteAbove)(view, event, slice, isMoved),
       handleDOMEvents: this.#pace.domEvents,
     },
     onBeforeCreate: ({ editor }) => {

@@ -46,6 +46,7 @@ test.each([
   ["!¦> [spoiler:hidden] Odo did it.¦", "Backspace Nell", "!> [spoiler:hidden] Nell¦"],
   ["¦> [spoiler:known] Odo did it.¦\n> Mara knows.", "Nell", "> [spoiler:known] Nell¦\n> Mara knows."],
   ["> [spoi¦ler:hidden] Odo¦ did it.\n> Mara", "He", "> [spoiler:hidden] He¦ did it.\n> Mara"],
+  ["> [audience:d¦m] Odo¦ did it.", "He", "!> [audience:dm] He¦ did it."],
   ["!> [spoiler:hidden] Odo ¦did it.", "Enter", "!> [spoiler:hidden] Odo\n\n!> [spoiler:hidden] ¦did it."],
   ["!> [spoiler:hidden] A¦b", "Shift-Enter Shift-Enter", "!> [spoiler:hidden] A\n\n!> [spoiler:hidden] ¦b"],
   ["1999\n\n!¦> [spoiler:hidden] Odo", "Backspace", "1999¦\n> [spoiler:hidden] Odo"],
@@ -99,6 +100,14 @@ test.each([
     expect(written(editor)).toBe(`${above}\n\n${speech}\n${below}${speech}`);
   },
 );
+
+test("what is for the game master alone stays so where it is pasted into a spoiler", () => {
+  const editor = open("¦> [audience:dm] Odo.¦\n\n> [spoiler:teased] Sam.\n> Mara.");
+  const { dom } = editor.view.serializeForClipboard(editor.state.selection.content());
+  editor.commands.setTextSelection(46);
+  editor.view.pasteHTML(dom.innerHTML);
+  expect(written(editor)).toContain("Sam.\n\n!> [spoiler:hidden] Odo.\n\n!> [spoiler:teased] Mara.");
+});
 
 test("a speech that is hidden stays so below an empty line in it", () => {
   const editor = open("SAM\n> [spoiler:hidden] Odo.\n(beat)¦\nMara");

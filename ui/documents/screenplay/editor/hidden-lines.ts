@@ -10,6 +10,7 @@ import type { Transform } from "@tiptap/pm/transform";
 
 import {
   keepHidden,
+  markerInPlaceOf,
   passagesIn,
   pasteWhole,
   textAt,
@@ -84,10 +85,11 @@ function hideRest(tr: Transform, line: Line, start: number, _end: number, marker
   const quote = /^[ \t]*\\?>[ \t]*/.exec(textAt(tr.doc, place, line.to))?.[0].length ?? 0;
   const caret = tr instanceof Transaction && tr.selection.empty ? tr.selection.from : null;
   const { schema } = tr.doc.type;
+  const before = isInFront || line.markerLength === 0 ? null : line.marker;
   tr.replaceWith(
     place,
     place + (isInFront ? quote : Math.max(quote, line.markerLength)),
-    schema.text(`> ${marker} `),
+    schema.text(`> ${markerInPlaceOf(before, marker)} `),
   );
   if (!isInFront) return;
   tr.insert(place, schema.node("hardBreak"));
