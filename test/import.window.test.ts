@@ -42,7 +42,9 @@ test("a vault comes in, and overwrites only the entry that the person chose", as
   await chooseFileOf("Obsidian");
   await page.getByLabel("On conflict for Ida").selectOption("overwrite");
   await page.getByRole("button", { name: "Import 2 entries" }).click();
-  await page.getByText("Your notes are in: 1 entry made, 1 overwritten, 1 skipped").waitFor();
+  await page
+    .getByText("Your notes are in: 1 entry made, 1 overwritten, 1 skipped, 2 pictures and attachments added")
+    .waitFor();
 
   expect(await home.read("characters/odo.md")).toContain("Mine.");
   expect(await home.read("characters/ida.md")).toMatch(/pronouns: she[^]*Theirs\./);

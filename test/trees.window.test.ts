@@ -115,11 +115,12 @@ test("a large tree is seen whole, and a card of it is chosen from afar and near 
   const world = join(folder, "world");
   const dataFolder = join(folder, "data");
   await mkdir(join(world, "characters"), { recursive: true });
-  for (let number = 100; number < 700; number += 1)
-    await writeFile(
+  const write = (number: number, kin = "") =>
+    writeFile(
       join(world, `characters/c${number}.md`),
-      `---\nid: c${number}\nname: Cy ${number}\n---\n`,
+      `---\nid: c${number}\nname: Cy ${number}\n${kin}---\n`,
     );
+  for (let number = 100; number < 700; number += 1) await write(number);
   await mkdir(dataFolder);
   await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
 
@@ -146,4 +147,17 @@ test("a large tree is seen whole, and a card of it is chosen from afar and near 
   for (let press = 0; press < 20; press += 1) await page.keyboard.press("-");
   await page.locator(".tree-specks").waitFor({ state: "attached" });
   expect(await page.evaluate(() => document.activeElement?.getAttribute("data-id"))).toBe(id);
+
+  // Of two hundred siblings, the one that the tree is drawn for is in sight.
+  for (let number = 101; number <= 300; number += 1)
+    await write(number, 'relationships: [{ person: "[[c100]]", type: parent }]\n');
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByText("Parent and child").waitFor();
+  await page.evaluate(() => void (location.hash = "/family-tree?focus=c290"));
+  await expect
+    .poll(async () => {
+      const box = await page.locator('.react-flow__node[data-id="c290"]').boundingBox();
+      return box !== null && box.x > 300 && box.x < 900 && box.y > 100 && box.y < 600;
+    })
+    .toBe(true);
 });

@@ -27,6 +27,8 @@ export function toRepoPath(relativePath: string): string {
 
 /** False for a folder that merely lies inside somebody's repository, and on a computer without git. */
 export async function isRepo(root: string): Promise<boolean> {
+  // Every save asks this, and starting git takes longer than the save.
+  if (!(await mayBeSomethingAt(path.join(root, ".git")))) return false;
   try {
     return (await askGit(root, ["rev-parse", "--git-dir"])) === ".git";
   } catch {

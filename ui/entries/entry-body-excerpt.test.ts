@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { plainExcerpt } from "./entry-body-excerpt.ts";
+import { STUB_BODY } from "../store/entry-index.ts";
 import { entryExcerpt, maskedExcerpt } from "./entry-excerpt.ts";
 
 test.each([
@@ -15,6 +16,7 @@ test.each([
   ["> [audience:dm] He lies.\n> \\[audience:player:bram\\] You know.", "He lies. You know."],
   ["A [page](<https://a.example/b(c)>).", "A page."],
   ["```js\nlet a\n```", "let a"],
+  ["~~~yaml\na: 1\n~~~\n\nHe left.", "a: 1 He left."],
   ["<!-- beat: arrival -->\nThe ship comes in.", "The ship comes in."],
   ["See [[old-harbour]] and [[hesper|the keeper]].", "See Old harbour and the keeper."],
   ["5 \\* 3 &amp; 5 * 4, \\*more\\* of salt_road\\\nand _on_", "5 * 3 & 5 * 4, *more* of salt_road and on"],
@@ -68,6 +70,7 @@ test("a linked entry on a map tells its tagline before its page", () => {
   const reader = { entries: [row], threshold: "public" } as const;
   expect(entryExcerpt(row, reader, { prefer: "summary" })).toBe("It never stops.");
   expect(entryExcerpt(row, reader)).toBe("Built in 1200.");
+  expect(entryExcerpt({ ...row, body: STUB_BODY }, reader)).toBe("It never stops.");
 });
 
 test("a link by its address and a picture's words tell no more than the page does", () => {

@@ -45,7 +45,7 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
     .replace(/\[\^[^\s[\]]+\]:?/g, "")
     .split("\n")
     .map((line) =>
-      line.startsWith("```")
+      /^(?:```|~~~)/.test(line)
         ? ""
         : line.replace(/^(?:(?:#+|[>*+-])(?:\s+|$))+/, "").replace(/^\d+[.)]\s+|\\$/g, ""),
     )

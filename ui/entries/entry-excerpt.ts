@@ -2,6 +2,7 @@
 import { textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { isWrittenBody } from "../store/pack-entries.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { entryForThreshold, HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -56,7 +57,8 @@ export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: E
       : body;
   const { summary, tagline, description, caption } = entry as Record<string, unknown>;
   const told = [summary, tagline, description];
-  for (const text of [...(options.prefer === "summary" ? [...told, words] : [words, ...told]), caption]) {
+  const isToldFirst = options.prefer === "summary" || !isWrittenBody(body);
+  for (const text of [...(isToldFirst ? [...told, words] : [words, ...told]), caption]) {
     const excerpt = maskedExcerpt(text, reader, options.limit);
     if (excerpt !== "") return excerpt;
   }

@@ -19,6 +19,8 @@ export interface ImportItem {
 export interface ImportAsset {
   absPath: string;
   exportPath: string;
+  /** In base64, for a picture that was part of a text; `absPath` is then only a name. */
+  data?: string;
 }
 
 export interface LeftOut {

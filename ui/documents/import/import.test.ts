@@ -60,7 +60,7 @@ async function imported(tool: MigrationTool, texts: Record<string, string>, entr
     plan,
     parse,
     {
-      importAsset: async (path) =>
+      importAsset: async ({ absPath: path }) =>
         path.includes("broken")
           ? Promise.reject(new Error("no"))
           : { assetId: "picture", relativePath: path },
@@ -112,16 +112,27 @@ test.each([
   expect(made[0]).toMatchObject({ base: { name: "Note" }, body: `${body}\n` });
 });
 
+test("pictures that are part of a text come in as files", async () => {
+  const { made, parse } = await imported("obsidian", {
+    "Inn (old).md": "![A map](data:image/png;base64,AAAA) ![][one]\n\n[one]: <data:image/jpeg;base64,BBBB>\n",
+  });
+  expect(parse.assets).toEqual([
+    { absPath: "Inn  old  1.jpeg", exportPath: "Inn  old  1.jpeg", data: "BBBB" },
+    { absPath: "Inn  old  2.png", exportPath: "Inn  old  2.png", data: "AAAA" },
+  ]);
+  expect(made).toMatchObject([{ body: "[[picture|A map]] [[picture]]\n" }]);
+});
+
 test("tags and folders give types, and properties and tables fill their fields", async () => {
   const { made } = await imported("obsidian", {
     "04 NPCs/Odo.md": '---\nhome: "[[Port]]"\nart: x/map.png\ntags: city\n---\n',
-    "Notes/Ida.md": "---\ntags: npc\n---\n",
+    "Notes/Ida.md": "---\ntags: npc\nhome: [[Port]]\n---\n",
     "Port.md": '---\ntags: ["#Location/Settlement"]\npeople: 9,385\n---\n## Goods\n| Ware |\n|---|\n| Salt |',
     "x/map.png": "",
   });
   expect(made).toMatchObject([
     { type: "character", base: { home: "[[port]]", images: [{ path: "x/map.png" }] } },
-    { type: "character", base: { name: "Ida" } },
+    { type: "character", base: { name: "Ida", home: "[[port]]" } },
     { type: "place", base: { people: 9385, goods: [{ ware: "Salt" }] }, body: "## Goods\n" },
   ]);
 });

@@ -5,7 +5,7 @@ import { lastPathSegment, replaceMigrationTokens } from "../../store/rules/migra
 import { asText } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
-import type { ImportParse } from "./import-parse.ts";
+import type { ImportAsset, ImportParse } from "./import-parse.ts";
 import { withLinksFitForTables } from "./review/found-tables.ts";
 import type { ImportPlan } from "./review/plan-import.ts";
 import { namesPicture } from "./sources/export-files.ts";
@@ -14,10 +14,12 @@ export interface LandedAsset {
   assetId: string;
   relativePath: string;
   assetUid?: string | undefined;
+  /** The world held this very file before. */
+  wasThere?: boolean;
 }
 
 export interface LandingOperations {
-  importAsset(absPath: string, exportPath: string, options: { isHidden: boolean }): Promise<LandedAsset>;
+  importAsset(asset: ImportAsset, options: { isHidden: boolean }): Promise<LandedAsset>;
   /** Answers the ids of those that landed. */
   createMany(entries: NewEntry[]): Promise<string[]>;
   overwrite(type: string, entryId: string, patch: FrontMatter, body: string): Promise<void>;
@@ -72,13 +74,10 @@ export async function landImport(
     const asset = parse.assets[index];
     if (!asset) continue;
     const land = async () => {
-      landed.set(
-        index,
-        await operations.importAsset(asset.absPath, asset.exportPath, {
-          isHidden: plan.hiddenAssets.has(index),
-        }),
-      );
-      result.assetsAdded += 1;
+      const isHidden = plan.hiddenAssets.has(index);
+      const one = await operations.importAsset(asset, { isHidden });
+      landed.set(index, one);
+      if (!one.wasThere) result.assetsAdded += 1;
     };
     await step(1, land, (message) => result.assetFailures.push({ name: asset.exportPath, message }));
   }

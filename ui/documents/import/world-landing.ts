@@ -6,6 +6,7 @@ import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.t
 import { findEntryById } from "../../store/entry-index.ts";
 import { lastPathSegment, stripExtension } from "../../store/rules/migration-text.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import type { ImportAsset } from "./import-parse.ts";
 import { mergeImportedFields, type LandedAsset, type LandingOperations } from "./land-import.ts";
 import { idGiver, idsOf, type ImportPlan } from "./review/plan-import.ts";
 
@@ -16,8 +17,7 @@ export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): Landi
   const freeId = idGiver([...idsOf(world().entries), ...plan.creates.map(({ base }) => base.id)]);
   return {
     shouldStop,
-    importAsset: (absPath, exportPath, { isHidden }) =>
-      importAssetFile(absPath, exportPath, { freeId, isHidden }),
+    importAsset: (asset, { isHidden }) => importAssetFile(asset, { freeId, isHidden }),
     async createMany(entries) {
       // What was made by hand while the import ran is not replaced, and a name that no entry can have keeps no others out.
       const free = entries.filter(
@@ -38,8 +38,7 @@ export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): Landi
 }
 
 async function importAssetFile(
-  sourcePath: string,
-  exportPath: string,
+  { absPath, exportPath, data }: ImportAsset,
   { freeId, isHidden }: { freeId: ReturnType<typeof idGiver>; isHidden: boolean },
 ): Promise<LandedAsset> {
   const kind = assetKindOfPath(exportPath);
@@ -48,7 +47,8 @@ async function importAssetFile(
   // Bytes that the world holds already are not copied again, and get no second entry.
   const { entry, relativePath, assetUid } = await persistAssetImport({
     lane: isImageKind(kind) || kind === "pdf" ? "image" : "attachment",
-    sourcePath,
+    sourcePath: absPath,
+    ...(data !== undefined && { bytes: Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0)) }),
     destSubfolder: "assets",
     preferredFilename,
     entry: {
@@ -67,5 +67,5 @@ async function importAssetFile(
   });
   const assetId = entry?.id ?? assetEntryOfFile(world().entries, relativePath)?.entry.id;
   if (assetId === undefined) throw new Error("The picture was saved but its Asset entry was not.");
-  return { assetId, relativePath, assetUid };
+  return { assetId, relativePath, assetUid, wasThere: entry === undefined };
 }

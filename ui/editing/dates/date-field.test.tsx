@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
@@ -95,12 +95,14 @@ test("the example is a day that the calendar has, also where festivals are month
   expect(parseCalendarDate(input().placeholder.replace("e.g. ", ""), festive)).not.toBeNull();
 });
 
-test("a day is picked in the month of the date that is there", () => {
+test("a day is picked in the month of the date that is there, and one types on in the field", async () => {
   render(<Born start="1204 AD, March 15" />);
   fireEvent.click(screen.getByRole("button", { name: "Pick a date" }));
   fireEvent.click(screen.getByRole("button", { name: "Next month" }));
   fireEvent.click(screen.getByRole("button", { name: "30" }));
   expect(changes).toHaveBeenLastCalledWith("1204 AD, April 30");
+  await act(async () => {});
+  expect(document.activeElement).toBe(input());
 });
 
 test("every date is written so that it is read back, also in a month called “High Sun”", () => {

@@ -3,8 +3,16 @@
  * What could be two different dates, such as "3/4/1204", is none.
  */
 
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
-import { isValidCalendarDate, type CalendarDate } from "../../store/rules/calendar.ts";
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import {
+  isValidCalendarDate,
+  normaliseDateValue,
+  ownCalendarOf,
+  parseCalendarDate,
+  type CalendarDate,
+} from "../../store/rules/calendar.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { dateText, roundedDateText } from "./date-text.ts";
 
@@ -16,6 +24,25 @@ interface TypedParts {
   /** What is left of the words; empty where the month is a number too. */
   month: string;
 }
+
+/** The date that a text from elsewhere names, as its field keeps it. Undefined where it names none. */
+export function dateForField(
+  text: string,
+  field: SchemaFieldDef,
+  worldsCalendar: CalendarDefinition | undefined,
+): string | undefined {
+  const calendar = ownCalendarOf(field) ?? worldsCalendar;
+  const date = calendar && normaliseDateValue(text, calendar);
+  if (!date) return undefined;
+  if (parseCalendarDate(date, calendar)) return date;
+  return lacksCentury(date) ? undefined : (tidyTypedDate(date, calendar) ?? undefined);
+}
+
+/** "5/21/19" and "21-May-19" are what spreadsheets make of days in 2019. */
+const lacksCentury = (text: string): boolean =>
+  !/\d{3}/.test(text) &&
+  readParts(text, GREGORIAN_DEFINITION).yearAt === null &&
+  tidyTypedDate(text, GREGORIAN_DEFINITION) !== null;
 
 /** The date as Tavro writes it, or null. */
 export function tidyTypedDate(typed: string, calendar: CalendarDefinition): string | null {

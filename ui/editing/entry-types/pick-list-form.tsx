@@ -178,6 +178,12 @@ function Values(props: {
         <Icon name="plus" />
         Add a value
       </Button>
+      {rows.length > 0 && (
+        <p className="hvk-note">
+          An entry keeps the value it holds, also when you rename or remove it here. Paste several lines to
+          add them all.
+        </p>
+      )}
     </div>
   );
 }

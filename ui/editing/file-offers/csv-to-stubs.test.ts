@@ -28,3 +28,21 @@ test("makes an entry of each row that has a name, under a file name that is free
     { type: "place", base: { ...base, id: "entry", name: "…" }, body: STUB_BODY },
   ]);
 });
+
+test("a row's link to another row leads there, whatever letters its name has and whatever else is called so", () => {
+  const rows = [
+    { Who: "Рада", Parent: "Anna" },
+    { Who: "Anna", Parent: "Рада" },
+  ];
+  const stubs = csvRowsToStubs(rows, {
+    type: "character",
+    nameColumn: "Who",
+    fieldColumns: new Map([["parent", "Parent"]]),
+    fields: [{ id: "parent", name: "Parent", type: "link", target_type: "character" }],
+    isExistingId: (id) => id === "anna",
+  });
+  expect(stubs.map(({ base }) => [base.id, base["parent"]])).toEqual([
+    ["entry", "[[anna-2]]"],
+    ["anna-2", "[[entry]]"],
+  ]);
+});

@@ -1,9 +1,10 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import type { IdOfEntryNamed } from "../../entries/field-kinds.ts";
-import { valueFromText } from "../../entries/field-values.ts";
+import { isForEntriesOf, valueFromText } from "../../entries/field-values.ts";
 import { freeStubId, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
+import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 export interface ColumnMapping {
@@ -30,7 +31,7 @@ export interface StubEntry {
 export function csvRowsToStubs(rows: ParsedTable["rows"], mapping: ColumnMapping): StubEntry[] {
   const given = new Set<string>();
   const isTaken = (id: string) => given.has(id) || mapping.isExistingId(id);
-  return rows.flatMap((row) => {
+  const named = rows.flatMap((row) => {
     const name = cellOf(row, mapping.nameColumn).trim();
     if (name === "") {
       console.warn("csv-to-stubs: skipping a row with no name");
@@ -38,11 +39,19 @@ export function csvRowsToStubs(rows: ParsedTable["rows"], mapping: ColumnMapping
     }
     const id = freeStubId(slugify(name), isTaken);
     given.add(id);
+    return { row, name, id };
+  });
+  // A parent or a neighbour is often a row of the same table. Of two rows with one name, the first is meant.
+  const idInTable = new Map(named.toReversed().map(({ name, id }) => [normaliseName(name), id]));
+  const idOfEntryNamed: IdOfEntryNamed = (name, field) =>
+    (isForEntriesOf(mapping.type, field) ? idInTable.get(normaliseName(name)) : undefined) ??
+    mapping.idOfEntryNamed?.(name, field);
+  return named.map(({ row, name, id }) => {
     const fields = mapping.fields.flatMap((field) => {
       const column = mapping.fieldColumns.get(field.id);
       if (column === undefined) return [];
       const cell = cellOf(row, column);
-      const value = mapping.termOfWorld?.(cell, field) ?? valueFromText(field, cell, mapping.idOfEntryNamed);
+      const value = mapping.termOfWorld?.(cell, field) ?? valueFromText(field, cell, idOfEntryNamed);
       return value === undefined ? [] : [[field.id, value] as const];
     });
     const base = { ...Object.fromEntries(fields), id, name, needs_followup: true as const };

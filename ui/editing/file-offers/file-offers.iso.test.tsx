@@ -136,7 +136,7 @@ test("whoever leaves the page while the entries are made is told how it ended", 
     .toBe("1 entry made from the spreadsheet.");
 });
 
-test("years and kinds of event in a spreadsheet become what the world calls them", async () => {
+test("dates and kinds of event in a spreadsheet become what the world calls them", async () => {
   const fields: SchemaFieldDef[] = [
     { id: "type", name: "Type", type: "text" },
     { id: "date_start", name: "Start", type: "date" },
@@ -147,12 +147,16 @@ test("years and kinds of event in a spreadsheet become what the world calls them
   await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   const rows = [
     { Name: "Riot", Type: "sea battle", Start: "1201" },
+    { Name: "Raid", Type: "", Start: "3 May 1202" },
+    { Name: "Fair", Type: "", Start: "5/21/19" },
     { Name: "Feast", Type: "Feast", Start: "in spring" },
   ];
   render(<SpreadsheetToEntries table={{ columns: ["Name", "Type", "Start"], rows }} />);
   fireEvent.change(screen.getByLabelText("Each row becomes"), { target: { value: "event" } });
-  fireEvent.click(screen.getByRole("button", { name: "Make 2 entries" }));
-  await screen.findByText("2 entries made.");
+  fireEvent.click(screen.getByRole("button", { name: "Make 4 entries" }));
+  await screen.findByText("4 entries made.");
+  expect(core.file("event", "raid")!.frontmatter).toMatchObject({ date_start: "1202 AD, May 3" });
+  expect(core.file("event", "fair")!.frontmatter).toMatchObject({ date_start: "5/21/19" });
   expect(core.file("event", "riot")!.frontmatter).toMatchObject({ type: "naval-war", date_start: "1201 AD" });
   expect(core.file("event", "feast")!.frontmatter).toMatchObject({ type: "Feast", date_start: "in spring" });
 });

@@ -13,6 +13,13 @@ const parseXlsx = (bytes: Uint8Array) => readOfficeFile({ kind: "spreadsheet", b
 const parseDocx = (bytes: Uint8Array) => readOfficeFile({ kind: "document", bytes });
 
 test.each<[string, string, string[], Record<string, string>[]]>([
+  ["the delimiter in a line of its own", "sep=;\r\nName\r\nOda", ["Name"], [{ Name: "Oda" }]],
+  [
+    "a comma in a column's name between semicolons",
+    "Name;Born, or made\nOda;1204",
+    ["Name", "Born, or made"],
+    [{ Name: "Oda", "Born, or made": "1204" }],
+  ],
   [
     "rows that are too short, too long or blank",
     " Name , Region \n\n  \nOda,North\nTam\nUrsa,South,left over\n",

@@ -9,13 +9,13 @@ import { markWorld, useNewestQuestion } from "../../services/newest-question.ts"
 import { useNotificationStore, type NotificationInput } from "../../services/notifications.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { eventTypeNamed, useEventTypesStore } from "../../store/event-types-store.ts";
-import { dateForField } from "../../store/rules/calendar.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { dateForField } from "../dates/typed-date.ts";
 import { aiMatchErrorSentence } from "./ai-match-errors.ts";
 import {
   matchColumnsByName,

@@ -317,17 +317,6 @@ export function normaliseDateValue(stored: unknown, calendar: CalendarDefinition
   return value === 0 && !calendar.year_zero ? null : yearWithEra(value, calendar);
 }
 
-/** The date that a text names, as its field keeps it: a year with its era. Undefined where it names none. */
-export function dateForField(
-  text: string,
-  field: SchemaFieldDef,
-  worldsCalendar: CalendarDefinition | undefined,
-): string | undefined {
-  const calendar = ownCalendarOf(field) ?? worldsCalendar;
-  const date = calendar && normaliseDateValue(text, calendar);
-  return date && parseCalendarDate(date, calendar) ? date : undefined;
-}
-
 export function resolveDateValue(value: unknown, calendar: CalendarDefinition): DateResolution {
   if (value === undefined || value === null) return { state: "absent" };
   if (typeof value === "string" && value.trim() === "") return { state: "absent" };

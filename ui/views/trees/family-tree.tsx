@@ -23,6 +23,7 @@ import { useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
 import { useLaidOutFamily } from "./use-laid-out-family.ts";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
+import { useLastKnown } from "../../store/use-last-known.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { NothingYet } from "../nothing-yet.tsx";
@@ -68,6 +69,11 @@ export function FamilyTreeScreen() {
   }, [byId, kin, focusId, generations, pins]);
   const laidOut = useLaidOutFamily(shownFamily);
   const family = laidOut ?? NOT_LAID_OUT;
+  const isEverythingShown = focusId === null;
+  // While a large family still finds its places, the one before is drawn, and keeps its view.
+  const isShown = laidOut?.ties === shownFamily.ties;
+  const wanted = `family:${focusId ?? "all"}:${isEverythingShown ? 0 : generations}`;
+  const context = useLastKnown(isShown ? wanted : null) ?? wanted;
   const placed = useMemo(
     () => placeFamilyTreeCharacters(family, layout.nodePositions),
     [family, layout.nodePositions],
@@ -150,7 +156,6 @@ export function FamilyTreeScreen() {
 
   const selected = selectedId === null ? undefined : byId.get(selectedId);
   const junction = layout.junctions.find(({ id }) => id === selectedId);
-  const isEverythingShown = focusId === null;
   return (
     <>
       <TreeCanvas
@@ -165,7 +170,8 @@ export function FamilyTreeScreen() {
         onMove={move}
         onConnect={(from, to) => setJoined({ from, to })}
         onEdgeDoubleClick={bend}
-        context={`family:${focusId ?? "all"}:${isEverythingShown ? 0 : generations}`}
+        context={context}
+        focusId={focusId}
         bar={
           <TreeCanvasBar
             start={<TreeSwitcher type="family" />}

@@ -230,6 +230,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
       onMove={(node, position, all) => moveNode(node.id, nudgeOutOfOverlap({ ...node, position }, all))}
       onConnect={(from, to) => void connect(from, to)}
       context={`${type}:${focusId ?? "all"}:${isEverythingShown ? 0 : generations}`}
+      focusId={focusId}
       bar={
         <TreeCanvasBar
           start={<TreeSwitcher type={type} />}

@@ -65,6 +65,8 @@ export interface TreeCanvasProps {
   onEdgeDoubleClick?: (edge: Edge, at: TreePosition) => void;
   /** What is drawn; another context has its own view of the canvas. */
   context: string;
+  /** The node that the tree was drawn around. Where the whole tree cannot be read, it is in sight at first. */
+  focusId?: string | null;
   bar: ReactNode;
   legend?: ReactNode;
   /** What stands at the right. */
@@ -81,9 +83,11 @@ const FAR = 0.5;
 const [NAME_SEEN, LARGEST_NAME] = [15, 34];
 /**
  * Farther away, nothing of a card can be read: a large tree is painted as a whole, and one that would have to be so small
- * to be seen whole is first shown from its top.
+ * to be seen whole is first shown from its top, or around the card that it was drawn for.
  */
 const READABLE = 0.2;
+/** How large a part of such a tree is at first. */
+const FIRST_SEEN = 0.6;
 const TOOLS_HEIGHT = 92;
 const KEY_STEP = 20;
 const LEAST_ROOM = 120;
@@ -103,7 +107,7 @@ export function TreeCanvas(props: TreeCanvasProps) {
 }
 
 function Canvas(props: TreeCanvasProps) {
-  const { label, nodeTypes, edgeTypes, selectedId, context, bar, legend, inspector, ref } = props;
+  const { label, nodeTypes, edgeTypes, selectedId, context, focusId, bar, legend, inspector, ref } = props;
   const { onSelect, onMove } = props;
   const frame = useRef<HTMLDivElement>(null);
   const flow = useReactFlow();
@@ -122,7 +126,7 @@ function Canvas(props: TreeCanvasProps) {
     [isSpecks, nodes, focusedId],
   );
 
-  const { fit, remember } = useRememberedView(context, nodes, frame);
+  const { fit, remember } = useRememberedView(context, nodes, frame, focusId);
   const still = wantsStillness();
   const latest = useRef({ ...props, nodes, edges, isSpecks, remember });
   useLayoutEffect(() => void (latest.current = { ...props, nodes, edges, isSpecks, remember }));
@@ -383,6 +387,7 @@ function useRememberedView(
   context: string,
   nodes: readonly TreeNode[],
   frame: RefObject<HTMLDivElement | null>,
+  focusId: string | null | undefined,
 ) {
   const flow = useReactFlow();
   const width = useStore((state) => state.width);
@@ -431,10 +436,16 @@ function useRememberedView(
       const remembered = recallView<Viewport>(key);
       if (remembered) return void flow.setViewport(remembered);
       const view = whole();
-      show(view.zoom < READABLE ? beginning(nodes, width, coveredIn(frame.current).top) : view);
+      if (view.zoom >= READABLE) return show(view);
+      const covered = coveredIn(frame.current);
+      const focus = nodes.find(({ id }) => id === focusId);
+      if (!focus) return show(beginning(nodes, width, covered.top));
+      const x = (width - covered.right) / 2 - (focus.position.x + focus.width / 2) * FIRST_SEEN;
+      const y = (height + covered.top) / 2 - (focus.position.y + focus.height / 2) * FIRST_SEEN;
+      show({ x, y, zoom: FIRST_SEEN });
     });
     return () => cancelAnimationFrame(next);
-  }, [isReady, key, flow, whole, show, nodes, width, frame]);
+  }, [isReady, key, flow, whole, show, nodes, width, height, frame, focusId]);
 
   const remember = useCallback(
     (viewport: Viewport) => {
@@ -476,7 +487,7 @@ function beginning(nodes: readonly TreeNode[], width: number, barHeight: number)
     nodes[0]!.position,
   );
   const left = nodes.reduce((least, { position }) => Math.min(least, position.x), Infinity);
-  const zoom = 0.6;
+  const zoom = FIRST_SEEN;
   // In the middle, unless that leaves nothing at its left.
   const x = Math.min(width / 2 - (top.x + ENTRY_NODE.width / 2) * zoom, 24 - left * zoom);
   return { x, y: barHeight + 24 - top.y * zoom, zoom };

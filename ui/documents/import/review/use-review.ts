@@ -1,8 +1,8 @@
 import { useDeferredValue, useMemo } from "react";
 
 import type { SchemaFieldDef } from "../../../../common/schemas.ts";
+import { dateForField } from "../../../editing/dates/typed-date.ts";
 import { useCalendarsStore } from "../../../store/calendars-store.ts";
-import { dateForField } from "../../../store/rules/calendar.ts";
 import { useEventTypesStore } from "../../../store/event-types-store.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useWorldStore } from "../../../store/world-store.ts";

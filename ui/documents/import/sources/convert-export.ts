@@ -5,15 +5,17 @@ import type { ImportParse } from "../import-parse.ts";
 import { exportMedia } from "./export-files.ts";
 import { convertNotion } from "./notion.ts";
 import { convertObsidian } from "./obsidian.ts";
+import { withPicturesApart } from "./pictures-in-text.ts";
 import { convertWorldAnvil } from "./world-anvil.ts";
 
 const CONVERTERS = { obsidian: convertObsidian, notion: convertNotion, "world-anvil": convertWorldAnvil };
 
 export function convertExport({
   tool,
-  files,
+  files: read,
   skipped,
 }: Pick<MigrationSourceBundle, "tool" | "files" | "skipped">): ImportParse {
+  const files = withPicturesApart(read);
   // A word made for this import marks whatever the writer typed that looks like a token, so only our own are resolved.
   const word = crypto.randomUUID().replaceAll("-", "x");
   const marked = files.map((file) =>

@@ -14,6 +14,7 @@ import {
   type LinkRewriters,
 } from "../../../store/rules/migration-text.ts";
 import type { ImportAsset } from "../import-parse.ts";
+import type { ExportFile } from "./pictures-in-text.ts";
 
 export const namesPicture = (path: string): boolean => isImageKind(assetKindOfPath(path));
 
@@ -59,9 +60,9 @@ export interface ExportMedia {
   absent(target: string, display?: string): string;
 }
 
-export function exportMedia(files: readonly MigrationFile[]): ExportMedia {
-  const assets = files.flatMap(({ path, absPath }) =>
-    absPath === undefined ? [] : { absPath, exportPath: path },
+export function exportMedia(files: readonly ExportFile[]): ExportMedia {
+  const assets = files.flatMap(({ path, absPath, data }) =>
+    absPath === undefined ? [] : { absPath, exportPath: path, ...(data !== undefined && { data }) },
   );
   const find = pathFinder(assets.map(({ exportPath }) => exportPath));
   const missing = new Set<string>();

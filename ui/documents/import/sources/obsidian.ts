@@ -1,7 +1,7 @@
 import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
-import { isMapping, mapStringsDeep } from "../../../../common/unknown-values.ts";
+import { isMapping, isText, mapStringsDeep } from "../../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../../common/yaml.ts";
 import {
   collectTags,
@@ -73,7 +73,7 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
       else
         fields.set(
           key,
-          mapStringsDeep(value, (text) => convertValue(text, path)),
+          mapStringsDeep(withBareLinks(value), (text) => convertValue(text, path)),
         );
     }
     const valuesOf = (keys: RegExp) =>
@@ -114,7 +114,7 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
 }
 
 function readNote({ path, text }: TextFile) {
-  const { yaml, body: below } = splitFrontMatter(text);
+  const { yaml, body: below } = splitFrontMatter(text.replaceAll("\r\n", "\n"));
   const found = yaml === null ? {} : readProperties(yaml);
   const [properties, rest] = found === "prose" ? [{}, text] : [found, below];
   const fileName = stripExtension(lastPathSegment(path));
@@ -145,6 +145,14 @@ function readProperties(yaml: string): Record<string, unknown> | "prose" | null 
   } catch {
     return null;
   }
+}
+
+/** Where nobody put quotation marks around a link, its brackets are read as a list in a list. */
+function withBareLinks(value: unknown): unknown {
+  if (!Array.isArray(value)) return value;
+  const [words] = value;
+  const isLink = value.length === 1 && Array.isArray(words) && words.length > 0 && words.every(isText);
+  return isLink ? `[[${words.join(", ")}]]` : value.map(withBareLinks);
 }
 
 /** After the bar of a picture may stand its size, which is no caption. */

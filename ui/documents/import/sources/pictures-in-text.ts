@@ -1,0 +1,52 @@
+/** Word processors write a picture into the text, as one endless word. Here it becomes a file of the export like any other. */
+import type { MigrationFile } from "../../../../common/documents/migration.ts";
+import {
+  extensionOf,
+  lastPathSegment,
+  parentFolder,
+  stripExtension,
+} from "../../../store/rules/migration-text.ts";
+
+/** `data` is what the file holds, in base64, where it has no place on the disk. */
+export type ExportFile = MigrationFile & { data?: string };
+
+const DATA = String.raw`<?data:image\/(png|jpe?g|gif|webp|svg)(?:\+xml)?;base64,([A-Za-z\d+/=]+)>?`;
+const HERE = new RegExp(String.raw`\]\(${DATA}(?:[ \t]+"[^"\n]*")?[ \t]*\)`, "g");
+/** `![][image1]` stands in the text, and `[image1]: <data:…>` below it. */
+const BELOW = new RegExp(String.raw`^[ ]{0,3}\[([^[\]\n]+)\]:[ \t]*${DATA}[ \t]*(?:\n|$)`, "gm");
+const SHOWN_BELOW = /!\[([^[\]\n]*)\]\[([^[\]\n]*)\]/g;
+
+export function withPicturesApart(files: readonly MigrationFile[]): ExportFile[] {
+  const taken = new Set(files.map(({ path }) => path));
+  return files.flatMap((file): ExportFile[] => {
+    if (!file.text?.includes("data:image/") || !/^\.(?:md|markdown|txt)$/.test(extensionOf(file.path)))
+      return [file];
+    const pictures: ExportFile[] = [];
+    const folder = parentFolder(file.path);
+    const note = stripExtension(lastPathSegment(file.path)).replaceAll(/[^\p{L}\p{M}\p{N} _-]/gu, " ");
+    function apart(extension: string, data: string): string {
+      let name: string;
+      let path: string;
+      let number = pictures.length;
+      do {
+        name = `${note} ${(number += 1)}.${extension}`;
+        path = folder === "" ? name : `${folder}/${name}`;
+      } while (taken.has(path));
+      taken.add(path);
+      pictures.push({ path, size: (data.length * 3) / 4, absPath: name, data });
+      return `](<${name}>)`;
+    }
+    const below = new Map<string, string>();
+    const text = file.text
+      .replace(BELOW, (_line, id: string, extension: string, data: string) => {
+        below.set(id.toLowerCase(), apart(extension, data));
+        return "";
+      })
+      .replace(HERE, (_link, extension: string, data: string) => apart(extension, data))
+      .replace(SHOWN_BELOW, (link, words: string, id: string) => {
+        const target = below.get((id || words).toLowerCase());
+        return target === undefined ? link : `![${words}${target}`;
+      });
+    return [{ ...file, text }, ...pictures];
+  });
+}
