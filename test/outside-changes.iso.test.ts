@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { execFileSync } from "node:child_process";
-import { readdir, rm, utimes } from "node:fs/promises";
+import { readdir, rename, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 
 import { act, fireEvent, screen } from "@testing-library/react";
@@ -9,6 +9,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { turnHistoryOn } from "./history-on.ts";
 import { pageOnCore } from "./page-on-core.ts";
 import { useCalendarsStore } from "../ui/store/calendars-store.ts";
+import { useSchemasStore } from "../ui/store/schemas-store.ts";
 import { useVariablesStore } from "../ui/store/variables-store.ts";
 import { useWorldStore } from "../ui/store/world-store.ts";
 
@@ -59,6 +60,44 @@ test("what another program wrote is found after the clock was set back, too", as
   await tavro.write("characters/ann.md", file("Ann", "A boatwoman."));
   fireEvent.focus(window);
   expect(await screen.findByText("A boatwoman.")).toBeDefined();
+});
+
+test("a drive that is pulled out takes nothing from the screens, and is read again once it is back", async () => {
+  // No file is newer than the last look.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/ann.md": file("Ann", "A cook."),
+      "_world/variables.yaml": "version: 1\nvariables:\n  - { name: tide, type: boolean, scope: global }\n",
+    },
+  });
+  await screen.findByText("A cook.");
+  const readAnew = async () => {
+    await Promise.all([useCalendarsStore, useSchemasStore].map((store) => store.getState().refresh()));
+    return [useCalendarsStore.getState().calendars.length, useSchemasStore.getState().schemas.length];
+  };
+  const shown = await readAnew();
+  expect(shown).not.toContain(0);
+  const variables = useVariablesStore.getState;
+  await variables().load();
+
+  await rename(tavro.world, `${tavro.world}-away`);
+  await world().takeInChanges();
+  // A reading that is on its way is waited for.
+  await variables().load();
+  expect(variables().variables).toMatchObject([{ name: "tide" }]);
+  expect(await readAnew()).toEqual(shown);
+  const detail = expect.stringContaining("is not there");
+  expect(await tavro.bridge.campaignList()).toMatchObject({ outcome: "failed", detail });
+
+  await variables().refresh();
+  fireEvent.focus(window);
+  // The core answers in turn.
+  await expect(tavro.bridge.worldWrittenSince(0)).rejects.toThrow("is not there");
+  await rename(`${tavro.world}-away`, tavro.world);
+  fireEvent.focus(window);
+  await expect.poll(() => variables().variables).toMatchObject([{ name: "tide" }]);
 });
 
 test("a branch from before Tavro knew the world is shown and saved in", async () => {

@@ -4,6 +4,7 @@ import type { CampaignFailure, CampaignWriteExpectation } from "../../common/cam
 import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { diskErrorInWords } from "../base/disk-problem.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
 import { exportCampaignFolder } from "../campaign/campaign-export.ts";
 import {
@@ -16,6 +17,7 @@ import {
   writeCampaignBytes,
 } from "../campaign/campaign-files.ts";
 import { liveTableRefusal } from "../campaign/live-guard.ts";
+import { requireWorldThere } from "../disk/world-file-access.ts";
 import { CampaignPathRefused } from "../world/bin/campaign-paths.ts";
 import { identitiesWithCampaigns } from "../world/copied-campaigns.ts";
 import { takeOverReturnedCampaigns } from "../world/world-identity.ts";
@@ -40,6 +42,8 @@ async function inOpenWorld<const Answer>(
   try {
     const identity = await loadManifest(root);
     if (identity.state === "valid") return await work({ root, worldUid: identity.manifest.world_uid });
+    // On a drive that was pulled out, the campaigns are as they were.
+    if (identity.state === "absent") await requireWorldThere(root);
     if (identity.state === "absent" && (await identitiesWithCampaigns(root)).length > 0)
       return { outcome: "identity-lost", detail: IDENTITY_LOST };
     const detail = `This world has no readable identity (${identity.state}), so Tavro cannot tell which world a campaign would belong to. Campaigns are stamped with it, and a campaign stamped with a guess would be refused later.`;
@@ -47,7 +51,7 @@ async function inOpenWorld<const Answer>(
   } catch (error) {
     const isRefusal = error instanceof CampaignWriteRefused || error instanceof CampaignPathRefused;
     const isStale = error instanceof CampaignFileChanged;
-    return { outcome: isRefusal ? "refused" : "failed", detail: messageOf(error), isStale };
+    return { outcome: isRefusal ? "refused" : "failed", detail: messageOf(diskErrorInWords(error)), isStale };
   }
 }
 

@@ -50,6 +50,7 @@ test("a save that is for another world than the open one is refused, and writes 
 
 test.each([
   ["write", { code: "ENOSPC" }, "The disk is full."],
+  ["mkdir", { code: "ENOENT" }, "it may be full, read-only or not connected (ENOENT)."],
   ["open", { code: "EACCES", path: "/world/places/mill.md" }, "Another program holds mill.md at the moment"],
 ])("what the disk refused is told in words, at %s", async (syscall, refusal, words) => {
   const { registry, ask } = createTestBridge();

@@ -147,6 +147,12 @@ export async function isWorldFolderThere(worldRoot: string): Promise<boolean> {
   }
 }
 
+/** For whoever reads a world: one on a drive that was pulled out is not an empty one. */
+export async function requireWorldThere(worldRoot: string): Promise<void> {
+  if (await isWorldFolderThere(worldRoot)) return;
+  throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
+}
+
 /** A world that was renamed or deleted while it was open must not come back as a folder with one file. */
 export async function requireWorldFolder(worldRoot: string): Promise<void> {
   let names: string[];

@@ -272,6 +272,16 @@ test("a file that the disk does not give out closes no world, and passes for no 
   ]);
 });
 
+test("a world whose drive is pulled out while it is read is not one without entries", async () => {
+  await put("characters/a.md", "");
+  const { readEntryFiles } = worldFiles;
+  vi.spyOn(worldFiles, "readEntryFiles").mockImplementation(async (root, files) => {
+    await rm(world, { recursive: true });
+    return readEntryFiles(root, files);
+  });
+  await expect(loadAllEntries(world)).rejects.toThrow("is not there");
+});
+
 test("a file that would fill the memory is shown as too large, and the others as always", async () => {
   await mkdir(path.join(world, "characters"), { recursive: true });
   await writeFile(path.join(world, "characters/a.md"), "A");

@@ -17,7 +17,7 @@ import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
-import { readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { readEntryFile, requireWorldThere, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { TextTooLargeError } from "../base/plain-files.ts";
 import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
@@ -229,6 +229,7 @@ export async function* entriesInPortions(
 ): AsyncGenerator<ParsedEntry[]> {
   const paths = new Set(await listEntryFiles(worldRoot, folderToType));
   const files = [...paths].sort(new Intl.Collator().compare);
+  let isAnyGone = false;
   let taken = 0;
   const roomBesideOthers = () => {
     let all = taken;
@@ -258,6 +259,7 @@ export async function* entriesInPortions(
     let letters = 0;
     for (const [index, relativePath] of portion.entries()) {
       const reading = readings[index] ?? null;
+      isAnyGone ||= reading === null;
       const place = entryPlace(relativePath, folderToType);
       if (reading === null || !place) continue;
       if ("problem" in reading) {
@@ -288,6 +290,7 @@ export async function* entriesInPortions(
     yield entries;
     await giveWay();
   }
+  if (isAnyGone) await requireWorldThere(worldRoot);
 }
 
 async function readOneOrClosed(

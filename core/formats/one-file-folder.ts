@@ -7,6 +7,7 @@ import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { patiently } from "../base/patient-rename.ts";
 import { readPlainText } from "../base/plain-files.ts";
+import { requireWorldThere } from "../disk/world-file-access.ts";
 import { oneFileObjectPath } from "./one-file-address.ts";
 import { readAllTombstones } from "./tombstone-store.ts";
 
@@ -15,7 +16,7 @@ export interface ObjectFileText {
   text: string;
 }
 
-/** Never fails: what cannot be read is logged as one of these `objects` and passed over. */
+/** Fails only without the world: what cannot be read is logged as one of these `objects` and passed over. */
 export async function readObjectFiles(
   folder: string,
   objects: string,
@@ -25,7 +26,8 @@ export async function readObjectFiles(
   try {
     names = await readdir(folder);
   } catch (error) {
-    if (!isNotFound(error)) console.warn(`[devadidov] ${objects}: readdir failed (${folder}):`, error);
+    if (isNotFound(error)) await requireWorldThere(path.dirname(folder));
+    else console.warn(`[devadidov] ${objects}: readdir failed (${folder}):`, error);
     return [];
   }
   const wanted = names.filter((name) => name.endsWith(".yaml") && isWanted(name));

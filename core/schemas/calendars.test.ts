@@ -89,7 +89,7 @@ test("the install leaves a calendar of the person's own alone", async () => {
   expect((await readdir(inFolder(""))).toSorted()).toEqual([MIGRATION_MARKER_FILENAME, "gregorian.yaml"]);
 
   await rm(world, { recursive: true });
-  expect(await listCalendars(world)).toEqual([]);
+  await expect(listCalendars(world)).rejects.toThrow("is not there");
   await expect(readdir(world)).rejects.toThrow("ENOENT");
 });
 

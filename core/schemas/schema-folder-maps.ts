@@ -1,4 +1,3 @@
-import { isWorldFolderThere } from "../disk/world-file-access.ts";
 import { ensureSchemasMigrated } from "./schema-migration.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 
@@ -14,9 +13,7 @@ export interface SchemaFolderMaps {
 export async function buildSchemaFolderMaps(worldRoot: string): Promise<SchemaFolderMaps> {
   // A fresh world gets its default types first; otherwise all its entries would seem to have none.
   await ensureSchemasMigrated(worldRoot);
-  const schemas = await listSchemaFolders(worldRoot);
-  if (schemas.length === 0) await requireFolder(worldRoot);
-  return folderMapsOf(schemas);
+  return folderMapsOf(await listSchemaFolders(worldRoot));
 }
 
 /** Of two types that name one folder, the later has it. */
@@ -25,10 +22,4 @@ export function folderMapsOf(schemas: readonly { id: string; folder: string }[])
     folderToType: Object.fromEntries(schemas.map(({ folder, id }) => [folder, id])),
     typeToFolder: Object.fromEntries(schemas.map(({ folder, id }) => [id, folder])),
   };
-}
-
-/** A world on a drive that was pulled out is not an empty world. */
-async function requireFolder(worldRoot: string): Promise<void> {
-  if (await isWorldFolderThere(worldRoot)) return;
-  throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
 }

@@ -8,7 +8,7 @@ import { isNotFound, isSomethingAt } from "../base/file-presence.ts";
 import { readIfSmall } from "../base/quick-work.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { firstLinkOnTheWay, hasGitSegment } from "../disk/real-place.ts";
-import { confinedFullPath } from "../disk/world-file-access.ts";
+import { confinedFullPath, requireWorldThere } from "../disk/world-file-access.ts";
 import type { AccountFile } from "./account-copy.ts";
 import { isSyncablePath } from "./sync-plan.ts";
 
@@ -32,6 +32,8 @@ export async function listWorldFiles(root: string, stop: AbortSignal): Promise<M
     }
   }
   await walk("");
+  // With the drive that holds them, files go missing one by one.
+  await requireWorldThere(root);
   return hashes;
 }
 

@@ -215,8 +215,6 @@ test("with history, arrivals land as one recorded change and both computers come
   await desk.save("mill", "Built again.");
   expect(await desk.sync()).toMatchObject({ ...NOTHING, pushed: 3 });
   await laptop.sync();
-  expect(await laptop.bodyOf("mill")).toBe("As it began.");
-  await laptop.sync();
   expect([await laptop.bodyOf("mill"), await laptop.bodyOf("tower")]).toEqual([
     "Built again.",
     "Changed after the laptop took it.",
@@ -315,15 +313,43 @@ test("with history, an entry that takes the name of another one is not written o
   expect([await laptop.bodyOf("mill"), await laptop.bodyOf("harbour")]).toEqual(["Of the harbour.", null]);
   expect(await laptop.binText()).toContain("Changed on the laptop.");
 
-  // Two that swapped their names are both whole, and neither has the other's identity.
+  // Two that swapped their names are the same ones still.
   await desk.rename("mill", "between");
   await desk.rename("tower", "mill");
   await desk.rename("between", "tower");
   await desk.sync();
-  await laptop.sync();
+  expect(await laptop.sync()).toMatchObject({ pulled: 2, deleted: 0, conflicts: [] });
+  expect([await identityOf(laptop, "tower"), await identityOf(laptop, "mill")]).toEqual([harbour, mill]);
   expect(await laptop.bodyOf("tower")).toBe("Of the harbour.");
-  expect(await identityOf(laptop, "tower")).not.toBe(mill);
-  expect(await identityOf(laptop, "mill")).not.toBe(harbour);
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, a new entry is not taken for the removed one that had its name", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  await desk.moveToBin("mill");
+  await desk.sync();
+  await laptop.sync();
+  // The laptop learns of this removal and of the new harbour at once.
+  await desk.moveToBin("harbour");
+  for (const id of ["mill", "harbour"]) await desk.save(id, `Another ${id}.`);
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ conflicts: [] });
+  for (const id of ["mill", "harbour"]) {
+    expect(await laptop.bodyOf(id)).toBe(`Another ${id}.`);
+    expect(await identityOf(laptop, id)).toBe(await identityOf(desk, id));
+  }
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, an entry that each computer renamed in its own way becomes two, the same ones on both", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  await desk.rename("mill", "water-mill");
+  await laptop.rename("mill", "windmill");
+  for (const computer of [desk, laptop, desk, laptop]) await computer.sync();
+  const identities = (computer: Computer) =>
+    Promise.all(["water-mill", "windmill"].map((id) => identityOf(computer, id)));
+  expect(await identities(laptop)).toEqual(await identities(desk));
+  expect(new Set(await identities(desk)).size).toBe(2);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
@@ -391,6 +417,15 @@ test("with history, a copied file arrives as an entry of its own", async () => {
   await desk.sync();
   expect(await laptop.sync()).toMatchObject({ pulled: 1 });
   await laptop.save("copy", "Can be saved.");
+  await laptop.sync();
+
+  // The desk still has to say which of its two files is the original.
+  expect(await desk.sync()).toMatchObject({ pulled: 0, deleted: 0 });
+  const fromUid = String(await identityOf(desk, "copy"));
+  await desk.bridge().identityReidentify({ path: placeFile("copy"), fromUid });
+  await desk.sync();
+  expect(await desk.bodyOf("copy")).toBe("Can be saved.");
+  expect(await identityOf(desk, "copy")).toBe(await identityOf(laptop, "copy"));
 });
 
 test("with history, a calendar in use here outlives its removal elsewhere, and leaves once another one is chosen", async () => {

@@ -12,6 +12,7 @@ import {
   unresolvedRecoveryState,
 } from "../disk/recovery-records.ts";
 import { setLandingAside } from "../disk/set-landing-aside.ts";
+import { requireWorldThere } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
 import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
@@ -57,6 +58,8 @@ export async function recoverWorldForLoad(
   if (path.resolve(root) !== expected) {
     return { state: "wrong-world", detail: "this world is no longer the one Tavro has open" };
   }
+  // Whatever is read after this would only seem to be gone.
+  await requireWorldThere(root);
 
   const compatibility = await worldOpenCompatibility(root);
   if (!compatibility.ok) {

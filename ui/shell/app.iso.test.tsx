@@ -31,8 +31,11 @@ const start = (lastWorld: string | null) =>
     render(<App lastWorld={lastWorld} router={router} />);
   });
 
-const recoverWith = (outcome: WorldRecoveryOutcome) =>
-  core.answer("recoverInterruptedSaves", () => async () => outcome);
+const recoverWith = (outcome: WorldRecoveryOutcome | Error) =>
+  core.answer("recoverInterruptedSaves", () => async () => {
+    if (outcome instanceof Error) throw outcome;
+    return outcome;
+  });
 
 test("shows the welcome screen when no world was open", async () => {
   core.answer("invitationLinkReady", () => async () => ({ outcome: "ok" }));
@@ -55,8 +58,14 @@ test("keeps unsaved work when the world is read again and cannot be opened", asy
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test.each<[string, WorldRecoveryOutcome, string, string]>([
+test.each<[string, WorldRecoveryOutcome | Error, string, string]>([
   ["the save", { state: "blocked", detail: "why" }, "Go on without that save", "Go on"],
+  [
+    "the save whose file is locked",
+    new Error("Another program holds ann.md at the moment, or Tavro has no permission for it (EPERM)."),
+    "Go on without that save",
+    "Go on",
+  ],
   [
     "the part of its history",
     {

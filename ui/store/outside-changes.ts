@@ -43,10 +43,12 @@ export function followOutsideChanges(): () => void {
     notShown = written.entries - useWorldStore.getState().entries.length;
   }
   const onFocus = () =>
-    void lookAgain().catch((error: unknown) =>
+    void lookAgain().catch((error: unknown) => {
+      // What the screens read while the files are away is not what is in them, so the next look takes in all.
+      notShown = Number.NaN;
       // Whoever saves over such a change is stopped, and told then.
-      console.warn("[devadidov] what other programs changed was not read:", error),
-    );
+      console.warn("[devadidov] what other programs changed was not read:", error);
+    });
   window.addEventListener("focus", onFocus);
   return () => {
     unsubscribe();

@@ -77,7 +77,7 @@ async function readWorld(
       .recoverInterruptedSaves(path)
       .catch((error: unknown) => {
         // The disk refused a step that finishes a save, and at the next opening it may refuse it again.
-        const isDiskRefusal = /^E[A-Z]+: /.test(messageOf(error));
+        const isDiskRefusal = /^E[A-Z]+: |\(E[A-Z]+\)\.$/.test(messageOf(error));
         if (isDiskRefusal && !isSuperseded()) set({ obstacle: "save" });
         throw error;
       });

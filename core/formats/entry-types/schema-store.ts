@@ -9,7 +9,12 @@ import { firstFree } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isNotFound } from "../../base/file-presence.ts";
 import { readPlainText } from "../../base/plain-files.ts";
-import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
+import {
+  readEntryFile,
+  readEntryFiles,
+  requireWorldThere,
+  resolveInsideRoot,
+} from "../../disk/world-file-access.ts";
 import {
   existingRecordIdentity,
   generateObjectUid,
@@ -54,8 +59,9 @@ export async function listSchemaFiles(root: string): Promise<string[]> {
     const names = await readdir(resolveInsideRoot(root, SCHEMAS_FOLDER_NAME));
     return names.filter(isSchemaFileName).map((name) => `${SCHEMAS_FOLDER_NAME}/${name}`);
   } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
+    if (!isNotFound(error)) throw error;
+    await requireWorldThere(root);
+    return [];
   }
 }
 

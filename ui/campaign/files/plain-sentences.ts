@@ -21,7 +21,8 @@ export function isPlainSentence(detail: string): boolean {
 }
 
 export function campaignFilesSentence(because: string, detail: string): string {
-  if (isPlainSentence(detail)) return detail.trim();
+  const withoutCode = detail.trim().replace(/ \(E[A-Z]+\)\.$/, ".");
+  if (isPlainSentence(withoutCode)) return withoutCode;
   console.warn(`[Campaign CAMPAIGN-FILES] ${because}: ${detail}`);
   return BY_REASON[because] ?? ANY_OTHER;
 }

@@ -148,6 +148,12 @@ test("a line drawn freehand ends with its stroke, closed where it comes back to 
   expect(items()).toMatchObject([{ closed: true }, { closed: false }]);
 });
 
+test("a region that begins on the border or at a corner of the last one leaves that one as it is", () => {
+  const { draw, items } = mapMaker();
+  draw("region", "0,0 99,0 99,99 0,99 0,0 99,50>150,50>150,90>99,52 150,90>200,90>200,150>152,90");
+  expect(items().map((item) => isLine(item) && item.points.length)).toEqual([4, 4, 4]);
+});
+
 test.each([
   ["v", 1],
   ["Escape", 0],

@@ -20,7 +20,8 @@ export function handlesOf(
 ): Handle[] {
   const [item] = selection.length === 1 ? knownItems(drawing, selection) : [];
   if (!item) return [];
-  if (tool === "line" || tool === "region") return isLine(item) ? nodesOf(item) : [];
+  // With the region pen the next region may begin on the border of this one, and would only bend it.
+  if (tool === "line") return isLine(item) ? nodesOf(item) : [];
   if (tool !== "select") return [];
   const guide = guideOf(drawing, item);
   if (guide) return isBareGuide(guide) ? nodesOf(guide) : [];

@@ -65,8 +65,9 @@ function gestureOf(editor: MapEditor, pointer: Press): Gesture | null {
     return null;
   }
   switch (tool) {
-    case "line":
-    case "region": {
+    case "region":
+      return pressPen(editor, layer, tool, pointer);
+    case "line": {
       const [line] = knownItems(state.drawing, state.selection);
       const isOnLine =
         isLine(line) &&
