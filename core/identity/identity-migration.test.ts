@@ -73,6 +73,20 @@ test("a run gives every object one line, keeps a backup, records completion and 
   expect(await run((await check()).planFingerprint)).toMatchObject({ ok: true, reason: "already-complete" });
 });
 
+test("the same file gets the same identity on each computer, and another one while something here has it", async () => {
+  const note = "---\nid: untitled\n---\n";
+  const migrate = async () => {
+    await write("characters/untitled.md", note);
+    return (await run((await check()).planFingerprint)).migrated[0]?.objectUid;
+  };
+  const first = await migrate();
+  expect(await migrate()).toBe(first);
+  // Another program renames it, and makes the next note from the same template.
+  await write("characters/oak.md", await read("characters/untitled.md"));
+  expect(await migrate()).toBeDefined();
+  expect(await read("characters/untitled.md")).not.toContain(first);
+});
+
 test("a run does nothing but what was approved", async () => {
   await write("characters/ash.md", "---\nid: ash\n---\n");
   const { planFingerprint } = await check();

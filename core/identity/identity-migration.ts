@@ -54,8 +54,9 @@ import {
 import { inPortions } from "../base/in-portions.ts";
 import { readPlainFile } from "../base/plain-files.ts";
 import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
+import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { generateObjectUid } from "../disk/object-uid.ts";
+import { generateObjectUid, objectUidOf } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
 import { landWatched, type MigrationWatcher, replacing, STOPPED, UNWATCHED } from "./migration-watch.ts";
 import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
@@ -232,7 +233,13 @@ async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Pro
   let given: GivenIdentity[] = [];
   const skippedStale: string[] = [];
   const failed: EntryIdentityMigrationResult["failed"] = [];
-  const prepared = await inPortions(toMigrate, (record) => prepareIdentity(root, record));
+  const { holdersOf, reservedBy } = await occupancyForProof(root, world.folderToType);
+  const prepared = await inPortions(toMigrate, (record) => {
+    // Another computer that has the same file gives it the same identity, so a sync finds one entry and not two.
+    const uid = objectUidOf(world.expect.world_uid, record.relativePath, record.contentHash ?? "");
+    const isFree = holdersOf(uid).length === 0 && !reservedBy(uid);
+    return prepareIdentity(root, record, giveIdentity, isFree ? uid : undefined);
+  });
   for (const [index, outcome] of prepared.entries()) {
     const record = toMigrate[index]!;
     if (outcome.status === "ready") given.push({ record, ...outcome });
@@ -310,6 +317,7 @@ export async function prepareIdentity(
   root: string,
   { relativePath, kind, contentHash }: ObjectIdentityRecord,
   give = giveIdentity,
+  objectUid = generateObjectUid(),
 ): Promise<PreparedIdentity> {
   let bytes: Buffer | null;
   try {
@@ -318,7 +326,6 @@ export async function prepareIdentity(
     return { status: "failed", message: messageOf(error) };
   }
   if (bytes === null || entryByteHash(bytes.toString("utf8")) !== contentHash) return { status: "stale" };
-  const objectUid = generateObjectUid();
   const edit = give(bytes, kind, objectUid);
   return edit.ok
     ? { status: "ready", objectUid, write: replacing(relativePath, bytes, edit.bytes) }

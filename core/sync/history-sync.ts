@@ -2,6 +2,8 @@
  * The sync of a world with history: all arrivals land as one recorded change, or none does. The world's Bin travels as
  * recorded removals and restores, never as files.
  */
+import { posix } from "node:path";
+
 import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { EntryMove } from "../../common/renames/entry-move.ts";
@@ -10,7 +12,6 @@ import { planWorldFiles, readWorldFiles } from "../../common/renames/world-files
 import type { PersonalSyncResult, SyncSummary } from "../../common/sync/sync-results.ts";
 import { messageOf, textOrEmpty } from "../../common/unknown-values.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
-import { existingRecordIdentity } from "../disk/object-uid.ts";
 import { readEntryFile, readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
@@ -59,12 +60,13 @@ import {
   keepConflictCopies,
   nextBase,
   overtakenPaths,
+  removalOf,
   sendOwnChanges,
   summaryOf,
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { fileForAccount, resolveInside } from "./world-listing.ts";
+import { fileForAccount, identityOf, readSyncable, resolveInside } from "./world-listing.ts";
 
 const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
@@ -114,9 +116,10 @@ export async function syncHistoryWorld(
   }
   await settle(run, recorded, landing?.results ?? []);
   const deleted = members.filter(isRemoval).length;
-  const counted = summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
+  const arrivals = recorded.filter(({ path, member }) => isRemoval(member) || run.arrived.has(path));
+  const counted = summaryOf(run, { pushed, pulled: arrivals.length - deleted, deleted });
   // A file is shown by the name of its entry, which lies elsewhere after a rename.
-  const placeNow = new Map(recorded.map(({ path, from }) => [from, path]));
+  const placeNow = new Map(arrivals.map(({ path, from }) => [from, path]));
   const round = { ...counted, conflicts: counted.conflicts.map((path) => placeNow.get(path) ?? path) };
   const summary = earlier ? inBoth(earlier, round) : round;
   const isNewType = ({ path }: RecordedArrival) =>
@@ -200,9 +203,14 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
   );
   const moves = await arrivingMoves(run);
   const recorded = await arrivingRenames(run, moves, folderToType);
-  const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
   const { waiting, makingWay } = takenNames(run, moves);
+  // Not removed there, as others that make way are.
+  const swapped = moves.find(({ fromPath, toPath }) => run.local.has(toPath) && makingWay.has(fromPath));
+  const aside = swapped && (await renamedAside(run, swapped, folderToType));
+  if (aside) recorded.push(aside);
+  const renamed = new Set(recorded.flatMap(({ path, from }) => [path, from]));
   for (const path of waiting) run.leftAlone.set(path, "");
+  for (const path of await replacedEntries(run, changes, folderToType)) makingWay.add(path);
   const changedHere = new Set(
     changes.flatMap(({ path, localHash }) => (localHash === undefined ? [] : path.toLowerCase())),
   );
@@ -268,6 +276,50 @@ function takenNames({ local }: SyncRun, moves: readonly EntryMove[]) {
   if (toTaken.every(({ toPath }) => waiting.has(toPath))) waiting.delete(toTaken[0]?.toPath ?? "");
   const makingWay = new Set(toTaken.flatMap(({ toPath }) => (waiting.has(toPath) ? [] : toPath)));
   return { waiting, makingWay };
+}
+
+/**
+ * Of entries that swapped their names, one gets a third name until the next round. Null where Tavro would not rename it: then
+ * it goes to the Bin, and arrives as a new one.
+ */
+async function renamedAside(
+  { root, worldUid, remote, local }: SyncRun,
+  { objectUid, fromPath }: EntryMove,
+  folderToType: FolderMap,
+): Promise<RecordedArrival | null> {
+  const localHash = local.get(fromPath)!;
+  const path = posix.join(posix.dirname(fromPath), `${objectUid}.md`);
+  const text = (await readEntryFile(root, fromPath)) ?? "";
+  const content = Buffer.from(text.replace(/^id:.*$/m, `id: ${objectUid}`));
+  const aside = renamedEntry({ kind: "remove", path: fromPath, localHash }, { path, content }, folderToType);
+  // Else the next round would take it for a new entry of this computer, and send it.
+  if (aside) await remote.putFiles(worldUid, [removalOf(path, localHash)]);
+  return aside;
+}
+
+/** Entries whose names belong to others there by now. They make way for the same reason. */
+async function replacedEntries(
+  { root, leftAlone }: SyncRun,
+  changes: readonly IncomingChange[],
+  folderToType: FolderMap,
+): Promise<string[]> {
+  const replaced = new Map<string, string>();
+  for (const change of changes) {
+    const { path, localHash } = change;
+    const uid = change.kind === "upsert" && localHash !== undefined && identityOf(path, change.content);
+    if (!uid) continue;
+    const uidHere = identityOf(path, await readSyncable(resolveInside(root, path)));
+    if (uidHere === null || uidHere === uid) continue;
+    const verdict = classifyIncoming(change, folderToType, []);
+    if ("member" in verdict && verdict.member.family === "entry") replaced.set(path, uidHere);
+  }
+  if (replaced.size === 0) return [];
+  const { holdersOf } = await withWorldTransaction(root, () => occupancyForProof(root, folderToType));
+  for (const [path, uidHere] of replaced) {
+    // Another program copied a file, and nothing can be recorded until the person has said which is the original.
+    if (holdersOf(uidHere).length > 1) leftAlone.set(path, "");
+  }
+  return [...replaced.keys()];
 }
 
 /** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */
@@ -342,7 +394,7 @@ async function withoutIncompleteRemovals(
 
 /**
  * A new entry keeps the identity that it has on the other device. One that something else here has or had would have the
- * whole landing refused, so such an entry gets one of this computer's.
+ * whole landing refused, so such an entry gets one of this computer's, which the other device then takes over.
  */
 async function withFreeIdentitiesLocked(
   { root, worldUid }: SyncRun,
@@ -399,16 +451,16 @@ async function settle(
   // Nor has another entry that took the old name of a renamed one.
   for (const { from } of recorded) if (from !== undefined) base.delete(from);
   const rebuilt: AccountFile[] = [];
-  for (const recordedArrival of recorded) {
-    const { path, restore, member } = recordedArrival;
+  for (const { path, restore, member } of recorded) {
     const hash = landed.get(path);
     if (hash === undefined || isRemoval(member) || hash === run.account.get(path)) continue;
     const arrival = run.arrived.get(path);
-    if (restore) {
+    if (!arrival) base.set(path, hash);
+    else if (restore) {
       // The other device's version arrives with the next sync. What the Bin kept may exist nowhere else, so the two
       // are to meet as a conflict, which keeps a copy.
       base.delete(path);
-    } else if (arrival?.isFromDesktop && (await wouldBounce(run.root, recordedArrival, arrival.content))) {
+    } else if (arrival.isFromDesktop && member.family === "one-file") {
       run.twins.set(path, { account: sha256OfBytes(arrival.content), here: hash });
       base.set(path, hash);
     } else {
@@ -423,20 +475,6 @@ async function settle(
   await run.remote.putFiles(run.worldUid, sentBack);
   for (const { path, hash } of sentBack) base.set(path, hash);
   await run.store.write(base);
-}
-
-/** Whether the computer that sent it would rebuild our bytes in turn: with its own identity, or its own time of saving. */
-async function wouldBounce(
-  root: string,
-  { path, member }: RecordedArrival,
-  arrived: Buffer,
-): Promise<boolean> {
-  if (member.family === "one-file") return true;
-  const [there, here] = [arrived.toString("utf8"), await readEntryFile(root, path)].map((text) => {
-    const identity = existingRecordIdentity(text);
-    return identity.present ? identity.value : undefined;
-  });
-  return there !== undefined && there !== here;
 }
 
 function refusalMessage(

@@ -101,7 +101,8 @@ export function trashedEntry(bin: Bin, path: string, objectUid: unknown): Stored
   const entries = bin.filter(({ record }) => record.family === "entry" && record.state === "trashed");
   return (
     entries.find(({ record }) => isText(objectUid) && record.object_uid === objectUid) ??
-    entries.find(({ record }) => record.original_path === path)
+    // A new entry under the old name is another one: who may read what was removed must not find its words there.
+    (isValidObjectUid(objectUid) ? undefined : entries.find(({ record }) => record.original_path === path))
   );
 }
 

@@ -1,7 +1,9 @@
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 import { assert, expect, test, vi } from "vitest";
 
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { compareWithJournal } from "../history/journal/revision-catch-up.ts";
 import { loadManifest } from "../world/world-manifest.ts";
 import { type Computer, textsBelow, twoComputers } from "../../test/synced-computers.ts";
@@ -26,6 +28,18 @@ test.for([{ history: false }, { history: true }])(
     const oneOf = <Item>(items: readonly Item[]) => items[below(items.length)]!;
     /** Every text that was saved, until somebody who had it before their eyes wrote over it. */
     const owed = new Set<string>();
+    const wordsOf = new Map<string, string>();
+
+    /** Players read what has an identity that was shared with them. So it never gets the words of another entry. */
+    async function expectOwnWords({ world }: Computer) {
+      for (const text of Object.values(await textsBelow(join(world, "places")))) {
+        const { data, content } = parseMarkdownUncached(text);
+        const identity = `${String(data.object_uid)} in ${world}`;
+        const [entry = ""] = content.trim().split(":");
+        expect([identity, entry]).toEqual([identity, wordsOf.get(identity) ?? entry]);
+        wordsOf.set(identity, entry);
+      }
+    }
 
     for (let step = 0; step < STEPS; step++) {
       const [computer, place, dice] = [oneOf([desk, laptop]), oneOf(PLACES), below(100)];
@@ -44,8 +58,9 @@ test.for([{ history: false }, { history: true }])(
         await pause(below(history ? 40 : 10));
         await computer.killAndRestart();
       } else if (dice < 40) {
-        await computer.save(place, `Text ${step}.`);
-        owed.add(`Text ${step}.`).delete(before ?? "");
+        const text = `${before?.split(":")[0] ?? `Entry ${step}`}: text ${step}.`;
+        await computer.save(place, text);
+        owed.add(text).delete(before ?? "");
       } else if (dice < 48) {
         if (before !== null) await computer.moveToBin(place);
       } else if (dice < 52) {
@@ -59,6 +74,7 @@ test.for([{ history: false }, { history: true }])(
         lift();
         if (!result.ok) assert.include(result.message, "could not be reached");
       }
+      await expectOwnWords(computer);
     }
 
     for (let round = 0; round < 3; round++) for (const computer of [desk, laptop]) await computer.sync();
@@ -79,13 +95,8 @@ test.for([{ history: false }, { history: true }])(
   },
 );
 
-/** With history, each computer has a Bin and a journal of its own, and may give what arrives an identity of its own. */
+/** With history, each computer has a Bin and a journal of its own. */
 async function sharedFiles({ world }: Computer, { history }: { history: boolean }) {
   const files = Object.entries(await textsBelow(world));
-  if (!history) return Object.fromEntries(files);
-  return Object.fromEntries(
-    files
-      .filter(([path]) => !path.startsWith("."))
-      .map(([path, text]) => [path, text.replace(/^object_uid:.*\n/m, "")]),
-  );
+  return Object.fromEntries(files.filter(([path]) => !history || !path.startsWith(".")));
 }

@@ -17,9 +17,9 @@ import { writeFileAtomically } from "../base/state-files.ts";
 import type { FileHashes } from "./sync-plan.ts";
 
 /**
- * With history, an object may have another identity on each computer, as when something here had its own already, and it
- * keeps that for good. Two such computers never hold it with the same bytes, and would send it back and forth at every
- * sync. This says, by path, which bytes of the account mean which bytes here.
+ * With history, a calendar, a relationship or the like may have another identity or time of saving on each computer, and
+ * keeps it for good. Two such computers never hold it with the same bytes, and would send it back and forth at every sync.
+ * This says, by path, which bytes of the account mean which bytes here.
  */
 export type Twins = Map<string, { account: string; here: string }>;
 

@@ -261,7 +261,7 @@ async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promis
       );
       continue;
     }
-    const file = kind === "push" ? await fileForAccount(run.root, path) : removalOf(path, run.base);
+    const file = kind === "push" ? await fileForAccount(run.root, path) : removalOf(path, run.base.get(path));
     if (file) files.push(file);
     else run.leftAlone.set(path, changedMeanwhile(path));
     if (!file || file.deleted) continue;
@@ -286,8 +286,8 @@ export function beginToBringIn({ stop, onProgress }: SyncRun): void {
   onProgress({ step: "saving" });
 }
 
-function removalOf(path: string, base: FileHashes): AccountFile {
-  return { path, hash: base.get(path) ?? "", content: null, encoding: "utf8", deleted: true };
+export function removalOf(path: string, hash = ""): AccountFile {
+  return { path, hash, content: null, encoding: "utf8", deleted: true };
 }
 
 /** `undone`: further paths whose action did not happen. */
