@@ -237,7 +237,7 @@ test("two players and a Co-DM sit at a real Tavro’s table, each in a plain bro
   await bram.tab("Character");
   await bram.page.getByRole("radio", { name: /Spark/ }).check();
   await expectAccessible(bram);
-  await bram.press("Send to your DM");
+  await bram.press("Send to your GM");
   await bram.sees("Sent to your DM.");
   await bram.tab("What I know");
   await bram.sees("A light that fits in a palm.");

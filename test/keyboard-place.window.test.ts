@@ -26,9 +26,17 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const { page } = tavro;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  await resizeWindow(page, { width: 1200, height: 360 });
   await page.getByTestId("home-grid").waitFor();
   await page.keyboard.press("Escape");
+
+  const card = page.getByRole("link", { name: /Ann/ });
+  await card.click({ button: "right" });
+  await page.getByTestId("browser-entry-menu-copy").click();
+  await page.getByTestId("browser-entry-menu").waitFor({ state: "detached" });
+  await hasFocus(page.getByTestId("new-entry-name"));
+  await page.keyboard.press("Escape");
+  await hasFocus(card);
+  await resizeWindow(page, { width: 1200, height: 360 });
 
   await go(page, "/entries/toll");
   await page.getByTestId("entry-mode-edit").press("Enter");
@@ -105,6 +113,17 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   await page.keyboard.press("Enter");
   await page.getByRole("tab", { name: "Scene" }).waitFor();
   await hasFocus(page.locator("#main"));
+
+  // Not at the first button in there, which the next key would press.
+  for (const [keys, sheet] of [
+    ["Control+k", "command-palette"],
+    ["Control+n", "new-entry-dialog"],
+  ] as const) {
+    await page.keyboard.press(keys);
+    await page.getByTestId(sheet).locator(":focus").press("Escape");
+    await page.getByTestId(sheet).waitFor({ state: "detached" });
+    await hasFocus(page.locator("#main"));
+  }
 });
 
 /** What is cut off or lies over something else, and what a screen reader would stumble on. */

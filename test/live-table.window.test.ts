@@ -127,8 +127,12 @@ test("an evening at a hosted table, from going live to the end of the session", 
   await page.getByRole("button", { name: /^Live · closes/ }).waitFor();
   const { uid } = service.table();
 
-  await tab("Players");
+  await press("Invite a player");
   await page.getByText(`https://play.tavro.test/#/play/scene?session=${uid}`).waitFor();
+  await press("Admit somebody…");
+  await expect
+    .poll(() => page.getByLabel("Account id").evaluate((field) => field === document.activeElement))
+    .toBe(true);
   const [bram, cleo] = [service.deviceOf(PEOPLE.bram), service.deviceOf(PEOPLE.cleo)];
   for (const { accountUid } of [bram, cleo]) {
     await page.getByLabel("Account id").fill(accountUid);

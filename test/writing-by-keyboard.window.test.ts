@@ -19,10 +19,12 @@ test("an entry is made, written and filled in without the mouse", async () => {
   // Wherever the focus was before, a new entry waits for its text.
   await page.getByRole("link", { name: "All entries" }).click();
   await keyboard.press("Control+n");
-  await page.getByTestId("new-entry-type").selectOption("character");
-  await page.getByTestId("new-entry-name").focus();
+  await page.locator("[data-testid=new-entry-name]:focus").waitFor();
   await keyboard.type("Ann");
+  // What it is, is asked next.
   await keyboard.press("Enter");
+  await page.locator("[data-testid=new-entry-type]:focus").selectOption("character");
+  await page.getByTestId("new-entry-name").press("Enter");
   // At once, while the entry is still being made.
   await keyboard.type("She keeps the bells.");
   await expect.poll(focused, { timeout: 20_000 }).toBe("Markdown body");

@@ -19,13 +19,16 @@ export const CAMPAIGN_TABS = {
 export type CampaignTab = keyof typeof CAMPAIGN_TABS;
 export const TAB_ORDER = Object.keys(CAMPAIGN_TABS) as CampaignTab[];
 
-export function useCampaignTab(): [CampaignTab, (tab: CampaignTab) => void] {
+/** `errand` is what somebody goes there for, beyond looking; the tab finds it as its location's state. */
+type GoTo = (tab: CampaignTab, errand?: "admit-somebody") => void;
+
+export function useCampaignTab(): [CampaignTab, GoTo] {
   const [parameters, setParameters] = useSearchParams();
   const tab = parameters.get("tab");
-  function goTo(next: CampaignTab): void {
+  const goTo: GoTo = (next, errand) => {
     closeLeftPane();
-    setParameters({ tab: next }, { replace: true });
-  }
+    setParameters({ tab: next }, { replace: true, state: errand });
+  };
   return [isOneOf(TAB_ORDER, tab) ? tab : "scene", goTo];
 }
 

@@ -1,6 +1,7 @@
 /** The frames and marks that every part of the campaign screen is drawn with. */
-import { type ComponentPropsWithRef, type ReactNode, useId } from "react";
+import { type ComponentProps, type ComponentPropsWithRef, type ReactNode, useId } from "react";
 
+import { hasEndlessWord } from "../widgets/endless-words.ts";
 import { Icon } from "../widgets/icon.tsx";
 import { type Severity, SeverityNotice } from "../widgets/severity-notice.tsx";
 import { closeLeftPane, useLeftPane } from "./campaign-tabs.ts";
@@ -55,7 +56,16 @@ export function Seen({ by, children }: { by: "players" | "gm"; children: ReactNo
 export function LeftPane({ label, children }: { label: string; children: ReactNode }) {
   const isOpen = useLeftPane((pane) => pane.isOpen);
   return (
-    <aside className="hvk-pane campaign-left" aria-label={label} data-open={isOpen ? "" : undefined}>
+    <aside
+      className="hvk-pane campaign-left"
+      aria-label={label}
+      data-open={isOpen ? "" : undefined}
+      onBlur={({ currentTarget: pane, relatedTarget: next }) => {
+        if (!next || pane.contains(next) || !pane.parentElement?.contains(next)) return;
+        // Only the keyboard gets to what lies under it.
+        if (next.getBoundingClientRect().left < pane.getBoundingClientRect().right) closeLeftPane();
+      }}
+    >
       {children}
     </aside>
   );
@@ -105,11 +115,24 @@ export function SecretNotes({
   return (
     <div className="hvk-secret" data-seen="gm">
       <Seen by="gm">Your notes. They never leave this screen.</Seen>
-      <textarea
-        aria-label={`Your notes on ${about}`}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
+      <SecretText aria-label={`Your notes on ${about}`} value={value} onChange={onChange} />
     </div>
+  );
+}
+
+interface SecretTextProps extends Pick<ComponentProps<"textarea">, "aria-label" | "autoFocus"> {
+  value: string;
+  onChange: (text: string) => void;
+}
+
+/** The field in a box of the game master's own. */
+export function SecretText({ value, onChange, ...rest }: SecretTextProps) {
+  return (
+    <textarea
+      {...rest}
+      value={value}
+      data-endless-word={hasEndlessWord(value) || undefined}
+      onChange={(event) => onChange(event.target.value)}
+    />
   );
 }

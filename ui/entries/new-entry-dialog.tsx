@@ -74,6 +74,22 @@ export function NewEntryDialog({
       onDismiss={onDismiss}
       testId="new-entry"
     >
+      <TextField
+        ref={nameField}
+        label="Name"
+        value={name}
+        onChange={setName}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.nativeEvent.isComposing || type !== "") return;
+          // Nothing can be made yet, and this is what is missing.
+          event.preventDefault();
+          event.currentTarget.form?.querySelector("select")?.focus();
+        }}
+        maxLength={LONGEST_NAME}
+        data-autofocus={givenType !== undefined || undefined}
+        autoComplete="off"
+        data-testid="new-entry-name"
+      />
       {givenType === undefined && (
         <SelectField
           label="Type"
@@ -83,19 +99,10 @@ export function NewEntryDialog({
             .filter((schema) => schema.id !== "asset")
             .map((schema) => ({ value: schema.id, label: schema.name }))}
           emptyLabel="Choose what it is"
+          data-autofocus={initialName !== "" || undefined}
           data-testid="new-entry-type"
         />
       )}
-      <TextField
-        ref={nameField}
-        label="Name"
-        value={name}
-        onChange={setName}
-        maxLength={LONGEST_NAME}
-        data-autofocus={givenType !== undefined || undefined}
-        autoComplete="off"
-        data-testid="new-entry-name"
-      />
       <TextField
         label="File name"
         value={id}

@@ -5,7 +5,6 @@ import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../test/page-on-core.ts";
-import { changeTenure, savingOrganisationOf } from "../views/trees/organisation-saves.ts";
 
 const VARIABLES = `version: 1
 variables:
@@ -213,21 +212,41 @@ test("a member's new role lands beside what another program wrote, and over its 
 });
 
 test("a holder's notes land beside what another program wrote, and over its own only when asked again", async () => {
-  const tenure = { id: "one", role_id: "clerk", character: "[[ann]]" };
   const guild = (notes: string, text: string) =>
-    `---\nname: Guild\nroles: [{ id: clerk, title: Clerk }]\ntenures: [${JSON.stringify({ ...tenure, notes })}]\n---\n${text}\n`;
+    `---\nname: Guild\nroles: [{ id: clerk, title: Clerk }]\ntenures: [{ id: one, role_id: clerk, character: "[[ann]]", notes: ${notes} }]\n---\n${text}\n`;
   const file = "factions/guild.md";
-  await using tavro = await pageOnCore({ files: { [file]: guild("", "") }, route: "/entries/guild" });
-  await screen.findByTestId("entry-mode-edit");
-  const save = (notes: string) => savingOrganisationOf("guild")(changeTenure(tenure, { notes }));
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": "---\nname: Ann\n---\n", [file]: guild("Old", "") },
+    route: "/entries/ann",
+  });
+  fireEvent.click(await screen.findByTestId("entry-mode-edit"));
+  fireEvent.click(await screen.findByText("Kin and allegiance", { selector: "[role=tab]" }));
+  const changeNotes = async (notes: string) => {
+    fireEvent.click(await screen.findByLabelText("Edit the record as Clerk"));
+    fireEvent.change(await screen.findByLabelText(/^Notes/), { target: { value: notes } });
+  };
+  const save = () => fireEvent.click(screen.getByTestId("service-record-confirm"));
+  const isSaved = () => waitFor(() => expect(screen.queryByTestId("service-record-dialog")).toBeNull());
 
-  await tavro.write(file, guild("", "Theirs"));
-  await save("Mine");
+  await changeNotes("Mine");
+  await tavro.write(file, guild("Old", "Theirs"));
+  save();
+  await isSaved();
   expect(await tavro.read(file)).toMatch(/Mine[^]*Theirs/);
 
-  await tavro.write(file, guild("Thief", "Theirs"));
-  await expect(save("Mine again")).rejects.toThrow("was changed elsewhere");
-  expect(await tavro.read(file)).toContain("Thief");
-  await save("Mine again");
-  expect(await tavro.read(file)).toMatch(/Mine again[^]*Theirs/);
+  // The other program's word is read at the save, or when the person comes back from it.
+  for (const theirs of ["Thief", "Smith"]) {
+    await changeNotes(`Not ${theirs}`);
+    await tavro.write(file, guild(theirs, "Theirs"));
+    if (theirs === "Smith") {
+      fireEvent.focus(window);
+      await screen.findByText("Smith");
+    }
+    save();
+    await screen.findByText(/This organisation was changed elsewhere/);
+    expect(await tavro.read(file)).toContain(`notes: ${theirs}`);
+    save();
+    await isSaved();
+    expect(await tavro.read(file)).toMatch(new RegExp(`Not ${theirs}[^]*Theirs`));
+  }
 });

@@ -1,7 +1,8 @@
 import { Dialog as Base } from "@base-ui/react/dialog";
-import { useEffect, useRef, type ReactNode } from "react";
+import { useEffect, useRef, useState, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { focusAtOnce } from "./focus-at-once.ts";
+import { handBack } from "./hand-back.ts";
 import { useListsFirst } from "./lists-first.ts";
 import { isSecondPress, useOwnPressesOnly } from "./second-press.ts";
 import { useTypedWords } from "./typed-words.ts";
@@ -23,6 +24,8 @@ export interface AppDialogProps {
   children?: ReactNode;
   "data-testid"?: string | undefined;
 }
+
+const FLOATING = "[role=menu], [role=dialog], [role=alertdialog]";
 
 /** The open dialogs, the topmost last. Escape is heard by all of them and meant for one. */
 let open: readonly symbol[] = [];
@@ -57,6 +60,7 @@ export function AppDialog(props: AppDialogProps) {
     "data-testid": testId,
   } = props;
   const sheet = useRef<HTMLDivElement>(null);
+  const [opener] = useState(() => document.activeElement);
   const isOnTop = usePlaceOnTop();
   const words = useTypedWords(!quick);
   const isForList = useListsFirst();
@@ -89,6 +93,15 @@ export function AppDialog(props: AppDialogProps) {
               // A button waits a moment: the key that opened the dialog may not press it, too.
               if (!field?.matches("button") && focusAtOnce(field)) return false;
               return field ?? longText(sheet.current) ?? true;
+            }}
+            finalFocus={() => {
+              const focused = document.activeElement;
+              const isFree = focused === document.body || sheet.current?.contains(focused) === true;
+              // What opened the menu or the dialog that led here, the library knows.
+              return (
+                (isFree && opener?.isConnected === false && opener.closest(FLOATING) !== null) ||
+                handBack(opener)
+              );
             }}
           >
             {eyebrow && <p className="hvk-eyebrow">{eyebrow}</p>}

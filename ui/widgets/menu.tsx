@@ -2,6 +2,7 @@ import { ContextMenu as BaseContext } from "@base-ui/react/context-menu";
 import { Menu as Base } from "@base-ui/react/menu";
 import type { ReactElement, ReactNode } from "react";
 import { classNames } from "./class-names.ts";
+import { handBack } from "./hand-back.ts";
 import { Icon, type IconName } from "./icon.tsx";
 import { isSecondPress } from "./second-press.ts";
 
@@ -99,7 +100,7 @@ function MenuSheet(props: MenuContent & Pick<ContextMenuProps, "focusAfter">) {
       className="hvk-menu"
       data-testid={testId}
       aria-label={heading}
-      finalFocus={focusAfter && (() => focusAfter() ?? true)}
+      finalFocus={focusAfter && (() => handBack(focusAfter()))}
     >
       {heading && (
         <p className="hvk-menu__head hvk-clip" title={heading}>

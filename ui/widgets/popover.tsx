@@ -1,7 +1,8 @@
 import { Popover as Base } from "@base-ui/react/popover";
-import type { ReactElement, ReactNode } from "react";
+import { useRef, type ReactElement, type ReactNode } from "react";
 
 import { classNames } from "./class-names.ts";
+import { handBack } from "./hand-back.ts";
 import { useListsFirst } from "./lists-first.ts";
 import { isSecondPress } from "./second-press.ts";
 import { useTypedWords } from "./typed-words.ts";
@@ -23,6 +24,7 @@ export interface PopoverProps {
 /** A small sheet of controls that belongs to a button. For a list of commands take `Menu`. */
 export function Popover(props: PopoverProps) {
   const { trigger, label, align = "start", open, onOpenChange, modal = false, children } = props;
+  const opener = useRef<HTMLButtonElement>(null);
   const words = useTypedWords(modal && open === true);
   const isForList = useListsFirst();
   return (
@@ -37,7 +39,7 @@ export function Popover(props: PopoverProps) {
       }}
       modal={modal}
     >
-      <Base.Trigger render={trigger} />
+      <Base.Trigger ref={opener} render={trigger} />
       <Base.Portal>
         <Base.Positioner
           className={classNames("hvk-float", modal && "hvk-float--form")}
@@ -49,6 +51,7 @@ export function Popover(props: PopoverProps) {
             {...words.handlers}
             className="hvk-menu hvk-popover"
             aria-label={label}
+            finalFocus={() => handBack(opener.current)}
             data-testid={props["data-testid"]}
           >
             {children}

@@ -4,6 +4,7 @@
  */
 import { type LeftOutFile, UNNAMED_CAMPAIGN } from "../../../common/campaign/campaign-files.ts";
 import { counted } from "../../../common/display-words.ts";
+import { LONGEST_NAME } from "../../../common/markdown-text.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { decodeCampaignFile } from "../store/campaign-file.ts";
 import { type Campaign, copyCampaign, mediaReferences, newCampaign } from "../store/campaign-record.ts";
@@ -21,7 +22,8 @@ import {
 import { type Mint, mintUid } from "../store/uids.ts";
 import { campaignFilesSentence, isPlainSentence } from "./plain-sentences.ts";
 
-export const campaignLabel = ({ name }: Campaign): string => name.trim() || UNNAMED_CAMPAIGN;
+export const campaignLabel = ({ name }: Campaign): string =>
+  name.trim().slice(0, LONGEST_NAME) || UNNAMED_CAMPAIGN;
 export const copyName = (label: string): string => `${label} (copy)`;
 
 export type CampaignCard = { campaignUid: string; label: string } & (

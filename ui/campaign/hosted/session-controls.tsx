@@ -116,7 +116,9 @@ function InviteButton() {
     <Popover key={tab} label="Invite a player" align="end" trigger={trigger}>
       <div className="hvk-stack table-invite">
         <InviteLinks />
-        {tab !== "players" && <Button onClick={() => goTo("players")}>Admit somebody…</Button>}
+        {tab !== "players" && (
+          <Button onClick={() => goTo("players", "admit-somebody")}>Admit somebody…</Button>
+        )}
       </div>
     </Popover>
   );

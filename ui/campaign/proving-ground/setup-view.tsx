@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { flushSync } from "react-dom";
 
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
 import { counted, inWords } from "../../../common/display-words.ts";
@@ -163,11 +162,6 @@ export function SetupView({ ai }: { ai: AiAvailability }) {
 
 export function ConfirmPlay({ session }: { session: ProvingGroundSession }) {
   const { closeConfirm, enterPlay } = useProvingGroundSetupStore();
-  const begin = () => {
-    // Closed together with the steps behind it, the question would take the keyboard from the first turn.
-    flushSync(closeConfirm);
-    enterPlay();
-  };
   const { seats, activeRuleIds } = session.durableState;
   const rules = useRulesInForce(activeRuleIds);
   return (
@@ -179,7 +173,7 @@ export function ConfirmPlay({ session }: { session: ProvingGroundSession }) {
           <Button look="quiet" onClick={closeConfirm}>
             Not yet
           </Button>
-          <Button look="primary" onClick={begin}>
+          <Button look="primary" onClick={enterPlay}>
             Begin play
           </Button>
         </>

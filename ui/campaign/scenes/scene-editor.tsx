@@ -19,7 +19,7 @@ import { useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
-import { Seen } from "../section-card.tsx";
+import { SecretText, Seen } from "../section-card.tsx";
 import { mapName } from "../store/battle-maps.ts";
 import { patched } from "../store/lists.ts";
 import type { CampaignScene, ScenePiece } from "../store/scene-deck.ts";
@@ -120,7 +120,7 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
       </div>
       <label className="hvk-secret">
         <Seen by="gm">Your notes. They never leave this screen.</Seen>
-        <textarea value={scene.dmNotes} onChange={({ target }) => change({ dmNotes: target.value })} />
+        <SecretText value={scene.dmNotes} onChange={(dmNotes) => change({ dmNotes })} />
       </label>
       {notice}
       {!live && (

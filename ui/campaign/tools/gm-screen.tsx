@@ -11,7 +11,7 @@ import { EntryChooser } from "../entry-chooser.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { QuickAdd } from "../quick-add.tsx";
-import { CampaignSection, Seen } from "../section-card.tsx";
+import { CampaignSection, SecretText, Seen } from "../section-card.tsx";
 import { type NoteCard, TOOL_SENTENCES, toolsOf } from "../store/table-tools.ts";
 import { mintUid } from "../store/uids.ts";
 import { Ambience } from "./ambience.tsx";
@@ -103,11 +103,11 @@ function Cards({ cards }: { cards: readonly NoteCard[] }) {
               onClick={() => void removeCard(card)}
             />
           </span>
-          <textarea
+          <SecretText
             aria-label={card.title}
             value={card.body}
             autoFocus={card.cardUid === newest}
-            onChange={(event) => write(card.cardUid, event.target.value)}
+            onChange={(body) => write(card.cardUid, body)}
           />
         </div>
       ))}

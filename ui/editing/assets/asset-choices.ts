@@ -77,6 +77,8 @@ export interface PickerWording {
   upload: string;
   uploading: string;
   empty: string;
+  /** Why a file may be missing where one is chosen. */
+  note?: string;
 }
 
 export function pickerWording(kinds: readonly AssetKind[]): PickerWording {
@@ -87,6 +89,7 @@ export function pickerWording(kinds: readonly AssetKind[]): PickerWording {
       upload: "+ Upload new image",
       uploading: "Uploading...",
       empty: "No image Assets yet. Click + Upload new image to add one.",
+      note: "Photos saved as HEIC, as many phones do, are not offered here: save them as JPEG first.",
     };
   }
   const file = { upload: "+ Add a file", uploading: "Adding..." };

@@ -205,6 +205,7 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
           </div>
         )}
       </div>
+      {words.note && <p className="hvk-note">{words.note}</p>}
     </AppDialog>
   );
 }

@@ -8,7 +8,7 @@ import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { readFactionRoles, type FactionTenure } from "../../store/rules/faction-timeline.ts";
+import type { FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
@@ -21,6 +21,8 @@ import {
 import {
   addTenure,
   changeTenure,
+  organisationOf,
+  overShown,
   removeTenure,
   savingOrganisationOf,
 } from "../../views/trees/organisation-saves.ts";
@@ -132,9 +134,10 @@ function ServiceRecordDialog(props: { characterId: string; edited: Edited | null
   const [factionId, setFactionId] = useState(edited?.factionId);
   const [wantedRoleId, setRoleId] = useState(edited?.tenure.role_id);
   const { period, fields } = useTenurePeriod(edited?.tenure ?? null);
-  const offices = officeChoices(
-    readFactionRoles(factions.find(({ entry }) => entry.id === factionId)?.entry ?? {}),
-  );
+  const faction = factions.find(({ entry }) => entry.id === factionId);
+  const organisation = organisationOf(faction?.entry ?? {});
+  const [onceKnown] = useState(() => overShown(organisation));
+  const offices = officeChoices(organisation.roles);
   const roleId = offices.find(({ value }) => value === wantedRoleId)?.value;
 
   async function saveServiceRecord(): Promise<void> {
@@ -142,7 +145,9 @@ function ServiceRecordDialog(props: { characterId: string; edited: Edited | null
     if (roleId === undefined) throw new Error("Choose the role this character held.");
     await savingOrganisationOf(factionId)(
       edited
-        ? changeTenure(edited.tenure, { ...(roleId !== edited.tenure.role_id && { roleId }), ...period })
+        ? onceKnown(
+            changeTenure(edited.tenure, { ...(roleId !== edited.tenure.role_id && { roleId }), ...period }),
+          )
         : addTenure({ roleId, characterId, ...period }),
     );
     onClose();

@@ -7,6 +7,7 @@ import type {
   PackImportConflict,
   PackImportPreview,
 } from "../../../common/packs/import.ts";
+import { LONGEST_NAME } from "../../../common/markdown-text.ts";
 import { hasText, isMapping } from "../../../common/unknown-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel, packDisplayName } from "../../widgets/labels.ts";
@@ -96,7 +97,10 @@ export function ImportPreview({ preview, isBusy }: { preview: PackImportPreview;
       <div>
         <RouteHero
           eyebrow="Import a pack file"
-          title={text(manifest["pack_title"]) ?? packDisplayName(text(manifest["pack_id"]) ?? "")}
+          title={
+            text(manifest["pack_title"])?.slice(0, LONGEST_NAME) ??
+            packDisplayName(text(manifest["pack_id"]) ?? "")
+          }
           subtitle={text(manifest["pack_description"])}
         />
         <p className="hvk-note packs-byline">{bylineOf(preview)}</p>

@@ -2,6 +2,7 @@
  * The packs as the screens show them. Three things are kept apart in each: what the catalogue offers, what this computer
  * has downloaded, and what the open world has installed.
  */
+import { LONGEST_NAME } from "../../../common/markdown-text.ts";
 import type { Catalogue, CataloguePack } from "../../../common/packs/catalogue.ts";
 import type { CachedPackRecord } from "../../../common/packs/downloads.ts";
 import type { GameSystemSupport } from "../../../common/packs/game-systems.ts";
@@ -241,9 +242,10 @@ function packFromHere(packUid: string, scopes: PackScopes): MarketplacePack {
     ...(record ? [shown(record.installed_version)] : []),
   ];
   const downloads = scopes.cached.filter((download) => download.packUid === packUid);
+  const title = [record?.pack_title, ...downloads.map((download) => download.title)].find(hasText);
   const pack = {
     ...bare,
-    name: [record?.pack_title, ...downloads.map(({ title }) => title)].find(hasText) ?? bare.name,
+    name: title?.slice(0, LONGEST_NAME) ?? bare.name,
     version: versions.toSorted(semverCompare).at(-1) ?? "",
     entryCount: record ? trackedEntriesOf(record).length : 0,
   };

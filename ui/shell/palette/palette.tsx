@@ -10,6 +10,7 @@ import { useInSteps } from "../../store/use-in-steps.ts";
 import { useLastKnown } from "../../store/use-last-known.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { focusAtOnce } from "../../widgets/focus-at-once.ts";
+import { handBack } from "../../widgets/hand-back.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { isSecondPress } from "../../widgets/second-press.ts";
@@ -26,6 +27,7 @@ export function CommandPalette() {
   const close = useUiStore((state) => state.closeCommandPalette);
   // Whoever went somewhere is there now, and not back at the button pressed before.
   const hasGone = useRef(false);
+  const opener = useRef<Element>(null);
   const popup = useRef<HTMLDivElement>(null);
   const finish = () => {
     hasGone.current = true;
@@ -42,14 +44,16 @@ export function CommandPalette() {
             data-testid="command-palette"
             initialFocus={() => {
               hasGone.current = false;
+              opener.current = document.activeElement;
               return !focusAtOnce(popup.current?.querySelector("input"));
             }}
             finalFocus={() => {
               // Unsaved work brings a question first, and whoever stays goes on where they wrote.
-              if (!hasGone.current || hasLeaveGuard()) return true;
-              // Handed over, it would be the first button in there that gets the focus.
-              document.getElementById("main")?.focus({ preventScroll: true });
-              return false;
+              const isThere = hasGone.current && !hasLeaveGuard();
+              const place = isThere ? document.getElementById("main") : opener.current;
+              // It would keep its whole screen in memory.
+              opener.current = null;
+              return handBack(place);
             }}
           >
             <PaletteWindow onDone={finish} />

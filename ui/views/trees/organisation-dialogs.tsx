@@ -21,7 +21,7 @@ import {
   type RolePatch,
   type TenurePatch,
 } from "./organisation-edits.ts";
-import { addTenure, changeTenure, type ChangeOrganisation } from "./organisation-saves.ts";
+import { addTenure, changeTenure, overShown, type ChangeOrganisation } from "./organisation-saves.ts";
 
 interface OrganisationDialogProps {
   organisation: FactionOrganisation;
@@ -50,6 +50,7 @@ export function OfficeDialog(
   const [patch, setPatch] = useState<RolePatch>({
     parent_role_id: above.some(({ value }) => value === parent) ? (parent ?? null) : null,
   });
+  const [onceKnown] = useState(() => overShown(organisation));
   const now = { ...office, ...patch };
   const title = now.title ?? "";
   const set = (key: keyof RolePatch) => (value: unknown) => setPatch({ ...patch, [key]: value ?? null });
@@ -60,10 +61,10 @@ export function OfficeDialog(
       busyLabel="Saving…"
       failure="Nothing was changed."
       onAct={async () => {
-        await change((current) =>
+        await change(
           office
-            ? updateFactionRole(current, office.id, patch)
-            : addFactionRole(current, { ...patch, title }),
+            ? onceKnown((current) => updateFactionRole(current, office.id, patch))
+            : (current) => addFactionRole(current, { ...patch, title }),
         );
         onClose();
       }}
@@ -129,6 +130,7 @@ export function HolderDialog(
   const heldBy = tenure && wikiLinkTarget(tenure.character);
   const [characterId, setCharacterId] = useState(heldBy);
   const { period, fields } = useTenurePeriod(tenure);
+  const [onceKnown] = useState(() => overShown(organisation));
   return (
     <FormDialog
       title={tenure ? "Edit holder" : "New holder"}
@@ -141,11 +143,13 @@ export function HolderDialog(
         await change(
           tenure
             ? // The dates of a holder whose entry has gone can still be mended.
-              changeTenure(tenure, {
-                ...(roleId !== tenure.role_id && { roleId }),
-                ...(characterId !== heldBy && { characterId }),
-                ...period,
-              })
+              onceKnown(
+                changeTenure(tenure, {
+                  ...(roleId !== tenure.role_id && { roleId }),
+                  ...(characterId !== heldBy && { characterId }),
+                  ...period,
+                }),
+              )
             : addTenure({ roleId, characterId, ...period }),
         );
         onClose();

@@ -80,9 +80,21 @@ export function savingOrganisationOf(factionId: string): (edit: OrganisationEdit
       if (!row) throw new Error("The faction is no longer in this world.");
       const newest = organisationOf(row.entry);
       shown ??= newest;
+      const entry = { ...row.entry, ...editedOrganisation(row.entry, edit) };
       if (!isSame(newest, shown)) throw new Error(changedElsewhere("This organisation"));
-      await world.updateEntry({ ...row, entry: { ...row.entry, ...editedOrganisation(row.entry, edit) } });
+      await world.updateEntry({ ...row, entry });
     });
+  };
+}
+
+/** For a form that began with `organisation`: over what was changed elsewhere since, its edits land only when asked for again. */
+export function overShown(organisation: FactionOrganisation): (edit: OrganisationEdit) => OrganisationEdit {
+  let shown = organisation;
+  return (edit) => (current) => {
+    const isAsShown = isSame(current, shown);
+    shown = current;
+    if (!isAsShown) throw new Error(changedElsewhere("This organisation"));
+    return edit(current);
   };
 }
 

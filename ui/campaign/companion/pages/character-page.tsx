@@ -24,7 +24,7 @@ export function CharacterPage() {
   const { character, progress } = useCompanionView();
   if (!character && !progress)
     return (
-      <EmptyState icon="user-round" title="No character yet" body="Your DM has not given you one to see." />
+      <EmptyState icon="user-round" title="No character yet" body="Your GM has not given you one to see." />
     );
   return (
     <>
@@ -37,7 +37,7 @@ export function CharacterPage() {
               ["Milestones", progress.milestones],
             ]}
           />
-          <p className="hvk-note">Your DM awards these.</p>
+          <p className="hvk-note">Your GM awards these.</p>
         </PageSection>
       )}
     </>
@@ -69,7 +69,7 @@ function Sheet({ character }: { character: SharedCharacter }) {
           </p>
         )}
       </div>
-      {hasEmptySheet && <p className="hvk-note">Your DM has shared nothing from the sheet yet.</p>}
+      {hasEmptySheet && <p className="hvk-note">Your GM has shared nothing from the sheet yet.</p>}
       {raised && (
         <SeverityNotice severity="ok" glyph={<Icon name="medal" />} data-testid="player-level-up">
           <b>{raised.title}</b>
@@ -117,7 +117,7 @@ function Sheet({ character }: { character: SharedCharacter }) {
 const ACCESS_NOTES: Record<AccessWord, string> = {
   readable: "you can read it",
   "name-only": "you know only its name",
-  unshared: "your DM has not shared it",
+  unshared: "your GM has not shared it",
 };
 
 function Choice({
@@ -189,10 +189,10 @@ function Choice({
         </label>
       ))}
       {options.length === 0 ? (
-        <p className="hvk-note">There is nothing to choose from here yet. Ask your DM.</p>
+        <p className="hvk-note">There is nothing to choose from here yet. Ask your GM.</p>
       ) : (
         <Button look="primary" disabled={!submission} busy={sending.busy} busyLabel="Sending…" onClick={send}>
-          Send to your DM
+          Send to your GM
         </Button>
       )}
       {sending.status?.tone !== "sent" && (

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from "react";
+import { useLocation } from "react-router";
 
 import type { SeatRole } from "../../../../common/campaign/hosted/wire-types.ts";
 import { counted } from "../../../../common/display-words.ts";
@@ -69,7 +70,7 @@ export function ChairsPanel() {
 
 function AddSeatForm({ seats }: { seats: readonly Seat[] }) {
   const campaign = useCampaign();
-  const [isAskedFor, setAskedFor] = useState(false);
+  const [isAskedFor, setAskedFor] = useState(useLocation().state === "admit-somebody");
   const [typed, setTyped] = useState("");
   const [chosen, setChosen] = useState<{ role: SeatRole; chair: string }>({ role: "player", chair: "" });
   const chairs = campaign.players.map(({ playerUid }) => ({
