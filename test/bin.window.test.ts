@@ -5,7 +5,8 @@ import { worldOnDisk } from "./world-on-disk.ts";
 
 test("an entry goes to the Bin from the library and from its page, comes back by Undo and from the Bin, and is gone only when told so", async () => {
   const text = "---\nid: old-mill\nname: Old Mill\nmade_by_hand: yes, quite\n---\nIt turns.\n";
-  await using home = await worldOnDisk({ "places/old-mill.md": text });
+  const other = "---\nid: quay\nname: Quay\n---\n";
+  await using home = await worldOnDisk({ "places/old-mill.md": text, "places/quay.md": other });
   const content = () => home.read("places/old-mill.md").catch(() => null);
 
   await using tavro = await launchTavro(home);
@@ -16,8 +17,14 @@ test("an entry goes to the Bin from the library and from its page, comes back by
     await page.getByRole("button", { name: "Move to Bin" }).click();
   };
 
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset["key"]);
+  await card.press("Delete");
+  await page.getByRole("button", { name: "Keep" }).press("Enter");
+  await expect.poll(focused).toBe("place|old-mill");
+
   await removeInLibrary();
   await page.getByText("“Old Mill” is in the Bin.").waitFor();
+  await expect.poll(focused).toBe("place|quay");
   expect(await content()).toBeNull();
   await page.getByTestId("bin-toast-undo").click();
   await card.waitFor();

@@ -85,6 +85,13 @@ test("an evening at a real table is prepared, played, found again after a restar
     await enter("New group", "Scouts");
     await page.getByRole("checkbox", { name: "Ruth" }).check();
     await see("Scouts: Ruth.");
+    // In a narrow window the list lies over the work, and makes way when the keyboard gets there.
+    await resizeWindow(page, { width: 1200, height: 900 });
+    await press("Show the list");
+    await page.getByLabel("New group").press("Tab");
+    await page.keyboard.press("Tab");
+    await page.getByRole("complementary", { name: "Roster" }).waitFor({ state: "hidden" });
+    await resizeWindow(page, { width: 1440, height: 900 });
 
     await goTo("Who sees what");
     await press(/^Scouts/);

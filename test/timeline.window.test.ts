@@ -49,7 +49,7 @@ test("the timeline is walked with the keys, filtered, and is as it was on the wa
   await expect.poll(() => inspector.textContent()).toContain("1012 AD to 1031 AD");
   await expect
     .poll(() => page.getByRole("option", { selected: true }).textContent())
-    .toBe("War of the Ropes");
+    .toBe("War of the Ropes, 1012 AD to 1031 AD");
 
   await page.getByTestId("timeline-filter-open").press("Enter");
   await page.getByLabel("To the year", { exact: true }).fill("1011");

@@ -153,10 +153,14 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
 
   // A whisper.
   const piece = (name: string) => gm.getByRole("listitem").filter({ hasText: name });
-  const show = (name: string) => piece(name).getByRole("button", { name: "Put it on the stage" }).click();
+  const show = (name: string) =>
+    gm.getByRole("button", { name: "Put it on the stage", description: name }).click();
   await piece("Trust no ferryman.").getByText("Only Bram may see this.").waitFor();
+  const told = bram!.page.getByRole("status").filter({ hasText: "Your GM shows" });
+  const before = await told.textContent();
   await show("Trust no ferryman.");
   await bram!.sees("Trust no ferryman.");
+  expect(await told.textContent()).not.toBe(before);
 
   // A line that only hangs.
   const answer = service.server.fault({ kind: "stall" });
@@ -177,8 +181,12 @@ test("fog, a disguise, a whisper and a lost line: everybody is told what is so",
 
   // A disguise, which the game master is told that this press undoes.
   await piece("Corvin Vale").getByText("they learn that “A hooded ferryman” is Corvin Vale").waitFor();
+  // His row needs fewer words now, but the next one stays under the pointer.
+  const next = async () => Math.round((await piece("The bell rings.").boundingBox())!.y);
+  const under = await next();
   await show("Corvin Vale");
   await cleo!.sees("A hooded ferryman");
+  expect(await next()).toBe(under);
   await cleo!.tab("What I know");
   await cleo!.sees("He keeps the ferry.");
   // They know him now, so there is nothing left to warn of.

@@ -31,8 +31,8 @@ export interface HomeGridProps {
   /** The card that the keyboard is to begin at, and word of every move. */
   current?: string | undefined;
   onCurrentChange?: ((key: string) => void) | undefined;
-  /** The Delete key was pressed on a card. */
-  onRemove?: ((row: LoadedEntry) => void) | undefined;
+  /** The Delete key was pressed on a card. Answers whether the entry went. */
+  onRemove?: ((row: LoadedEntry) => Promise<boolean>) | undefined;
 }
 
 /**
@@ -75,10 +75,14 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
     const place = rows.findIndex((row) => rowKey(row) === current);
     const removed = event.key === "Delete" ? rows[place] : undefined;
     if (removed && onRemove) {
-      // The keyboard goes on at the neighbour, for the card will not be there any more.
       const neighbour = selected ? undefined : (rows[place + 1] ?? rows[place - 1]);
-      if (neighbour) cardOf(element, rowKey(neighbour))?.focus({ preventScroll: true });
-      return onRemove(removed);
+      void onRemove(removed).then((isGone) => {
+        const { activeElement } = document;
+        if (!isGone || !neighbour || (activeElement !== document.body && !element.contains(activeElement)))
+          return;
+        cardOf(element, rowKey(neighbour))?.focus({ preventScroll: true });
+      });
+      return;
     }
     const scroller = scrollerOf(element);
     const stride =

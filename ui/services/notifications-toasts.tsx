@@ -15,7 +15,7 @@ export const NOTICE_ICONS: Readonly<Record<NoticeKind, IconName>> = {
 
 const TONES: Readonly<Partial<Record<NoticeKind, Tone>>> = { security: "danger", problem: "warn" };
 
-/** Shows the newest notices, one at a time. The application mounts it once. */
+/** Shows the newest notices, one at a time. The application mounts it once, and the place of all toasts with it. */
 export function ToastHost() {
   const current = useNotificationStore((state) => state.current);
   const collapsed = useNotificationStore((state) => state.collapsed);
@@ -26,7 +26,7 @@ export function ToastHost() {
     const timer = setTimeout(dismiss, TOAST_MS);
     return () => clearTimeout(timer);
   }, [id, dismiss]);
-  if (!current) return null;
+  if (!current) return <ToastPlace>{null}</ToastPlace>;
   const { kind, message } = current;
   return (
     <ToastPlace>

@@ -21,7 +21,7 @@ export interface ToastProps {
 export function Toast(props: ToastProps) {
   const { icon, tone, children, action, onDismiss, urgent, "data-testid": testId } = props;
   return (
-    <div className="hvk-toast" role={urgent ? "alert" : "status"} data-tone={tone} data-testid={testId}>
+    <div className="hvk-toast" role={urgent ? "alert" : undefined} data-tone={tone} data-testid={testId}>
       <Icon name={icon} />
       <span>
         {children}
@@ -57,5 +57,7 @@ function sharedPlace(): Element {
   if (there) return there;
   const place = document.createElement("div");
   place.className = "hvk-toasts";
+  // Screen readers tell what comes into a region that they know, and not a region that comes with its words.
+  place.setAttribute("aria-live", "polite");
   return document.body.appendChild(place);
 }

@@ -13,7 +13,7 @@ export function InviteLinks() {
         <div key={role} className="table-link" role="group" aria-label={label} title={instruction}>
           <span>{label}</span>
           <code className="hvk-clip">{copyable}</code>
-          <CopyButton text={copyable} />
+          <CopyButton text={copyable} name={label} />
         </div>
       ))}
       <p className="hvk-note">{AFTER_THE_LINK}</p>

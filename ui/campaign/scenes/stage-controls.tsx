@@ -134,7 +134,11 @@ function StageRows({ scene, live, change }: StageRowsProps) {
         : { state: now, kind: "presentation-advance", line: "" },
     );
   return (
-    <ul className="hvk-stack hvk-stack--tight">
+    <ul
+      className="hvk-stack hvk-stack--tight"
+      onPointerEnter={({ currentTarget }) => holdHeights(currentTarget)}
+      onPointerLeave={({ currentTarget }) => letHeightsGo(currentTarget)}
+    >
       {stageRows(scene, live).map(
         ({ item, shown, spotlit, showLabel, movesWith, step, spotlightLabel, spotlightAbsence }) => {
           const { uid } = item;
@@ -212,4 +216,15 @@ function StageRows({ scene, live, change }: StageRowsProps) {
       )}
     </ul>
   );
+}
+
+const rowsOf = (list: HTMLElement) => list.querySelectorAll<HTMLElement>(":scope > li");
+
+/** A piece on the stage needs fewer words. If its row shrank at once, the next press could show players another piece. */
+function holdHeights(list: HTMLElement): void {
+  for (const row of rowsOf(list)) row.style.minHeight = `${row.getBoundingClientRect().height}px`;
+}
+
+function letHeightsGo(list: HTMLElement): void {
+  for (const row of rowsOf(list)) row.style.minHeight = "";
 }

@@ -89,7 +89,10 @@ export function DateField(props: DateFieldProps) {
               resolution.state === "resolved" && resolution.precision === "day" ? resolution.date : null
             }
             near={resolution.state === "resolved" ? resolution.date : null}
-            onPick={onChange}
+            onPick={(date) => {
+              onChange(date);
+              document.getElementById(id)?.focus();
+            }}
           />
         )}
       </div>

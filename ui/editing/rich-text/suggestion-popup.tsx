@@ -1,5 +1,5 @@
 import { typedName } from "../../../common/plain-punctuation.ts";
-import { useImperativeHandle, useMemo, useState, type Ref } from "react";
+import { useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref, type RefObject } from "react";
 import { createPortal } from "react-dom";
 import { findEntryById, freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
@@ -23,6 +23,8 @@ export interface SuggestionPopupHandle {
 
 export interface SuggestionPopupProps {
   query: string;
+  /** The element that is written in. */
+  text: HTMLElement;
   /** The entry that is being written. Nobody means to link it to itself. */
   ownId?: string | undefined;
   /** Where the link begins on the screen. */
@@ -36,7 +38,7 @@ export interface SuggestionPopupProps {
 
 /** The entries that a link being typed may mean. Mounted anew for each query; the focus stays in the text. */
 export function SuggestionPopup(props: SuggestionPopupProps) {
-  const { query, ownId, caret, onChoose, onCancel, onCreateStub, ref } = props;
+  const { query, text, ownId, caret, onChoose, onCancel, onCreateStub, ref } = props;
   const entries = useWorldStore((world) => world.entries);
   const offered = useMaskedEntries();
   const [mode, setMode] = useState(FIRST_RESULT);
@@ -64,9 +66,11 @@ export function SuggestionPopup(props: SuggestionPopupProps) {
     return step !== null;
   };
   useImperativeHandle(ref, () => ({ onKey }));
+  const list = useSpokenChoice(text);
 
   return createPortal(
     <div
+      ref={list}
       className="hvk-menu hvk-suggestions"
       style={placeAt(caret)}
       data-testid="wiki-link-suggestions"
@@ -95,7 +99,12 @@ export function SuggestionPopup(props: SuggestionPopupProps) {
         <OwnText onKey={onKey} onText={(text) => take({ kind: "link", row: mode.row, display: text })} />
       )}
       {mode.kind === "results" && stub && (
-        <button type="button" className="hvk-menu__item" onClick={() => onCreateStub(stub)}>
+        <button
+          type="button"
+          className="hvk-menu__item"
+          data-only={onlyStub ? "" : undefined}
+          onClick={() => onCreateStub(stub)}
+        >
           <Icon name="plus" />
           <span className="hvk-clip">Make a new entry “{stub.display ?? stub.slug}”</span>
           {onlyStub && <KeyHint keys="Tab" />}
@@ -104,6 +113,19 @@ export function SuggestionPopup(props: SuggestionPopupProps) {
     </div>,
     document.body,
   );
+}
+
+/** The focus stays in the text, so a screen reader hears of the list only what the text names as its current choice. */
+export function useSpokenChoice(text: HTMLElement): RefObject<HTMLDivElement | null> {
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const choice = list.current?.querySelector("[aria-selected=true], [data-only]");
+    if (!choice) return undefined;
+    choice.id ||= crypto.randomUUID();
+    text.setAttribute("aria-activedescendant", choice.id);
+    return () => text.removeAttribute("aria-activedescendant");
+  });
+  return list;
 }
 
 /** The name as typed and a file name that no entry has yet; nothing when an entry has the very name. */

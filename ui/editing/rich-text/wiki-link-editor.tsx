@@ -162,6 +162,7 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
           key={typed.query}
           ref={popup}
           query={typed.query}
+          text={editor.view.dom}
           ownId={entryId}
           caret={editor.view.coordsAtPos(typed.from)}
           onChoose={link}

@@ -97,6 +97,18 @@ test("behind a link that was dropped into a sentence, the text goes on", () => {
   expect(reported.at(-1)).toBe("See [[anna]], for more");
 });
 
+test("a screen reader is told which entry a link being typed would lead to", () => {
+  const editor = open("");
+  const spoken = () =>
+    document.getElementById(editor.view.dom.getAttribute("aria-activedescendant") ?? "")?.textContent;
+  act(() => void editor.chain().focus().insertContent("[[an").run());
+  expect(spoken()).toContain("Anna");
+  act(() => void editor.commands.insertContent(" Marl"));
+  expect(spoken()).toContain("Make a new entry “an Marl”");
+  fireEvent.keyDown(editor.view.dom, { key: "Escape" });
+  expect(spoken()).toBeUndefined();
+});
+
 test("a name without an entry can get one while it is being linked", async () => {
   const editor = open("");
   act(() => void editor.chain().focus().insertContent("[[Old Marl").run());

@@ -42,6 +42,7 @@ async function leave(from: string): Promise<void> {
   const children = [
     { path: "/letter", element: <Letter /> },
     { path: "/harbour", element: "The harbour" },
+    { path: "/timeline", element: null },
     { path: "/entries/:id", element: <Letter to="/entries/harbour?type=character" /> },
   ];
   const router = createMemoryRouter([{ Component: Frame, children }], { initialEntries: [from] });
@@ -120,4 +121,19 @@ test("an entry that is on screen from the start leads back to the library", asyn
   useRouteTrailStore.setState({ worldPath: null, stack: [], recent: [], origin: null });
   await leave("/entries/harbour");
   expect(screen.getByRole("button", { name: "Back to Library" })).toHaveProperty("disabled", false);
+});
+
+test("a screen reader hears which entry the keyboard has come to", async () => {
+  await answer("Discard");
+  cleanup();
+  await leave("/entries/harbour");
+  expect(screen.getByRole("main").getAttribute("aria-label")).toBe("harbour");
+});
+
+test("a shortcut to another screen takes the keyboard there from the sidebar", async () => {
+  await answer("Discard");
+  const row = screen.getByRole("link", { name: "Trees" });
+  row.focus();
+  fireEvent.keyDown(row, { key: "3", ctrlKey: true });
+  await expect.poll(() => document.activeElement?.getAttribute("aria-label")).toBe("Timeline");
 });

@@ -16,6 +16,7 @@ import { CaptureFrame } from "../../capture/capture-frame.tsx";
 import { CoveredMicrophone } from "../../capture/capture-indicator.tsx";
 import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts";
 import { useDiscordNews } from "../../discord/discord-news.ts";
+import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useViewMemoryScope } from "../../store/view-memory.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -45,6 +46,7 @@ import { DamagedSettingsBanner } from "../damaged-settings-banner.tsx";
 import { IdentityBanners } from "../identity-banners.tsx";
 import { KeptDraftsNotice } from "../kept-drafts-notice.tsx";
 import { useKeyboardShortcuts } from "./shortcuts.ts";
+import { screenAt } from "../routes.tsx";
 import { SidebarDrawer } from "./sidebar-drawer.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { DesktopErrorScreen } from "../start-screens.tsx";
@@ -73,7 +75,7 @@ export function Frame() {
   return (
     <WorldLinkTargets>
       <CaptureFrame>
-        <AppFrame sidebar={<Sidebar />}>
+        <AppFrame sidebar={<Sidebar />} label={useScreenName()}>
           <IdentityBanners />
           <DamagedSettingsBanner />
           <FeatureBanners />
@@ -87,6 +89,16 @@ export function Frame() {
       </CaptureFrame>
     </WorldLinkTargets>
   );
+}
+
+function useScreenName(): string | undefined {
+  const { pathname, search } = useLocation();
+  const threshold = useSpoilerThreshold();
+  const entryName = useWorldStore(({ entries }) => {
+    const row = visitedEntry(entries, pathname + search);
+    return row && shownEntryName(entries, row.entry.id, threshold, row.type);
+  });
+  return entryName ?? screenAt(pathname)?.title;
 }
 
 /** What must be seen wherever the person is, from a feature that they have used since the window opened. */

@@ -133,7 +133,10 @@ function carryOut(
     case "edit-entry":
       return startEditing();
     case "navigate":
-      return void finishField().then(() => navigate(action.to));
+      return void finishField().then(() => {
+        leaveSidebar();
+        navigate(action.to);
+      });
     case "cheatsheet":
       return ui.toggleCheatsheet();
     case "focus-search":
@@ -145,6 +148,12 @@ function carryOut(
     default:
       return action satisfies never;
   }
+}
+
+/** The keyboard goes on at the new screen, and not at the row of another one. */
+function leaveSidebar(): void {
+  const row = document.activeElement;
+  if (row instanceof HTMLElement && row.closest(".hvk-sidebar")) row.blur();
 }
 
 /** Some fields take over what was typed only when they are left. */

@@ -64,6 +64,7 @@ test("shows all entries, then those of the chosen type whose names are searched 
 
   fireEvent.change(byTestId("browser-search"), { target: { value: "hes" } });
   await waitFor(() => byTestId("browser-nothing-matches"));
+  expect(screen.getByRole("status").textContent).toBe("0 entries found");
   fireEvent.click(screen.getByRole("button", { name: "Show all entries" }));
   await waitFor(() => expect(cards()).toHaveLength(3));
   expect(byTestId("browser-search")).toHaveProperty("value", "");

@@ -61,10 +61,12 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
 
   const { rows: selected, clear: clearSelection, select } = selection;
   const removeSelected = useCallback(async () => {
-    if (await moveSelectedToBin(selected)) clearSelection();
+    const isGone = await moveSelectedToBin(selected);
+    if (isGone) clearSelection();
+    return isGone;
   }, [selected, clearSelection]);
   const removeFromGrid = useCallback(
-    (row: LoadedEntry) => void (selected.length > 0 ? removeSelected() : moveEntryToBin(row)),
+    (row: LoadedEntry) => (selected.length > 0 ? removeSelected() : moveEntryToBin(row)),
     [selected, removeSelected],
   );
   /** Undone, it would come back as a chosen one. */
@@ -95,6 +97,9 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
           grid.current?.querySelector<HTMLElement>('[data-testid="home-grid"] [tabindex="0"]')?.focus()
         }
       />
+      <p className="hvk-hidden" role="status">
+        {rows.length < total && `${counted(rows.length, "entry", "entries")} found`}
+      </p>
       <NewWorldOffer />
       <PageFileDrop onFiles={(paths) => void takeFiles(paths)}>Drop to add to this world</PageFileDrop>
       <div ref={grid} className="hvk-library-cards">

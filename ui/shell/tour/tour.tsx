@@ -41,8 +41,11 @@ function TourCard() {
   }, [openSection]);
   /** Each step that a person asked for is read out, and the keyboard stands on its way onward. */
   const takesFocus = useRef(true);
+  /** Such a step gets a card of its own: where the focus only stays, a screen reader says nothing. */
+  const [asked, setAsked] = useState(0);
   const show = (next: number) => {
     takesFocus.current = true;
+    setAsked(asked + 1);
     setAt(next);
   };
   useWaysOfTheirOwn(steps, at, setAt);
@@ -70,6 +73,7 @@ function TourCard() {
     <>
       {target && <div aria-hidden className="shell-tour__ring" style={ringAround(target)} />}
       <div
+        key={asked}
         ref={card}
         role="dialog"
         aria-labelledby="tour-title"

@@ -53,27 +53,28 @@ export interface RollResult {
 }
 
 export function RollResults({ results, onClear }: { results: readonly RollResult[]; onClear: () => void }) {
-  if (results.length === 0) {
-    return (
-      <p className="hvk-note random-waiting">
-        <Icon name="dices" />
-        Nothing rolled yet.
-      </p>
-    );
-  }
   return (
-    <section className="random-results">
-      <ol aria-live="polite" aria-label="Results" data-testid="random-results">
-        {results.map(({ text, shown = text }, position) => (
-          <li key={position}>
-            <span>{shown}</span>
-            <CopyButton text={text} />
-          </li>
-        ))}
-      </ol>
-      <Button look="quiet" size="small" onClick={onClear}>
-        Clear
-      </Button>
+    <section className="random-results" aria-live="polite">
+      {results.length === 0 ? (
+        <p className="hvk-note random-waiting">
+          <Icon name="dices" />
+          Nothing rolled yet.
+        </p>
+      ) : (
+        <>
+          <ol aria-label="Results" data-testid="random-results">
+            {results.map(({ text, shown = text }, position) => (
+              <li key={position}>
+                <span>{shown}</span>
+                <CopyButton text={text} />
+              </li>
+            ))}
+          </ol>
+          <Button look="quiet" size="small" onClick={onClear}>
+            Clear
+          </Button>
+        </>
+      )}
     </section>
   );
 }

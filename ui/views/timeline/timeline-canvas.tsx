@@ -290,6 +290,7 @@ const EventNode = memo(function EventNode(props: EventNodeProps) {
       >
         <i className={classNames("timeline-event__mark", !event.isPoint && "timeline-event__mark--long")} />
         <span className="hvk-clip">{event.name}</span>
+        {isSelected && <span className="hvk-hidden">, {event.when}</span>}
       </span>
     </div>
   );
@@ -312,7 +313,7 @@ function BundleNode({ bundle, left, top, selectedId, onChoose, onNearer }: Bundl
       className="timeline-bundle"
       role="option"
       aria-selected={selected !== undefined}
-      aria-label={selected?.name ?? `${bundle.events.length} more events`}
+      aria-label={selected ? `${selected.name}, ${selected.when}` : `${bundle.events.length} more events`}
       style={{ width: BUNDLE_WIDTH, transform: `translate(${left}px, ${top}px)` }}
       onClick={(press) => {
         press.stopPropagation();

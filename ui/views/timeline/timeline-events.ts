@@ -5,12 +5,14 @@ import { textOrEmpty } from "../../../common/unknown-values.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { firstDayOf, lastDayOf, parseTimelineDate } from "./timeline-dates.ts";
+import { firstDayOf, lastDayOf, parseTimelineDate, timelineDateText } from "./timeline-dates.ts";
 
 export interface TimelineEvent {
   id: string;
   entryId: string;
   name: string;
+  /** "1047 AD", or "1012 AD to 1031 AD". */
+  when: string;
   /** The id of its event type; may be empty, or name a type that has gone. */
   type: string;
   world: string;
@@ -66,18 +68,21 @@ export function buildTimelineEvents(
 function timelineEventOf({ entry }: LoadedEntry, calendar: CalendarDefinition): TimelineEvent | undefined {
   const start = parseTimelineDate(entry["date_start"], calendar);
   const startEpoch = start && firstDayOf(start, calendar);
-  if (startEpoch === undefined) return undefined;
+  if (!start || startEpoch === undefined) return undefined;
   const end = parseTimelineDate(entry["date_end"], calendar);
   const endEpoch = Math.max(startEpoch, (end && lastDayOf(end, calendar)) ?? startEpoch);
+  const isPoint = endEpoch === startEpoch;
+  const dates = isPoint || !end ? [start] : [start, end];
   return {
     id: `${entry.id}#event`,
     entryId: entry.id,
     name: entry.name,
+    when: dates.map((date) => timelineDateText(date, calendar)).join(" to "),
     type: textOrEmpty(entry["type"]),
     world: textOrEmpty(entry["world"]),
     startEpoch,
     endEpoch,
-    isPoint: endEpoch === startEpoch,
+    isPoint,
     stub: entry["stub"] === true,
     detail: textOrEmpty(entry["outcome"]),
   };

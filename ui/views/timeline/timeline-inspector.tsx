@@ -1,30 +1,18 @@
-import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { findEntryById } from "../../store/entry-index.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { Chip } from "../../widgets/chip.tsx";
 import { EntryBodyLine } from "../../entries/entry-body.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { CanvasInspector } from "./canvas-inspector.tsx";
-import { parseTimelineDate, timelineDateText } from "./timeline-dates.ts";
 import type { TimelineEvent } from "./timeline-events.ts";
 
 interface EventInspectorProps {
   event: TimelineEvent;
   type: EventTypeConfig | undefined;
-  calendar: CalendarDefinition;
   onClose: () => void;
 }
 
-export function EventInspector({ event, type, calendar, onClose }: EventInspectorProps) {
-  const row = findEntryById(useMaskedEntries(), event.entryId, "event");
-  const dates = [row?.entry["date_start"], event.isPoint ? undefined : row?.entry["date_end"]].flatMap(
-    (value) => {
-      const date = parseTimelineDate(value, calendar);
-      return date ? [timelineDateText(date, calendar)] : [];
-    },
-  );
+export function EventInspector({ event, type, onClose }: EventInspectorProps) {
   return (
     <CanvasInspector
       label={event.name}
@@ -38,7 +26,7 @@ export function EventInspector({ event, type, calendar, onClose }: EventInspecto
       }
     >
       <h2 className="hvk-heading">{event.name}</h2>
-      <p className="hvk-text">{dates.join(" to ")}</p>
+      <p className="hvk-text">{event.when}</p>
       {event.detail && (
         <p className="hvk-text">
           <EntryBodyLine text={event.detail} />

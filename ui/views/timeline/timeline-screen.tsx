@@ -128,7 +128,6 @@ export function TimelineScreen() {
         <EventInspector
           event={selected}
           type={typesById.get(selected.type)}
-          calendar={calendar}
           onClose={() => setSelection(null)}
         />
       )}

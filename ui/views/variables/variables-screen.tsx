@@ -140,7 +140,13 @@ function VariableRow(props: {
           {named ? named.name : defaultText(variable.default)}
         </p>
       </div>
-      <Button size="small" disabled={isOpen} onClick={onEdit} data-testid={`variable-edit-${name}`}>
+      <Button
+        size="small"
+        disabled={isOpen}
+        aria-label={isOpen ? undefined : `Edit ${name}`}
+        onClick={onEdit}
+        data-testid={`variable-edit-${name}`}
+      >
         {isOpen ? "Editing…" : "Edit"}
       </Button>
       <Button

@@ -40,13 +40,20 @@ export function Row({
   actions?: ReactNode;
   children?: ReactNode;
 }) {
+  const id = useId();
   return (
     <li className="wb-row">
       <div>
-        <p className="wb-row__title">{title}</p>
+        <p className="wb-row__title" id={id}>
+          {title}
+        </p>
         {children}
       </div>
-      {actions && <div className="hvk-actions">{actions}</div>}
+      {actions && (
+        <div className="hvk-actions" role="group" aria-labelledby={id}>
+          {actions}
+        </div>
+      )}
     </li>
   );
 }

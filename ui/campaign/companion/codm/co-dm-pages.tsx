@@ -44,7 +44,14 @@ export function CoDmStagePage({ board, runner }: CoDmPageProps) {
         <PressButton offer={view.blackoutPress} runner={runner} testId="codm-blackout" />
         {view.rows.map(
           ({ itemUid, title, onFrame, spotlit, show, spotlight, movesWithNote, revealConfirm }) => (
-            <div key={itemUid} className="companion-card" data-testid="codm-piece" data-onframe={onFrame}>
+            <div
+              key={itemUid}
+              className="companion-card"
+              role="group"
+              aria-label={title}
+              data-testid="codm-piece"
+              data-onframe={onFrame}
+            >
               <div className="companion-row">
                 <b>{title}</b>
                 {onFrame && <Chip tone="ok">{spotlit ? "Fills the frame" : "On the frame"}</Chip>}
@@ -95,7 +102,14 @@ export function CoDmScenesPage({ board, runner }: CoDmPageProps) {
       <Note text={absence} testId="codm-scenes-absence" />
       <Note text={numberingNote} testId="codm-scenes-numbering" />
       {rows.map(({ sceneUid, title, onTheTable, press }) => (
-        <div key={sceneUid} className="companion-card" data-testid="codm-scene" data-onthetable={onTheTable}>
+        <div
+          key={sceneUid}
+          className="companion-card"
+          role="group"
+          aria-label={title}
+          data-testid="codm-scene"
+          data-onthetable={onTheTable}
+        >
           <div className="companion-row">
             <b data-testid="codm-scene-title">{title}</b>
             {onTheTable && <Chip tone="ok">Live</Chip>}
@@ -118,7 +132,14 @@ export function CoDmBoardPage({ board, runner }: CoDmPageProps) {
         testId="codm-board-absence"
       />
       {rows.map(({ token, title, cellNote, nudges, absence: whyNot }) => (
-        <div key={token.handle} className="companion-card" data-testid="codm-token" data-named={false}>
+        <div
+          key={token.handle}
+          className="companion-card"
+          role="group"
+          aria-label={title}
+          data-testid="codm-token"
+          data-named={false}
+        >
           <div className="companion-row">
             <b data-testid="codm-token-title">{title}</b>
             <Note text="One of the GM’s" testId="codm-token-side" />

@@ -10,6 +10,7 @@ import {
   placeAt,
   SuggestionPopup,
   type SuggestionPopupHandle,
+  useSpokenChoice,
 } from "../../../editing/rich-text/suggestion-popup.tsx";
 import { useTextEditor } from "../../../editing/rich-text/use-text-editor.ts";
 import type { TypedLink } from "../../../editing/rich-text/wiki-link-suggestion.ts";
@@ -68,6 +69,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
       {offer && (
         <OfferList
           offer={offer}
+          text={editor.view.dom}
           caret={editor.view.coordsAtPos(editor.state.selection.$from.start())}
           onTake={take}
         />
@@ -77,6 +79,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
           key={typed.query}
           ref={links}
           query={typed.query}
+          text={editor.view.dom}
           ownId={controller.id}
           caret={editor.view.coordsAtPos(typed.from)}
           onChoose={(attrs) =>
@@ -113,14 +116,17 @@ function useScriptMarks(editor: Editor, onPageCount: (pages: number) => void): v
 
 interface OfferListProps {
   offer: ScriptOffer;
+  text: HTMLElement;
   caret: Parameters<typeof placeAt>[0];
   onTake: (suggestion: ScriptSuggestion) => void;
 }
 
-function OfferList({ offer: { suggestions, chosen }, caret, onTake }: OfferListProps) {
+function OfferList({ offer: { suggestions, chosen }, text, caret, onTake }: OfferListProps) {
+  const list = useSpokenChoice(text);
   return createPortal(
     // A press must not take the cursor out of the text.
     <div
+      ref={list}
       className="hvk-menu hvk-suggestions"
       style={placeAt(caret)}
       role="listbox"
