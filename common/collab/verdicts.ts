@@ -28,11 +28,13 @@ export interface RecordedVerdictSummary {
 export function withLaterRuling(earlier: ObjectVerdict | undefined, later: ObjectVerdict): ObjectVerdict {
   const taken = earlier?.wholeRejected ? [] : (earlier?.acceptedFields ?? []);
   if (taken.every((field) => later.acceptedFields.includes(field))) return later;
+  const acceptedFields = [...new Set([...taken, ...later.acceptedFields])];
+  const refused = new Set([...earlier!.rejectedFields, ...later.rejectedFields]);
   return {
     ...earlier,
     ...later,
-    acceptedFields: [...new Set([...taken, ...later.acceptedFields])],
-    rejectedFields: later.rejectedFields.filter((field) => !taken.includes(field)),
+    acceptedFields,
+    rejectedFields: [...refused].filter((field) => !acceptedFields.includes(field)),
     wholeRejected: false,
   };
 }

@@ -157,6 +157,16 @@ test.each<[string, unknown, unknown, unknown, boolean]>([
   ["body", TOLD, FOR_ONE, `${TOLD} It rains.`, true],
   // The collaborator wrote in the very words that are hidden now.
   ["body", TOLD, QUIET, "The ford is deep. The old miller did it.", true],
+  [
+    "body",
+    "- It rains and he did it",
+    "- It rains\n- > [spoiler:hidden] and he did it",
+    "- It rains and he did it.",
+    true,
+  ],
+  ["body", "Odo rows.", "Odo rows.\n\n> [spoiler:hidden] Odo", "Odo rows well.", false],
+  ["body", "", "> [spoiler:hidden] He did it.", "> [spoiler:teased] He did it.", true],
+  ["body", "", "> [spoiler:teased] He did it.", "> [spoiler:teased] He did it.\n\nIt rains.", false],
   ["body", TOLD, QUIET, `${FOR_ONE}\n\nIt rains.`, false],
   ["body", QUIET, `${QUIET} With an axe.`, `It rains. ${QUIET}`, false],
   ["body", "The ford.", "The ford.\n\n> [spoiler:hidden] The miller did it.", "The ford. It rains.", false],

@@ -3,7 +3,12 @@ import type { ObjectChange } from "../../../common/collab/change-review.ts";
 import { rankOf } from "../../../common/spoiler-levels.ts";
 import { mappingOrEmpty, textOrEmpty } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
-import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
+import {
+  FIELD_SPOILERS_KEY,
+  fieldSpoilerLevel,
+  type SpoilerThreshold,
+  stripSpoilerBlocks,
+} from "../../store/rules/spoilers.ts";
 import { fieldsOfTheirs } from "./entry-decisions.ts";
 
 export function uncoversWords(entry: ObjectChange): boolean {
@@ -16,21 +21,32 @@ export function uncoversWords(entry: ObjectChange): boolean {
         rankOf(fieldSpoilerLevel({ [FIELD_SPOILERS_KEY]: levels }, key) ?? "public");
       return Object.keys(mappingOrEmpty(local)).some((key) => levelIn(local, key) > levelIn(proposed, key));
     }
-    const yours = sentencesOf(local);
-    if (yours.hidden.size === 0) return false;
-    const theirs = sentencesOf(proposed);
-    // They may have written in that very passage. Then only what both began with tells that it is the same.
-    const open = new Set([...theirs.shown, ...sentencesOf(base).shown]);
-    return [...yours.hidden].some((words) => open.has(words) && !theirs.hidden.has(words));
+    // Where theirs shows a passage to some readers only, yours may hide it from those too.
+    const thresholds = (["teased", "revealed"] as const).filter((level) =>
+      textOrEmpty(proposed).includes(`[spoiler:${level}]`),
+    );
+    return ["public" as const, ...thresholds].some((threshold) => {
+      const yours = sentencesOf(local, threshold);
+      if (yours.hidden.size === 0) return false;
+      const theirs = sentencesOf(proposed, threshold);
+      // They may have written in that very passage. Then only what both began with tells that it is the same.
+      const open = ["", ...theirs.shown, ...sentencesOf(base, threshold).shown, ""].join("\n");
+      // A part of a sentence can be hidden too. A mere name stands in many others.
+      const isOpen = (words: string) => open.includes(/\s\S+\s/.test(words) ? words : `\n${words}\n`);
+      return [...yours.hidden].some((words) => !theirs.hidden.has(words) && isOpen(words));
+    });
   });
 }
 
-const MARKER = /^[\s>!\\]*(?:\[(?:spoiler|audience):[^\]]*\]\s*)?/i;
+const MARKER = /^(?:[\s>!\\#*+-]|\d+[.)](?=\s))*(?:\[(?:spoiler|audience):[^\]]*\]\s*)?/i;
 
-function sentencesOf(value: unknown): Record<"shown" | "hidden", ReadonlySet<string>> {
+function sentencesOf(
+  value: unknown,
+  threshold: SpoilerThreshold,
+): Record<"shown" | "hidden", ReadonlySet<string>> {
   const split = (text: string) =>
     text.split(/\n|(?<=[.!?…])\s+/).flatMap((words) => words.replace(MARKER, "").trim() || []);
   const text = textOrEmpty(value);
-  const shown = new Set(split(textForStrangers(stripSpoilerBlocks(text, "public"), "public").text));
+  const shown = new Set(split(textForStrangers(stripSpoilerBlocks(text, threshold), threshold).text));
   return { shown, hidden: new Set(split(text).filter((words) => !shown.has(words))) };
 }

@@ -98,17 +98,17 @@ test("an answer that cannot be read is neither a delivery nor an empty outbox", 
 test("of each entry the latest ruling is told, and no copy of the world takes back what another one took", () => {
   const record = (
     recordedAt: string,
-    ...rulings: [uid: string, taken: string[], wholeRejected: boolean][]
+    ...rulings: [uid: string, taken: string[], wholeRejected: boolean, refused?: string[]][]
   ) => ({
     changesetUid: "a",
     proposalAttestation: "seen",
     reportKey: recordedAt,
     decidedAt: recordedAt,
     recordedAt,
-    objects: rulings.map(([objectUid, acceptedFields, wholeRejected]) => ({
+    objects: rulings.map(([objectUid, acceptedFields, wholeRejected, rejectedFields = []]) => ({
       objectUid,
       acceptedFields,
-      rejectedFields: [],
+      rejectedFields,
       wholeRejected,
     })),
   });
@@ -117,12 +117,12 @@ test("of each entry the latest ruling is told, and no copy of the world takes ba
     record("1", ["mira", [], true], ["keel", [], true]),
     record("2", ["mira", ["body"], false]),
     record("4", ["ford", [], true]),
-    record("3", ["ford", ["name"], false]),
+    record("3", ["ford", ["name"], false, ["body"]]),
   ]);
   expect([decidedAt, ...objects.map((verdict) => entryDecisionSentence(verdict, [], String))]).toEqual([
     "4",
     "Taken: summary · Not taken: the rest of this entry",
     "The owner kept their own version of this entry.",
-    "Taken: name",
+    "Taken: name · Not taken: body",
   ]);
 });

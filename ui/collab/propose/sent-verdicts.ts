@@ -2,6 +2,7 @@
 import type { OutboxItemView } from "../../../common/collab/submission.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { type RecordedVerdictSummary, withLaterRuling } from "../../../common/collab/verdicts.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 import type { SentChange } from "./sent-changes.ts";
 
 export type EntryDecision = "accepted" | "rejected" | "partial" | "undecided";
@@ -53,15 +54,14 @@ function rulingAfter(earlier: Ruling | undefined, later: Ruling): Ruling {
 export function mergeVerdictRecords(records: readonly RecordedVerdictSummary[]): VerdictSummary {
   const summary = { decidedAt: "", recordedAt: "", note: null as string | null };
   const latest = new Map<string, Ruling>();
-  for (const { objects, recordedAt, decidedAt, note = null, proposalAttestation } of records) {
+  const inOrder = records.toSorted((a, b) => byCodeUnits(a.recordedAt, b.recordedAt));
+  for (const { objects, recordedAt, decidedAt, note = null, proposalAttestation } of inOrder) {
     if (recordedAt > summary.recordedAt) Object.assign(summary, { recordedAt, note });
     if (decidedAt > summary.decidedAt) summary.decidedAt = decidedAt;
     for (const verdict of objects) {
-      const ruling = { verdict, recordedAt, proposalAttestation };
       const known = latest.get(verdict.objectUid);
       if (known?.recordedAt === recordedAt) continue;
-      const isLater = !known || recordedAt > known.recordedAt;
-      latest.set(verdict.objectUid, isLater ? rulingAfter(known, ruling) : rulingAfter(ruling, known));
+      latest.set(verdict.objectUid, rulingAfter(known, { verdict, recordedAt, proposalAttestation }));
     }
   }
   return { ...summary, objects: [...latest.values()].map(({ verdict }) => verdict) };

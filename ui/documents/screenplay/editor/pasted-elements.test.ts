@@ -2,6 +2,9 @@
 import { Editor } from "@tiptap/core";
 import { expect, onTestFinished, test } from "vitest";
 
+import { blocksToMarkdown } from "../../../editing/rich-text/markdown-out.ts";
+import { MarkdownSession } from "../../../editing/rich-text/markdown-session.ts";
+import { stripSpoilerBlocks } from "../../../store/rules/spoilers.ts";
 import { editorDocumentToScript } from "../editor-document.ts";
 import { plainBlock } from "./script-nodes.ts";
 import { ScriptSession } from "./script-session.ts";
@@ -71,7 +74,10 @@ test("words of two lines that are cut and pasted back leave the text as it was",
   expect(written(editor)).toBe(SCRIPT);
 });
 
-test("a scene from a word processor keeps its headings, names and speeches", () => {
+test.each([
+  ["a word processor", '<p class="MsoNormal"><span>', "</span></p>"],
+  ["a mail", "<div>", "</div>"],
+])("a scene from %s keeps its headings, names and speeches", (_program, start, end) => {
   const editor = open("Rain.");
   editor.commands.setTextSelection(6);
   const lines = [
@@ -84,11 +90,52 @@ test("a scene from a word processor keeps its headings, names and speeches", () 
     "He goes.",
     "> FADE OUT.",
   ];
-  const html = lines.map((line) => `<p class="MsoNormal"><span>${line}</span></p>`).join("\n");
+  const html = lines.map((line) => `${start}${line}${end}`).join("\n");
   const clipboardData = new DataTransfer();
   clipboardData.setData("text/html", html);
   editor.view.pasteHTML(html, new ClipboardEvent("paste", { clipboardData }));
   expect(written(editor)).toBe(
     "Rain.\n\nINT. ROOM - DAY\n\nHe sits.\n\nBANG!\n\nMARA (V.O.)\n(low)\nHello.\n\nHe goes.\n\n> FADE OUT.\n",
   );
+});
+
+test("two speeches side by side are still so as plain text", () => {
+  const editor = open(SCRIPT);
+  const to = placeOf(editor, "Right.", "behind");
+  editor.commands.setTextSelection({ from: placeOf(editor, "ODO", "before"), to });
+  const { text } = editor.view.serializeForClipboard(editor.state.selection.content());
+  expect(text).toBe("ODO\nLeft.\n\nPELL ^\nRight.\n");
+});
+
+test("lines that another program broke within a paragraph are not joined", () => {
+  const editor = open("Rain.");
+  editor.commands.setTextSelection(6);
+  editor.view.pasteHTML("<p>&gt; FADE OUT.<br>INT. ROOM</p><p>He sits.</p>");
+  expect(written(editor)).toContain("FADE OUT.\nINT. ROOM\n\nHe sits.");
+});
+
+test("a passage that is hidden in prose stays hidden in a screenplay, and the other way round", () => {
+  const pasteInto = (editor: Editor, { view, state }: Editor) => {
+    const { dom } = view.serializeForClipboard(state.selection.content());
+    editor.commands.setTextSelection(6);
+    editor.view.pasteHTML(dom.innerHTML);
+    return editor;
+  };
+  const prose = (text: string) => {
+    const editor = new Editor(new MarkdownSession(text, {}).editorOptions);
+    onTestFinished(() => editor.destroy());
+    return editor;
+  };
+  const chapter = prose("Wind.\n\n> [spoiler:hidden] Odo did it.\n>\n> - Mara knows.\n");
+  // One word less than the whole passage, and all there is.
+  for (const from of [9, 1]) {
+    chapter.commands.setTextSelection({ from, to: chapter.state.doc.content.size - 5 });
+    const script = written(pasteInto(open("Rain."), chapter));
+    expect(script).toMatch(/Odo did it[^]*Mara/);
+    expect(stripSpoilerBlocks(script, "public")).not.toMatch(/Odo|Mara/);
+  }
+  const script = open("SAM\nHo.\n> [spoiler:hidden] Odo did it.\n(low)\nMara knows.\n\nWind.");
+  script.commands.selectAll();
+  const text = blocksToMarkdown(pasteInto(prose("Rain."), script).state.doc.children);
+  expect(stripSpoilerBlocks(text, "public")).toMatch(/Ho\.\s+Wind\./);
 });

@@ -3,6 +3,8 @@ import { Slice, type ResolvedPos } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 
+import { markerInPlaceOf } from "../../../editing/rich-text/hide-again.ts";
+import { MAY_KEEP } from "../../../editing/rich-text/kept-passages.ts";
 import { elementTypeOf } from "../editor-document.ts";
 import { isSpoken } from "../elements.ts";
 import { blockKind, isParenthetical, parseScript } from "../read-script.ts";
@@ -24,14 +26,27 @@ export function closedElements(slice: Slice, { state }: Pick<EditorView, "state"
   return start < end ? new Slice(content.cut(start, end), 0, 0) : slice;
 }
 
+const LINES = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, div, blockquote";
+
 /** Other programs give each element a paragraph, and say nowhere which it is. */
 export function namedElements(html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
-  if (body.querySelector("[data-pm-slice]")) return html;
+  // A screenplay of ours does.
+  if (body.querySelector("[data-script]")) return html;
+  if (MAY_KEEP.test(body.textContent)) hideQuotedLines(body);
+  if (body.querySelector("[data-pm-slice]")) return body.innerHTML;
+  // Mail programs write them as divisions.
+  for (const line of body.querySelectorAll("div")) {
+    if (line.querySelector(LINES) || line.textContent.trim() === "") continue;
+    const paragraph = document.createElement("p");
+    paragraph.append(...line.childNodes);
+    line.replaceWith(paragraph);
+  }
   const paragraphs = [...body.querySelectorAll("p")].map((paragraph) => {
     const text = paragraph.textContent.replace(/\s+/g, " ").trim();
     // The blank line in front keeps "Note: …" from being taken for a title page.
-    const [{ type, text: words } = { type: "action" as const, text }] = parseScript(`\n${text}`).elements;
+    const elements = paragraph.querySelector("br") ? [] : parseScript(`\n${text}`).elements;
+    const [{ type, text: words } = { type: "action" as const, text }] = elements;
     // The sign that says what it is has done its work.
     if (words !== text) paragraph.textContent = words;
     return { paragraph, text: words, type };
@@ -48,6 +63,39 @@ export function namedElements(html: string): string {
     paragraph.setAttribute("data-script", named);
   }
   return body.innerHTML;
+}
+
+const MARKER = /^\s*(\[(?:spoiler|audience):[^\]]+\])/i;
+
+/** In other texts a hidden passage is a quote. A screenplay has none, so each of its lines needs the sign. */
+function hideQuotedLines(body: HTMLElement): void {
+  const markerOf = ({ textContent }: Element) => MARKER.exec(textContent)?.[1] ?? null;
+  for (const quote of body.querySelectorAll("blockquote, p")) {
+    const marker = markerOf(quote);
+    if (!marker) continue;
+    const lines = new Set<Element>();
+    const blank: Element[] = [];
+    let isBlank = true;
+    const nodes = document.createTreeWalker(quote, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) {
+      const node = nodes.currentNode;
+      if (node instanceof Text && node.data.trim() !== "") {
+        node.data = node.data.replace(/\n\s*\n/g, "\n");
+        lines.add(node.parentElement!.closest(LINES)!);
+        isBlank = false;
+      } else if (node instanceof HTMLBRElement) {
+        if (isBlank) blank.push(node);
+        isBlank = true;
+      }
+    }
+    // A blank line would end the passage.
+    for (const lineBreak of blank) lineBreak.remove();
+    for (const line of lines) {
+      const own = markerOf(line);
+      const needed = markerInPlaceOf(own, marker);
+      line.prepend(needed === own ? "> " : `> ${needed} `);
+    }
+  }
 }
 
 /** "MARA" and "MARA (V.O.)", but not "BANG!". */

@@ -18,6 +18,7 @@ import {
   type WikiLinkSuggestionOptions,
 } from "../../../editing/rich-text/wiki-link-suggestion.ts";
 import {
+  DUAL_NODE,
   ELEMENT_NODES,
   editorDocumentToScript,
   elementBlocks,
@@ -116,7 +117,9 @@ function sliceFromText(
 
 function textFromSlice({ content }: Slice): string {
   const blocks = content.content.map(plainBlock);
-  if (blocks.length > 1) return editorDocumentToScript({ type: "doc", content: blocks }, null);
+  const areSideBySide = blocks[0]?.type === DUAL_NODE && blocks[0].content?.length === 2;
+  if (blocks.length > 1 || areSideBySide)
+    return editorDocumentToScript({ type: "doc", content: blocks }, null);
   return content.textBetween(0, content.size, "\n", (leaf) =>
     leaf.type.name === "hardBreak" ? "\n" : wikiLinkMarkdown(leaf.attrs as WikiLinkAttributes),
   );
