@@ -16,6 +16,7 @@ import {
 } from "../../../common/campaign/proving-ground/session.ts";
 import { unmaskedName } from "../../../common/display-text.ts";
 import { isMapping, textsOf } from "../../../common/unknown-values.ts";
+import { bytesOfBase64 } from "../../store/rules/base64.ts";
 
 export interface TableInvite extends TablePieces {
   v: 1;
@@ -78,9 +79,7 @@ export function parseInviteCode(pasted: string): InviteReading {
 
 function decode(base64url: string): unknown {
   try {
-    const binary = atob(base64url.replaceAll("-", "+").replaceAll("_", "/"));
-    const bytes = new Uint8Array(binary.length);
-    for (let place = 0; place < bytes.length; place++) bytes[place] = binary.charCodeAt(place);
+    const bytes = bytesOfBase64(base64url.replaceAll("-", "+").replaceAll("_", "/"));
     return JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
   } catch {
     return undefined;

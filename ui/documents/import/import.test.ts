@@ -112,15 +112,16 @@ test.each([
   expect(made[0]).toMatchObject({ base: { name: "Note" }, body: `${body}\n` });
 });
 
-test("pictures that are part of a text come in as files", async () => {
+test("pictures that are part of a text come in as files, and one that no place shows stays where it is", async () => {
+  const unused = "[two]: <data:image/png;base64,CCCC>\n";
   const { made, parse } = await imported("obsidian", {
-    "Inn (old).md": "![A map](data:image/png;base64,AAAA) ![][one]\n\n[one]: <data:image/jpeg;base64,BBBB>\n",
+    "Inn (old).md": `![A map](data:image/png;base64,AAAA) ![][one] ![One]\n\n[one]: <data:image/jpeg;base64,BBBB>\n${unused}`,
   });
   expect(parse.assets).toEqual([
     { absPath: "Inn  old  1.jpeg", exportPath: "Inn  old  1.jpeg", data: "BBBB" },
     { absPath: "Inn  old  2.png", exportPath: "Inn  old  2.png", data: "AAAA" },
   ]);
-  expect(made).toMatchObject([{ body: "[[picture|A map]] [[picture]]\n" }]);
+  expect(made).toMatchObject([{ body: `[[picture|A map]] [[picture]] [[picture|One]]\n\n${unused}` }]);
 });
 
 test("tags and folders give types, and properties and tables fill their fields", async () => {

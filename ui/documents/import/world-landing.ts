@@ -4,6 +4,7 @@ import { assetEntryOfFile, nameFromStem } from "../../editing/assets/asset-entri
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
+import { bytesOfBase64 } from "../../store/rules/base64.ts";
 import { lastPathSegment, stripExtension } from "../../store/rules/migration-text.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { ImportAsset } from "./import-parse.ts";
@@ -48,7 +49,7 @@ async function importAssetFile(
   const { entry, relativePath, assetUid } = await persistAssetImport({
     lane: isImageKind(kind) || kind === "pdf" ? "image" : "attachment",
     sourcePath: absPath,
-    ...(data !== undefined && { bytes: Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0)) }),
+    ...(data !== undefined && { bytes: bytesOfBase64(data) }),
     destSubfolder: "assets",
     preferredFilename,
     entry: {

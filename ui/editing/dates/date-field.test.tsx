@@ -9,7 +9,7 @@ import { parseCalendarDate } from "../../store/rules/calendar.ts";
 import { HARVEST } from "../../store/rules/testing/calendars.ts";
 import { DateField } from "./date-field.tsx";
 import { dateText } from "./date-text.ts";
-import { tidyTypedDate } from "./typed-date.ts";
+import { dateForField, tidyTypedDate } from "./typed-date.ts";
 
 const calendars = [GREGORIAN_DEFINITION, HARVEST];
 beforeEach(() => useCalendarsStore.setState({ status: "ready", calendars, activeCalendarId: "gregorian" }));
@@ -69,6 +69,7 @@ test("a date is taken in the order in which people type it, unless it could be t
     ["3/4/1204", "3/4/1204"],
     ["12 March 15", "12 March 15"],
     ["March 15", "March 15"],
+    ["March 15,450", "March 15,450"],
     ["Ma 1204", "Ma 1204"],
     ["15 March 1204?", "15 March 1204?"],
     ["31 April 1204", "31 April 1204"],
@@ -85,6 +86,13 @@ test("a date is taken in the order in which people type it, unless it could be t
   expect(tidyTypedDate(highSun, HARVEST)).toBe("1204-2-3");
   const french = { ...GREGORIAN_DEFINITION, months: [{ name: "Février", days: 28, season: "" }] };
   expect(tidyTypedDate("3 fevrier 1204", french)).toBe("1204 AD, Février 3");
+});
+
+test("what a spreadsheet makes of a day in 2019 is no day of the year 21", () => {
+  const months = GREGORIAN_DEFINITION.months.map((month) => ({ ...month, days: 20 }));
+  const born = { id: "born", name: "Born", type: "date" } as const;
+  const dateIn = (text: string) => dateForField(text, born, { ...HARVEST, months });
+  expect(["21-May-19", "3 May 1204"].map(dateIn)).toEqual([undefined, expect.stringContaining("May 3")]);
 });
 
 test("the example is a day that the calendar has, also where festivals are months of one day", () => {

@@ -38,11 +38,12 @@ export function dateForField(
   return lacksCentury(date) ? undefined : (tidyTypedDate(date, calendar) ?? undefined);
 }
 
-/** "5/21/19" and "21-May-19" are what spreadsheets make of days in 2019. */
-const lacksCentury = (text: string): boolean =>
-  !/\d{3}/.test(text) &&
-  readParts(text, GREGORIAN_DEFINITION).yearAt === null &&
-  tidyTypedDate(text, GREGORIAN_DEFINITION) !== null;
+/** "5/21/19" and "21-May-19" are what spreadsheets make of days in 2019, whatever months the world has. */
+function lacksCentury(text: string): boolean {
+  const { yearAt, month } = readParts(text, GREGORIAN_DEFINITION);
+  const isOurMonth = month === "" || findMonth(month, GREGORIAN_DEFINITION) >= 0;
+  return !/\d{3}/.test(text) && yearAt === null && isOurMonth;
+}
 
 /** The date as Tavro writes it, or null. */
 export function tidyTypedDate(typed: string, calendar: CalendarDefinition): string | null {
@@ -57,8 +58,9 @@ export function tidyTypedDate(typed: string, calendar: CalendarDefinition): stri
   if (first !== undefined && numbers.length === 1) {
     if (monthIndex === null)
       return roundedDateText({ year: year(first), monthIndex: 0, day: 1 }, "year", calendar);
-    // "March 15" lacks its year.
-    const isDay = yearAt === null && calendar.months.some(({ days }) => first <= days);
+    // "March 15" lacks its year, and in "March 15,450" the year may be 450.
+    const isDay =
+      /\d,\d/.test(typed) || (yearAt === null && calendar.months.some(({ days }) => first <= days));
     return isDay ? null : roundedDateText({ year: year(first), monthIndex, day: 1 }, "month", calendar);
   }
 

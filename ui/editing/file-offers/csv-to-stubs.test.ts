@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { STUB_BODY } from "../../store/entry-index.ts";
+import { slugify } from "../../store/entry-paths.ts";
 import { csvRowsToStubs } from "./csv-to-stubs.ts";
 
 afterEach(() => vi.restoreAllMocks());
@@ -33,16 +34,19 @@ test("a row's link to another row leads there, whatever letters its name has and
   const rows = [
     { Who: "Рада", Parent: "Anna" },
     { Who: "Anna", Parent: "Рада" },
+    { Who: "Ida", Parent: "Ida" },
   ];
   const stubs = csvRowsToStubs(rows, {
     type: "character",
     nameColumn: "Who",
     fieldColumns: new Map([["parent", "Parent"]]),
     fields: [{ id: "parent", name: "Parent", type: "link", target_type: "character" }],
-    isExistingId: (id) => id === "anna",
+    isExistingId: (id) => id === "anna" || id === "ida",
+    idOfEntryNamed: (name) => slugify(name),
   });
   expect(stubs.map(({ base }) => [base.id, base["parent"]])).toEqual([
     ["entry", "[[anna-2]]"],
     ["anna-2", "[[entry]]"],
+    ["ida-2", "[[ida]]"],
   ]);
 });

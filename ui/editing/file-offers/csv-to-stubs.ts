@@ -43,10 +43,12 @@ export function csvRowsToStubs(rows: ParsedTable["rows"], mapping: ColumnMapping
   });
   // A parent or a neighbour is often a row of the same table. Of two rows with one name, the first is meant.
   const idInTable = new Map(named.toReversed().map(({ name, id }) => [normaliseName(name), id]));
-  const idOfEntryNamed: IdOfEntryNamed = (name, field) =>
-    (isForEntriesOf(mapping.type, field) ? idInTable.get(normaliseName(name)) : undefined) ??
-    mapping.idOfEntryNamed?.(name, field);
   return named.map(({ row, name, id }) => {
+    const idOfEntryNamed: IdOfEntryNamed = (wanted, field) => {
+      const inTable = isForEntriesOf(mapping.type, field) ? idInTable.get(normaliseName(wanted)) : undefined;
+      // A town may lie in a land of the same name.
+      return inTable === undefined || inTable === id ? mapping.idOfEntryNamed?.(wanted, field) : inTable;
+    };
     const fields = mapping.fields.flatMap((field) => {
       const column = mapping.fieldColumns.get(field.id);
       if (column === undefined) return [];

@@ -1,4 +1,5 @@
 /** Pictures on the clipboard. A text holds none itself: they come into the world as dropped ones do, and are linked. */
+import { bytesOfBase64 } from "../../store/rules/base64.ts";
 
 export interface PastedPictures {
   pictures: File[];
@@ -28,8 +29,7 @@ function pictureInAddress(address: string): File | null {
   const [, type, data] = /^data:image\/([\w+]+);base64,([\w+/=\s]+)$/.exec(address) ?? [];
   if (type === undefined || data === undefined) return null;
   try {
-    const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
-    return new File([bytes], `${NAME}.${ENDINGS[type] ?? type}`, { type: `image/${type}` });
+    return new File([bytesOfBase64(data)], `${NAME}.${ENDINGS[type] ?? type}`, { type: `image/${type}` });
   } catch {
     return null;
   }

@@ -11,10 +11,10 @@ import {
 export type ExportFile = MigrationFile & { data?: string };
 
 const DATA = String.raw`<?data:image\/(png|jpe?g|gif|webp|svg)(?:\+xml)?;base64,([A-Za-z\d+/=]+)>?`;
-const HERE = new RegExp(String.raw`\]\(${DATA}(?:[ \t]+"[^"\n]*")?[ \t]*\)`, "g");
-/** `![][image1]` stands in the text, and `[image1]: <data:…>` below it. */
+const HERE = new RegExp(String.raw`(\[[^[\]\n]*)\]\(${DATA}(?:[ \t]+"[^"\n]*")?[ \t]*\)`, "g");
+/** `![][image1]` or `![image1]` stands in the text, and `[image1]: <data:…>` below it. */
 const BELOW = new RegExp(String.raw`^[ ]{0,3}\[([^[\]\n]+)\]:[ \t]*${DATA}[ \t]*(?:\n|$)`, "gm");
-const SHOWN_BELOW = /!\[([^[\]\n]*)\]\[([^[\]\n]*)\]/g;
+const SHOWN_BELOW = /!\[([^[\]\n]*)\](?:\[([^[\]\n]*)\])?(?!\()/g;
 
 export function withPicturesApart(files: readonly MigrationFile[]): ExportFile[] {
   const taken = new Set(files.map(({ path }) => path));
@@ -36,17 +36,26 @@ export function withPicturesApart(files: readonly MigrationFile[]): ExportFile[]
       pictures.push({ path, size: (data.length * 3) / 4, absPath: name, data });
       return `](<${name}>)`;
     }
-    const below = new Map<string, string>();
+    const below = new Map(
+      [...file.text.matchAll(BELOW)].map(([, id, extension, data]) => [
+        id!.toLowerCase(),
+        [extension!, data!] as const,
+      ]),
+    );
+    const shown = new Map<string, string>();
     const text = file.text
-      .replace(BELOW, (_line, id: string, extension: string, data: string) => {
-        below.set(id.toLowerCase(), apart(extension, data));
-        return "";
+      .replace(SHOWN_BELOW, (link, words: string, written: string | undefined) => {
+        const id = (written || words).toLowerCase();
+        const picture = below.get(id);
+        if (!picture) return link;
+        if (!shown.has(id)) shown.set(id, apart(...picture));
+        return `![${words}${shown.get(id)}`;
       })
-      .replace(HERE, (_link, extension: string, data: string) => apart(extension, data))
-      .replace(SHOWN_BELOW, (link, words: string, id: string) => {
-        const target = below.get((id || words).toLowerCase());
-        return target === undefined ? link : `![${words}${target}`;
-      });
+      .replace(BELOW, (line, id: string) => (shown.has(id.toLowerCase()) ? "" : line))
+      .replace(
+        HERE,
+        (_link, words: string, extension: string, data: string) => words + apart(extension, data),
+      );
     return [{ ...file, text }, ...pictures];
   });
 }
