@@ -21,10 +21,12 @@ test("a copied passage has the links, the pictures and the hidden parts of its t
     entries: [
       { type: "character", fields: { id: "hesper", name: "Hesper Sallow" } },
       { type: "asset", fields: { id: "dawn", name: "Dawn", file_path: "images/dawn.png" } },
+      { type: "asset", fields: { id: "will", name: "Will", file_path: "will.pdf" } },
     ],
   });
   await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
-  const text = "Ask [[hesper]] or [[hesper|her]].\n\n[[dawn|At low water]]\n\n> [spoiler:hidden] She did it.";
+  const text =
+    "Ask [[hesper]] or [[hesper|her]].\n\n[[dawn|At low water]]\n\n[[will|Her will]]\n\n> [spoiler:hidden] She did it.";
   const { container } = render(<EntryBody text={text} />);
   const copied = (node: Node) => {
     const range = document.createRange();
@@ -35,7 +37,7 @@ test("a copied passage has the links, the pictures and the hidden parts of its t
     return { page, links: links.map(({ dataset }) => `${dataset["slug"]}|${dataset["display"]}`) };
   };
   const { page, links } = copied(container);
-  expect(links).toEqual(["hesper|", "hesper|her", "dawn|At low water"]);
+  expect(links).toEqual(["hesper|", "hesper|her", "dawn|At low water", "will|Her will"]);
   expect(page.querySelector("blockquote")?.textContent).toBe("[spoiler:hidden] She did it.");
   const part = container.querySelector("[data-spoiler] p:last-child")!.firstChild!;
   expect(copied(part).page.textContent).toBe("[spoiler:hidden] She did it.");

@@ -86,8 +86,9 @@ function linkOf(link: HTMLElement): Node {
   const words = (link.textContent ?? "").replace(/^⚠ /, "").trim();
   const target = entryBehind(link);
   if (!target) return document.createTextNode(words);
-  // A card says more than the name. In a text, a link has nothing but words.
-  const isName = words === target.name || link.childElementCount > 0;
+  // A card says more than the name. In a text, a link has nothing but words and an icon.
+  const isCard = [...link.children].some((part) => part.textContent !== "");
+  const isName = words === target.name || isCard;
   return isName ? wikiLinkPiece(target.id, "", target.name) : wikiLinkPiece(target.id, words);
 }
 

@@ -52,6 +52,11 @@ test("a passage that begins with a heading is shown without its quote", () => {
   expect(run(showPassage, "> ## [spoiler:hidden] One\n>\n> T‹›wo")).toBe("## One\n\nTwo");
 });
 
+test("what is for one audience stays so when the passage around it is shown", () => {
+  const text = "> One\n>\n> [spoiler:hidden] Two\n>\n> [audience:dm] Th‹›ree";
+  expect(run(showPassage, text)).toBe("> One\n>\n> Two\n>\n> [audience:dm] Three");
+});
+
 test("hides nothing twice, and no mere spaces", () => {
   expect(run(hidePassage, "> [spoiler:hidden] a‹ ›b")).toBeNull();
   expect(run(hidePassage, "a‹ ›b")).toBeNull();
@@ -291,6 +296,12 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [audience:player:a] One‹ two\n\n> [audience:player:b] Three four",
     select("Three", erase),
     "> [spoiler:hidden] OneX four",
+  ],
+  [
+    "its first words being joined with open ones, where a part of it is for one audience",
+    "One‹ two\n\n> [spoiler:teased] Three four\n>\n> [audience:dm] Five",
+    select("Three", erase),
+    "> [spoiler:teased] OneX four\n\n> [spoiler:hidden] Five",
   ],
   [
     "another level, letter by letter",

@@ -67,7 +67,10 @@ function markerAbove({ $from, $to }: Selection): { from: number; to: number } | 
   const lines = linesOf($from.node(1));
   const last = lines.findLastIndex(({ from }) => block + from <= $to.pos);
   const touched = lines.filter(({ to }, index) => block + to >= $from.pos && index <= last);
-  const opening = lines.findLast(({ from, markerLength }) => block + from <= $from.pos && markerLength > 0);
+  // A part of it can be for one audience, and stays so.
+  const isSpoilerSign = ({ from, markerLength }: Line) =>
+    textAt($from.node(1), from - 1, from - 1 + markerLength).includes("[spoiler:");
+  const opening = lines.findLast((line) => block + line.from <= $from.pos && isSpoilerSign(line));
   if (!opening || !touched.every(({ marker }) => isSpoiler(marker))) return null;
   return { from: block + opening.from, to: block + opening.from + opening.markerLength };
 }

@@ -120,9 +120,11 @@ function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way:
     // Where it hides nothing, it is no marker.
     if (now === null) for (const letter of left) tr.delete(placeOf(letter, 1), placeOf(letter, 1) + 1);
 
-    // Within a marker, one can write another level.
-    const isInPlace = now !== null && left[0] === from && left.at(-1) === from + markerLength - 1;
-    const marker = isInPlace ? now : before;
+    const last = from + markerLength - 1;
+    const isInPlace = now !== null && left[0] === from && left.at(-1) === last;
+    const isUntouched = left.length === markerLength && placeOf(last, 1) - placeOf(from, 1) === last - from;
+    // Within a marker, one can write another level. One that nobody touched may have lost another that hid its words too.
+    const marker = isInPlace && !isUntouched ? now : before;
     // Who writes its first words anew leaves the line, and means the same passage.
     const isLineLeft = markerLength > 0 && !isInPlace && !way(from - 1, 1).deletedAfter;
     const isRewritten = isLineLeft && left.length < markerLength;
