@@ -40,8 +40,14 @@ test("the timeline is walked with the keys, filtered, and is as it was on the wa
   const count = page.getByTestId("timeline-count");
   const inspector = page.getByTestId("canvas-inspector");
   const timeline = page.getByTestId("timeline");
+  await page.emulateMedia({ forcedColors: "active" });
   await page.getByRole("link", { name: "Timeline" }).click();
   await expect.poll(() => count.textContent()).toBe("3 events, 1 without a date");
+  const isCut = (names: Element[]) => names.map((name) => name.scrollWidth > name.clientWidth);
+  await expect
+    .poll(() => timeline.locator(".timeline-event .hvk-clip").evaluateAll(isCut))
+    .toEqual([false, false, false]);
+  await page.emulateMedia({ forcedColors: "none" });
 
   await timeline.press("Home");
   await expect.poll(() => inspector.textContent()).toContain("44 BC");

@@ -7,6 +7,7 @@ import "./styles/rooms.css";
 import "./campaign/campaign.css";
 import "./campaign/stage.css";
 import "./campaign/companion/companion.css";
+import "./styles/forced-colours.css";
 import { createRoot } from "react-dom/client";
 
 import { BrowserCompanion, type CompanionServices } from "./campaign/companion/browser-companion.tsx";

@@ -60,6 +60,8 @@ export function readTokenValue(element: HTMLElement, { variable, kind }: ThemeTo
   if (!probe) {
     probe = document.createElement("span");
     probe.hidden = true;
+    // A contrast theme would answer its own colour for every one.
+    probe.style.setProperty("forced-color-adjust", "none");
     probes.set(element, probe);
   }
   if (probe.parentElement !== element) element.append(probe);

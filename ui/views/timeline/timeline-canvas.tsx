@@ -395,8 +395,10 @@ function useSurface(surface: RefObject<HTMLDivElement | null>) {
     const element = surface.current;
     if (!element) return;
     const measure = () => {
-      const { font, fontSize } = getComputedStyle(element);
+      const { fontFamily, fontSize } = getComputedStyle(element);
       const { clientWidth: width, clientHeight: height } = element;
+      // A contrast theme leaves `font`, which has both, empty.
+      const font = `${fontSize} ${fontFamily}`;
       setSize({ width, height, font, fontSize: Number.parseFloat(fontSize) || USUAL_FONT_SIZE });
     };
     measure();
