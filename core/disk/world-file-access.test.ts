@@ -28,6 +28,7 @@ import {
   readEntryFile,
   readEntryFiles,
   readEntryFileStrictly,
+  requireWorldThere,
   resolveInsideRoot,
   writeEntryFile,
   writeEntryFileBytes,
@@ -41,6 +42,16 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks();
   await rm(world, { recursive: true, force: true });
+});
+
+test("a world whose folder cannot be read is told as that, and not as gone or as a save that a person could do without", async () => {
+  const loop = path.join(world, "loop");
+  await symlink(loop, loop);
+  await expect(requireWorldThere(loop)).rejects.toThrow(
+    /^Tavro cannot read the folder of this world: .*again\.$/,
+  );
+  await expect(requireWorldThere(path.join(world, "gone"))).rejects.toThrow("is not there");
+  await requireWorldThere(world);
 });
 
 test("a path is confined to the world by its text", () => {

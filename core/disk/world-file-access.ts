@@ -149,7 +149,12 @@ export async function isWorldFolderThere(worldRoot: string): Promise<boolean> {
 
 /** For whoever reads a world: one on a drive that was pulled out is not an empty one. */
 export async function requireWorldThere(worldRoot: string): Promise<void> {
-  if (await isWorldFolderThere(worldRoot)) return;
+  const isThere = await isWorldFolderThere(worldRoot).catch((error: unknown) => {
+    // In the disk's own words it would pass for an unfinished save, which a person could do without.
+    const problem = `Tavro cannot read the folder of this world: ${worldRoot}. Allow it, or connect its drive anew, then try again.`;
+    throw new Error(problem, { cause: error });
+  });
+  if (isThere) return;
   throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
 }
 
