@@ -25,6 +25,11 @@ const FILES = {
       { id: "b", source: "line-1", target: "end-1" },
     ],
   }),
+  "quests/siege.md": dialogue("siege", "The long siege", {
+    nodes: Array.from({ length: 120 }, (_, place) => {
+      return { id: `line-${place}`, type: "dialogue-line", position: at(place * 150), data: {} };
+    }),
+  }),
 };
 
 /** How a person gets things done: by the pointer, or by the keys alone. */
@@ -140,4 +145,12 @@ test.each([
   expect(await page.getByTestId("generic-entry-status").textContent()).toBe("");
   expect(await home.read("dialogues/toll.md")).toBe(saved);
   expect(await home.read("_world/variables.yaml")).toBe(FILES["_world/variables.yaml"]);
+
+  // A long graph opens on its beginning, large enough to be read, and a card that the keys move stays in sight.
+  await page.evaluate(() => (location.hash = "#/entries/siege"));
+  const first = card(page, "line-0");
+  await expect.poll(async () => (await first.boundingBox())?.width).toBeGreaterThan(100);
+  await first.focus();
+  for (let step = 0; step < 60; step++) await page.keyboard.press("ArrowRight");
+  expect(await page.locator(":focus").getAttribute("data-id")).toBe("line-0");
 });

@@ -1,6 +1,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { graphDifferences } from "../../store/rules/graphs/joined-graphs.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
@@ -19,6 +20,7 @@ export function EditConflictNotice({
   schema: Schema;
 }) {
   const conflict = useEditState(controller, (state) => state.conflict);
+  const draft = useEditState(controller, (state) => state.draft);
   if (!conflict) return null;
   const { parts, newer } = conflict;
   const labelOf = (part: string) =>
@@ -43,7 +45,7 @@ export function EditConflictNotice({
         <Facts
           facts={parts.map((part) => [
             labelOf(part),
-            part === BODY ? newer.body : otherValue(newer.entry, part),
+            part === BODY ? newer.body : otherValue(newer.entry, part, draft),
           ])}
         />
       </details>
@@ -51,7 +53,8 @@ export function EditConflictNotice({
   );
 }
 
-function otherValue(entry: FrontMatter, key: string): string {
+function otherValue(entry: FrontMatter, key: string, mine: FrontMatter): string {
   const value = ownValue(entry, key);
-  return value === undefined || value === null ? "(empty)" : asText(value);
+  if (value === undefined || value === null) return "(empty)";
+  return key === "graph" ? graphDifferences(ownValue(mine, key), value) : asText(value);
 }

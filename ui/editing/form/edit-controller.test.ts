@@ -151,6 +151,19 @@ test("a save goes on top of what another program wrote elsewhere in the entry, a
   expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { depth: 10 }, body: "Their text." });
 });
 
+test("a graph takes in what was written elsewhere in it", async () => {
+  const graphOf = (...texts: string[]) => ({
+    nodes: texts.map((text, place) => ({ id: `${place}`, data: { text } })),
+  });
+  changeOnDisk({ graph: graphOf("Halt!", "Go on.") });
+  await useWorldStore.getState().reload();
+  const controller = edit();
+  controller.patch("graph", graphOf("Who is there?", "Go on."));
+  changeOnDisk({ graph: graphOf("Halt!", "Farewell.") });
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")!.frontmatter["graph"]).toEqual(graphOf("Who is there?", "Farewell."));
+});
+
 test("a file that is locked while a save catches up keeps its text, here and on the disk", async () => {
   const controller = edit();
   controller.patch("name", "Mine");

@@ -8,6 +8,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import type { RecoveryDraft } from "../../store/kept-drafts.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { joinGraphs } from "../../store/rules/graphs/joined-graphs.ts";
 
 export interface EntryEdit {
   /** As loaded or last saved. Its `byteHash` is what the next save presents. */
@@ -78,8 +79,14 @@ export function editLeadingTo(loaded: LoadedEntry, entry: FrontMatter, body: str
 /** The same changes on top of another version of the entry. */
 export function onTopOf(edit: EntryEdit, newer: LoadedEntry): EntryEdit {
   let next = beginEdit(newer);
-  for (const [key, value] of edit.fields) next = withField(next, key, value);
+  for (const [key, value] of edit.fields) next = withField(next, key, joinedField(edit, newer, key) ?? value);
   return edit.body === null ? next : withBody(next, edit.body);
+}
+
+/** A graph is the work of weeks, so two changes to it are put together where they do not touch each other. */
+function joinedField({ loaded, fields }: EntryEdit, newer: LoadedEntry, key: string): unknown {
+  if (key !== "graph") return null;
+  return joinGraphs(ownValue(loaded.entry, key), fields.get(key), ownValue(newer.entry, key));
 }
 
 /** What was kept unsaved, as changes to the version it was typed into. Null when this one has it all, or cannot take it. */
@@ -101,7 +108,8 @@ export function partsChangedInBoth(edit: EntryEdit, newer: LoadedEntry): string[
   const parts = [...edit.fields]
     .filter(([key, value]) => {
       const theirs = ownValue(newer.entry, key);
-      return !dequal(theirs, ownValue(edit.loaded.entry, key)) && !dequal(theirs, value);
+      if (dequal(theirs, ownValue(edit.loaded.entry, key)) || dequal(theirs, value)) return false;
+      return joinedField(edit, newer, key) === null;
     })
     .map(([key]) => key);
   const isBodyChanged = edit.body !== null && newer.body !== edit.loaded.body && newer.body !== edit.body;

@@ -279,3 +279,8 @@ test("a file that was too large to read is not offered as an empty page to write
   screen.getByText("This file is too large for Tavro.");
   expect(screen.queryByRole("button", { name: "Start writing" })).toBeNull();
 });
+
+test("a dialogue that is written in its graph is not called empty", async () => {
+  await read({ entries: [entry("dialogue", "toll", { graph: { nodes: [{ id: "line-1" }] } })] });
+  expect(screen.queryByText("Nothing written yet")).toBeNull();
+});

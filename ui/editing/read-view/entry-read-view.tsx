@@ -9,6 +9,7 @@ import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
+import { storedGraphLists } from "../../store/rules/graphs/entry-graph.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -90,7 +91,10 @@ function ReadPage({ entry: row, actions, figure, panels, fileOffers }: EntryRead
   const { viewer, enlarge } = usePictureViewer(article);
   const { longTexts, tables, facts } = fields;
   const isUnreadable = row.parseErrors.length > 0;
-  const isBlank = !isUnreadable && text.trim() === "" && longTexts.length === 0 && tables.length === 0;
+  // A dialogue says all in its graph.
+  const hasGraph = storedGraphLists(row.entry["graph"]).nodes.length > 0;
+  const isBlank =
+    !isUnreadable && !hasGraph && text.trim() === "" && longTexts.length === 0 && tables.length === 0;
 
   return (
     <Page data-testid="entry-read">

@@ -10,6 +10,7 @@ import {
   type Node,
   type NodeChange,
   type NodeTypes,
+  type Rect,
 } from "@xyflow/react";
 import {
   useCallback,
@@ -40,7 +41,7 @@ export interface GraphCanvasHandle {
   /** The place of the canvas that lies in the middle of what is seen. */
   centre(): Point;
   fit(): void;
-  /** Moves the view to a node, unless it is in sight. */
+  /** Moves the view to a node, unless it can be read where it is. */
   show(id: string): void;
 }
 
@@ -65,6 +66,10 @@ export interface GraphCanvasProps {
 const EDGE_TYPES = { default: LabeledPillEdge, "labeled-pill": LabeledPillEdge };
 /** How high the bars are that float at the top and the bottom of a canvas with tools. */
 const TOOLS_HEIGHT = 56;
+/** Smaller cards are mere dots. A graph that is whole only as dots opens on its beginning. */
+const READABLE = 0.2;
+/** How large a part of such a graph is shown. */
+const CLOSE = 0.6;
 const WITHOUT_BADGE = { hideAttribution: true };
 /** Above this, only the nodes in sight are drawn. */
 const DRAWN_AT_ONCE = 100;
@@ -132,24 +137,44 @@ function Canvas(props: GraphCanvasProps) {
     [],
   );
 
-  useImperativeHandle(ref, () => {
+  const view = useMemo(() => {
     const onCanvas = (across: number, down: number): Point => {
       const box = frame.current?.getBoundingClientRect();
       if (!box?.width) return { x: 0, y: 0 };
       return flow.screenToFlowPosition({ x: box.left + box.width * across, y: box.top + box.height * down });
     };
     return {
-      centre: () => placeInFile(onCanvas(0.5, 0.5), scale),
-      fit: () => void requestAnimationFrame(() => void flow.fitView(fitted)),
-      show(id) {
-        if (!flow.getNode(id)) return;
-        const { x, y, width, height } = flow.getNodesBounds([id]);
+      onCanvas,
+      show({ x, y, width, height }: Rect) {
         const [first, last] = [onCanvas(0, 0), onCanvas(1, 1)];
-        if (x >= first.x && y >= first.y && x + width <= last.x && y + height <= last.y) return;
-        void flow.setCenter(x + width / 2, y + height / 2, { zoom: flow.getZoom() });
+        const isInSight = x >= first.x && y >= first.y && x + width <= last.x && y + height <= last.y;
+        const zoom = flow.getZoom() < READABLE ? CLOSE : flow.getZoom();
+        if (isInSight && zoom === flow.getZoom()) return;
+        void flow.setCenter(x + width / 2, y + height / 2, { zoom });
       },
     };
-  }, [flow, scale, fitted]);
+  }, [flow]);
+  useImperativeHandle(
+    ref,
+    () => ({
+      centre: () => placeInFile(view.onCanvas(0.5, 0.5), scale),
+      fit: () => void requestAnimationFrame(() => void flow.fitView(fitted)),
+      show: (id) => flow.getNode(id) && view.show(flow.getNodesBounds([id])),
+    }),
+    [flow, view, scale, fitted],
+  );
+
+  async function openOnBeginning(): Promise<void> {
+    await flow.fitView(fitted);
+    if (flow.getZoom() >= READABLE) return;
+    const [first] = flow.getNodes().toSorted(({ position: one }, { position: other }) => {
+      return one.y - other.y || one.x - other.x;
+    });
+    const { x, y, width } = flow.getNodesBounds(first ? [first.id] : []);
+    const across = frame.current?.clientWidth ?? 0;
+    const top = TOOLS_HEIGHT * scale;
+    await flow.setViewport({ x: across / 2 - (x + width / 2) * CLOSE, y: top - y * CLOSE, zoom: CLOSE });
+  }
 
   function handleKey(event: KeyboardEvent) {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
@@ -165,6 +190,13 @@ function Canvas(props: GraphCanvasProps) {
       frame.current?.focus();
     } else if (node && arrow) {
       const { x, y } = placeInFile(node.position, scale);
+      const card = flow.getNodesBounds([node.id]);
+      const middle = {
+        x: card.x + card.width / 2 + arrow.x * scale,
+        y: card.y + card.height / 2 + arrow.y * scale,
+      };
+      // Out of sight a card of a large graph is not drawn, and the keyboard would be gone with it.
+      view.show({ ...middle, width: 0, height: 0 });
       props.onMove?.(new Map([[node.id, { x: x + arrow.x, y: y + arrow.y }]]));
     } else return;
     event.preventDefault();
@@ -199,6 +231,7 @@ function Canvas(props: GraphCanvasProps) {
         panActivationKeyCode={null}
         zoomOnDoubleClick={false}
         fitView={opensFitted}
+        {...(opensFitted && { onInit: () => void openOnBeginning() })}
         fitViewOptions={fitted}
         minZoom={0.1}
         maxZoom={1.6}

@@ -96,6 +96,19 @@ test.each([
   expect(places.get(left)!.x).toBeLessThan(places.get(right)!.x);
 });
 
+test("a layout leaves a card room for all its consequences", () => {
+  const { graph } = salvageEntryGraph({
+    nodes: [
+      { id: "change", type: "consequence", position, data: { consequences: [{}, {}, {}, {}, {}, {}] } },
+      { id: "done", type: "end", position },
+    ],
+    edges: [{ id: "next", source: "change", target: "done" }],
+  });
+  const places = layoutEntryGraph(graph);
+  // Six lines of text under the card's title.
+  expect(places.get("done")!.y - places.get("change")!.y).toBeGreaterThan(30 + 6 * 18);
+});
+
 test("a line leaves from the output that its card has, whatever its file calls it", () => {
   const other = { id: "in", source: "start", sourceHandle: "next", target: "ask", targetHandle: "top" };
   const { graph } = salvageEntryGraph({ ...STORED, edges: [other, STORED.edges[2]] });

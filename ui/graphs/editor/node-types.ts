@@ -1,5 +1,5 @@
 /** What each type of node is called, how much room it takes, and where it can lead. */
-import { recordsIn } from "../../../common/unknown-values.ts";
+import { listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import type { EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
 import { asText } from "../../store/rules/stored-values.ts";
@@ -42,7 +42,9 @@ export const SINGLE_OUTPUT = "output";
 
 export function sizeOf({ type, data }: Pick<EntryGraphNode, "type" | "data">) {
   const { width, height } = NODE_TYPES[type];
-  return { width, height: height + (type === "choice" ? choiceOptions(data).length * 18 : 0) };
+  const consequences = type === "consequence" ? listOrNone(data["consequences"]).length : 0;
+  const moreLines = type === "choice" ? choiceOptions(data).length : Math.max(0, consequences - 1);
+  return { width, height: height + moreLines * 18 };
 }
 
 export function choiceOptions(data: EntryGraphNode["data"]) {
