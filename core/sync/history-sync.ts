@@ -61,6 +61,7 @@ import {
   nextBase,
   overtakenPaths,
   removalOf,
+  send,
   sendOwnChanges,
   summaryOf,
   type SyncRun,
@@ -472,7 +473,7 @@ async function settle(
   if (rebuilt.length === 0) return;
   const overtaken = await overtakenPaths(run, rebuilt);
   const sentBack = rebuilt.filter(({ path }) => !overtaken.has(path));
-  await run.remote.putFiles(run.worldUid, sentBack);
+  await send(run, sentBack);
   for (const { path, hash } of sentBack) base.set(path, hash);
   await run.store.write(base);
 }

@@ -5,6 +5,7 @@
  *   personal-sync/<world uid>.owner.json    the account and the world folder that were those two sides
  *   personal-sync/<world uid>.twins.json    see `Twins`
  *   personal-sync/<world uid>.marks.json    see `SyncMarks`
+ *   personal-sync/<world uid>.sending.json  the hash of each file that a sync sends, until its end
  *
  * An empty base is always safe: a sync without one removes nothing and overwrites nothing without keeping a copy.
  */
@@ -35,6 +36,9 @@ export interface SyncBase {
   read(): Promise<Map<string, string>>;
   readTwins(): Promise<Twins>;
   write(hashes: FileHashes, twins?: Twins): Promise<void>;
+  /** Left over where a sync did not end: the account may have these files or not. */
+  readSending(): Promise<Map<string, string>>;
+  writeSending(hashes: FileHashes): Promise<void>;
   readMarks(): Promise<SyncMarks>;
   writeMarks(marks: SyncMarks): Promise<void>;
   remove(): Promise<void>;
@@ -48,6 +52,7 @@ export function syncBaseOf(
   const ownerFile = join(dirname(file), `${worldUid}.owner.json`);
   const twinsFile = join(dirname(file), `${worldUid}.twins.json`);
   const marksFile = join(dirname(file), `${worldUid}.marks.json`);
+  const sendingFile = join(dirname(file), `${worldUid}.sending.json`);
   // The folder counts too: against the base of the original, an old backup would read as changes to send.
   const owner = JSON.stringify({ account_id: accountId, folder: root });
   /** Null when no owner is noted. */
@@ -65,8 +70,14 @@ export function syncBaseOf(
     return isMapping(stored) ? Object.entries(stored) : [];
   }
 
+  async function hashesOf(path: string): Promise<Map<string, string>> {
+    const hashes = new Map<string, string>();
+    for (const [name, hash] of await rowsOf(path)) if (isText(hash)) hashes.set(name, hash);
+    return hashes;
+  }
+
   async function remove(): Promise<void> {
-    for (const path of [file, twinsFile, marksFile, ownerFile]) await rm(path, { force: true });
+    for (const path of [file, twinsFile, marksFile, sendingFile, ownerFile]) await rm(path, { force: true });
   }
 
   async function makeOurs(): Promise<void> {
@@ -79,10 +90,11 @@ export function syncBaseOf(
 
   return {
     remove,
-    async read() {
-      const hashes = new Map<string, string>();
-      for (const [path, hash] of await rowsOf(file)) if (isText(hash)) hashes.set(path, hash);
-      return hashes;
+    read: () => hashesOf(file),
+    readSending: () => hashesOf(sendingFile),
+    async writeSending(hashes) {
+      await makeOurs();
+      await writeFileAtomically(sendingFile, JSON.stringify(Object.fromEntries(hashes)));
     },
     async readTwins() {
       const twins: Twins = new Map();
@@ -109,6 +121,7 @@ export function syncBaseOf(
       await makeOurs();
       if (twins?.size) await writeFileAtomically(twinsFile, JSON.stringify(Object.fromEntries(twins)));
       await writeFileAtomically(file, JSON.stringify(Object.fromEntries(hashes)));
+      await rm(sendingFile, { force: true });
     },
   };
 }

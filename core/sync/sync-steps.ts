@@ -98,8 +98,9 @@ export async function compareSides(
     return Promise.all([remote.listHashes(worldUid), readWitness(remote, worldUid)]);
   };
   const listedAt = Date.now();
-  const [remembered, earlier, onDisk, [copy, witness]] = await Promise.all([
+  const [remembered, sending, earlier, onDisk, [copy, witness]] = await Promise.all([
     store.read(),
+    store.readSending(),
     store.readMarks(),
     listWorldFiles(root, setting.stop),
     askAccount(),
@@ -110,6 +111,11 @@ export async function compareSides(
   for (const [path, twin] of twins) {
     if (account.get(path) === twin.account) account.set(path, twin.here);
     else twins.delete(path);
+  }
+  if (sending.size > 0) {
+    // An earlier sync never heard whether these arrived. What was written here since is newer, and no conflict with them.
+    for (const [path, hash] of sending) if (copy.live.get(path) === hash) remembered.set(path, hash);
+    await store.write(remembered);
   }
   // Only a row that says so is a removal. Without any row the copy was started anew, and the file is sent again.
   const base = only(
@@ -268,9 +274,20 @@ async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promis
     run.local.set(path, file.hash);
     marks.sent.set(path, Date.now());
   }
-  await remote.putFiles(worldUid, files);
+  await send(run, files);
   if (files.some(({ path }) => path === WITNESS_PATH)) marks.witness = await readWitness(remote, worldUid);
   return files.length;
+}
+
+/** Notes what is sent before it is: the line may fail, or Tavro end, after the account has it. */
+export async function send(
+  { remote, worldUid, store }: SyncRun,
+  files: readonly AccountFile[],
+): Promise<void> {
+  const sending = await store.readSending();
+  for (const { path, hash, deleted } of files) if (!deleted) sending.set(path, hash);
+  await store.writeSending(sending);
+  await remote.putFiles(worldUid, files);
 }
 
 /** Those that another device has sent since the listing, which may be minutes old by now. */

@@ -94,6 +94,26 @@ test("a download that fails and a save made meanwhile are decided by the next sy
   expect(await laptop.binText()).toContain("Typed meanwhile.");
 });
 
+test.for([{ history: false }, { history: true }])(
+  "what is written after a sync that lost the line is newer than what that sync had sent (history: $history)",
+  async ({ history }) => {
+    const { desk, laptop, server } = await twoComputers({ history });
+    for (const [kind, text] of [
+      ["lose-answer", "Sent."],
+      ["drop", "Not sent."],
+    ] as const) {
+      await desk.save("mill", text);
+      const lift = server.fault({ kind, on: MOMENTS.sending.on });
+      expect(await desk.bridge().personalSyncRun()).toMatchObject({ ok: false });
+      lift();
+    }
+    await desk.save("mill", "Newer.");
+    expect(await desk.sync()).toMatchObject({ ...NOTHING, pushed: 1 });
+    await laptop.sync();
+    for (const computer of [desk, laptop]) expect(await computer.bodyOf("mill")).toBe("Newer.");
+  },
+);
+
 test("a copy that was started anew, or another account's, removes and replaces nothing unseen", async () => {
   const { desk, laptop } = await twoComputers();
   await laptop.save("tower", "Only the laptop has it.");
