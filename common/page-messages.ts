@@ -10,6 +10,8 @@ export type PageToCore =
   | readonly ["question-shown"]
   | readonly ["question-answered", button: number]
   | readonly ["focus"]
+  /** The page was asked to unload and is still there, and has dealt with all that the person did before. */
+  | readonly ["stayed"]
   | readonly ["toggle-full-screen"]
   /** False while the window is minimised or wholly covered. */
   | readonly ["visible", boolean];

@@ -44,6 +44,7 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   private pageHoldsUnload = false;
   /** The page stands still while the browser asks whether it may load anew. */
   private browserAsks = false;
+  private isToClose = false;
   private inputHolds = 0;
   private chooseRow: (index: number | null) => void = () => undefined;
   private answerQuestion: (button?: number) => void = () => undefined;
@@ -223,6 +224,7 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     this.losePage();
     this.pageHoldsUnload = false;
     this.browserAsks = false;
+    this.isToClose = false;
     this.emit("load-begun", { address: this.surroundings.address });
     this.surroundings.expectSocket(note.token, (socket) => this.connect(socket));
   }
@@ -274,6 +276,10 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
         return this.answerQuestion(report[1]);
       case "focus":
         return this.emit("focus", {});
+      case "stayed":
+        if (this.isToClose) this.close();
+        this.isToClose = false;
+        return;
       case "toggle-full-screen":
         return this.command(toggleFullScreen);
       case "visible":
@@ -286,8 +292,10 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
 
   private async decideUnload(isLoadingAnew: boolean): Promise<"stay" | "leave" | "ask"> {
     if (!isLoadingAnew) {
-      // The window stays for the moment; an allowed close then asks no page.
-      queueMicrotask(() => this.close());
+      // The window stays for the moment; an allowed close then asks no page. A busy one has yet to read the last words that
+      // were typed, and only then knows that they are unsaved.
+      if (this.connection) this.isToClose = true;
+      else queueMicrotask(() => this.close());
       return "stay";
     }
     await new Promise((done) => setTimeout(done, NOTE_DELAY_MS));

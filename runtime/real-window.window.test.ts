@@ -219,6 +219,30 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     }
   });
 
+  test("a busy page says what it makes of the last key before the application is asked to close", async () => {
+    const heard: string[] = [];
+    const forget = desktop.messages.listen("typed", () => void heard.push("typed"));
+    const undo = window.on("close", (event) => {
+      heard.push("close");
+      event.preventDefault();
+    });
+    await screen.untilFocused("Test");
+    await desktop.run(window, () => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => port.send("typed", []);
+      const beBusy = () => {
+        for (const end = Date.now() + 1500; Date.now() < end;);
+        port2.postMessage(null);
+      };
+      addEventListener("keydown", beBusy, { once: true });
+    });
+    await screen.press("x");
+    await screen.closeWindow("Test");
+    await expect.poll(() => heard, { timeout: 10_000 }).toEqual(["typed", "close"]);
+    forget();
+    undo();
+  });
+
   test("the close button asks the application, and never the page", async () => {
     let asked = 0;
     const undo = window.on("close", (event) => {

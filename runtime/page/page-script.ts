@@ -53,7 +53,7 @@ export function startPage(settings: PageSettings, publish: (port: PagePort) => v
     "replace-word": menus.replaceWord,
     question: questions((message) => socket.post(message)),
   });
-  keepUnloadHeld(note);
+  keepUnloadHeld(note, () => socket.post(["stayed"]));
   silenceBrowserKeys();
   // With its address bubble the browser has given up this key too.
   addEventListener("keydown", ({ key, repeat }) => {
@@ -181,8 +181,12 @@ function connect(address: string, orders: Orders) {
  * the page is only loading anew, what counts is whether its own scripts hold too; they are listened to
  * here, because a held page cannot be asked.
  */
-function keepUnloadHeld(note: (content: Note) => void): void {
+function keepUnloadHeld(note: (content: Note) => void, sayStayed: () => void): void {
+  // Unlike a timer it is not late in a window that nobody sees, and what was typed comes before it.
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = sayStayed;
   addEventListener("beforeunload", (event) => {
+    port2.postMessage(null);
     const hold = event.preventDefault.bind(event);
     const holdOfPage = () => {
       note({ kind: "page-holds-unload" });

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { createEvent, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   alertDialog,
@@ -30,11 +30,15 @@ test("a question asked while another is open waits for its turn, and both caller
   expect(useDialogsStore.getState().active).toBeNull();
 });
 
-test("the second press of a double click answers no question that the first one brought up", async () => {
+test("a second press answers no question that the first one brought up, however slow the machine is", async () => {
+  const beforeThem = performance.now();
   const answers = [confirmDialog("Move it?"), confirmDialog("Delete it?")];
   fireEvent.click(await screen.findByRole("button", { name: "Continue" }), { detail: 1 });
   await screen.findByText("Delete it?");
-  fireEvent.click(await screen.findByRole("button", { name: "Continue" }), { detail: 2 });
+  const second = await screen.findByRole("button", { name: "Continue" });
+  fireEvent.click(second, { detail: 2 });
+  const heldUp = createEvent.click(second, { detail: 1 });
+  fireEvent(second, Object.defineProperty(heldUp, "timeStamp", { value: beforeThem }));
   expect(screen.getByText("Delete it?")).toBeTruthy();
   await press("Not now");
   await expect(Promise.all(answers)).resolves.toEqual([true, false]);

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 
 import { keepSecondPressesOnTheirScreen } from "./second-press.ts";
 
-test("a double click opens one page, and two quick presses of Back go back twice", () => {
+test("a double click opens one page, and two quick presses of Back go back twice", async () => {
   onTestFinished(keepSecondPressesOnTheirScreen());
   const heard: string[] = [];
   const button = (name: string) => {
@@ -15,14 +15,20 @@ test("a double click opens one page, and two quick presses of Back go back twice
     });
     return made;
   };
-  const press = (on: HTMLElement, detail: number) =>
-    on.dispatchEvent(new MouseEvent("click", { detail, bubbles: true, cancelable: true }));
+  const press = (on: HTMLElement, detail: number, madeAt = performance.now()) => {
+    const event = new MouseEvent("click", { detail, bubbles: true, cancelable: true });
+    on.dispatchEvent(Object.defineProperty(event, "timeStamp", { value: madeAt }));
+  };
 
   const card = button("card");
   press(card, 1);
+  const beforeThePage = performance.now();
   card.remove();
   const link = button("link");
   press(link, 2);
+  await Promise.resolve();
+  // Nothing had happened yet, and it was pressed again.
+  press(link, 1, beforeThePage);
   press(link, 1);
   const back = button("back");
   press(back, 1);

@@ -1,9 +1,19 @@
-import { useRef, type MouseEvent as ReactMouseEvent } from "react";
+import { useRef, useState, type MouseEvent as ReactMouseEvent } from "react";
 
 /*
  * The second press of a double click is meant for what stood there before the first, and not for what that one has put in
- * its place: it neither answers a question that nobody has read, nor closes what has just been opened.
+ * its place: it neither answers a question that nobody has read, nor closes what has just been opened. On a slow machine,
+ * somebody who sees nothing happen presses again, and that press waits until the first one has been dealt with.
  */
+
+/** In pixels: a hand that waits does not lie quite still. */
+const SAME_PLACE = 20;
+
+/** Whether a press was made before that moment. Keys have no count, and may well be typed ahead. */
+export const isPressFromBefore = (
+  { detail, timeStamp }: Pick<MouseEvent, "detail" | "timeStamp">,
+  moment: number,
+): boolean => detail === 1 && timeStamp < moment;
 
 export const isSecondPress = ({ event }: { event: Event }): boolean =>
   event instanceof MouseEvent && event.detail > 1;
@@ -11,8 +21,9 @@ export const isSecondPress = ({ event }: { event: Event }): boolean =>
 /** For the element that appears under the pointer, in the capturing phase. */
 export function useOwnPressesOnly(): (event: ReactMouseEvent) => void {
   const wasPressed = useRef(false);
+  const [cameAt] = useState(() => performance.now());
   return (event) => {
-    if (event.detail < 2) wasPressed.current = true;
+    if (event.detail < 2 && !isPressFromBefore(event, cameAt)) wasPressed.current = true;
     if (wasPressed.current) return;
     event.preventDefault();
     event.stopPropagation();
@@ -25,9 +36,18 @@ export function useOwnPressesOnly(): (event: ReactMouseEvent) => void {
  */
 export function keepSecondPressesOnTheirScreen(): () => void {
   const screen = () => location.hash.split("?", 1)[0];
-  let first: { on: Node; screen: string | undefined } | null = null;
+  let first: { on: Node; screen: string | undefined; x: number; y: number; goneAt?: number } | null = null;
+  const removals = new MutationObserver(() => {
+    if (first && !first.on.isConnected) first.goneAt ??= performance.now();
+  });
+  const isAgain = (event: MouseEvent): boolean =>
+    event.detail > 1 ||
+    (first?.goneAt !== undefined &&
+      isPressFromBefore(event, first.goneAt) &&
+      Math.hypot(event.clientX - first.x, event.clientY - first.y) < SAME_PLACE);
   const onClick = (event: MouseEvent): void => {
-    if (event.detail < 2) first = { on: event.target as Node, screen: screen() };
+    if (!isAgain(event))
+      first = { on: event.target as Node, screen: screen(), x: event.clientX, y: event.clientY };
     // What stays from screen to screen, such as Back, can be pressed as quickly as one likes.
     else if (first && first.screen !== screen() && !first.on.isConnected) {
       event.preventDefault();
@@ -35,5 +55,9 @@ export function keepSecondPressesOnTheirScreen(): () => void {
     }
   };
   document.addEventListener("click", onClick, { capture: true });
-  return () => document.removeEventListener("click", onClick, { capture: true });
+  removals.observe(document.body, { childList: true, subtree: true });
+  return () => {
+    document.removeEventListener("click", onClick, { capture: true });
+    removals.disconnect();
+  };
 }

@@ -16,6 +16,8 @@ const PATIENCE_MS = 5_000;
  */
 const MANY = 2;
 const LITTLE_PATIENCE_MS = 500;
+/** A machine that was busy, as with opening a world, may draw by then what was too slow. Each picture gets one such chance. */
+const CALM_AFTER_MS = 60_000;
 
 /** With more pixels in the pictures that lie in it, a vector picture is large too, and many of them on cards add up. */
 const MANY_PIXELS_INSIDE = 2048 * 2048;
@@ -39,10 +41,11 @@ export type VectorTrial = (file: string, version: FileVersion) => Promise<boolea
 
 export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): VectorTrial {
   let failures = 0;
+  const secondChances = new Set<string>();
   const patience = () => (failures < MANY ? PATIENCE_MS : LITTLE_PATIENCE_MS);
   const draw = createHiddenWorker(windows, TRIAL_PAGE, patience);
 
-  return oncePerVersion(async (file) => {
+  return oncePerVersion(async (file, forget) => {
     const picture = (await readPlainFile(file)).toString("base64");
     return draw("drawn", [
       picture,
@@ -58,6 +61,12 @@ export function createVectorTrial(windows: Pick<Windows, "createHiddenPage">): V
       },
       () => {
         failures += 1;
+        if (secondChances.has(file)) return false;
+        secondChances.add(file);
+        setTimeout(() => {
+          failures -= 1;
+          forget();
+        }, CALM_AFTER_MS).unref();
         return false;
       },
     );

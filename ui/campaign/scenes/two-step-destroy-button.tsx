@@ -1,6 +1,7 @@
-import type { MouseEvent } from "react";
+import { useRef, type MouseEvent } from "react";
 
 import { Button } from "../../widgets/button.tsx";
+import { isPressFromBefore } from "../../widgets/second-press.ts";
 
 interface TwoStepDestroyButtonProps {
   /** The key of the one button of its list that is armed. */
@@ -24,9 +25,11 @@ export function TwoStepDestroyButton({
   onDestroy,
 }: TwoStepDestroyButtonProps) {
   const isArmed = armed === armedKey;
-  function press({ detail }: MouseEvent): void {
-    // Both presses of a double click mean the first label.
-    if (isArmed && detail > 1) return;
+  const armedAt = useRef(0);
+  function press(event: MouseEvent): void {
+    // Both presses of a double click mean the first label, and so does one that had to wait for it to change.
+    if (isArmed && (event.detail > 1 || isPressFromBefore(event, armedAt.current))) return;
+    armedAt.current = performance.now();
     setArmed(isArmed ? null : armedKey);
     if (isArmed) onDestroy();
   }

@@ -4,6 +4,8 @@ import type { Editor } from "@tiptap/core";
 import { expect, test } from "vitest";
 
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { setDraftDatabase } from "../../store/kept-drafts.ts";
 
 const text = () => screen.findByRole("textbox", { name: "Text of the document" }, { timeout: 20_000 });
 
@@ -56,8 +58,12 @@ test("a long document opens whole, with what was typed until then, and an early 
     route: "/documents",
     files: { "documents/tide.md": head + body, "documents/other.md": head },
   });
+  let findNoDraft = () => {};
+  const search = new Promise<null>((found) => (findNoDraft = () => found(null)));
+  setDraftDatabase({ ...createMemoryDraftDatabase(), read: () => search });
   await tavro.go("/documents/tide");
-  for (const key of "Odo. ") fireEvent.keyDown(document.body, { key });
+  for (const key of "Odo. ") fireEvent.keyDown(document.activeElement!, { key });
+  findNoDraft();
   expect(screen.queryByRole("textbox", { name: "Text of the document" })).toBeNull();
   fireEvent.keyDown(document.body, { key: "s", ctrlKey: true });
   await text();

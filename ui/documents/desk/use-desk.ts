@@ -12,6 +12,7 @@ import { HeldLetters, typeHeldLetters } from "../../editing/rich-text/typed-ahea
 import type { WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
 import { classifyAddress } from "../../entries/entry-body-links.ts";
 import { useUndoKeys } from "../../services/undo-keys.ts";
+import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -25,6 +26,8 @@ import { useProseChecks } from "../prose/use-prose-checks.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
 
 const WRITTEN_IN = "input, textarea, [contenteditable=true]";
+/** The keyboard has come to the screen, and to nothing on it. */
+const isNowhere = ({ target }: Event) => target instanceof Element && target.matches("body, #main");
 
 export type DeskState = ReturnType<typeof useDesk>;
 
@@ -51,9 +54,10 @@ export function useDesk(saved: LoadedEntry) {
     },
   );
 
-  // Whoever opens a long text to write in it has begun before it is there.
-  const isOpening = !editor && !isScript && !isReading && !isReadOnly && opensInSteps(controller.body);
-  const [early] = useState(() => new HeldLetters(({ target }) => target === window.document.body));
+  // Whoever opens a long text to write in it has begun before it is there, and before kept changes were looked for.
+  const isLocked = useEditingLockStore((state) => state.locked);
+  const isOpening = !editor && !isScript && !isReading && !isLocked && opensInSteps(controller.body);
+  const [early] = useState(() => new HeldLetters(isNowhere));
   useEffect(() => {
     if (!isOpening) return undefined;
     early.start();
