@@ -113,7 +113,7 @@ test.each([
 });
 
 test("pictures that are part of a text come in as files, and one that no place shows stays where it is", async () => {
-  const unused = "[two]: <data:image/png;base64,CCCC>\n";
+  const unused = "[two]: <data:image/png;base64,CCCC>\n[one]: <data:image/png;base64,DDDD>\n";
   const { made, parse } = await imported("obsidian", {
     "Inn (old).md": `![A map](data:image/png;base64,AAAA) ![][one] ![One]\n\n[one]: <data:image/jpeg;base64,BBBB>\n${unused}`,
   });

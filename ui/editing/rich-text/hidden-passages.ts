@@ -198,11 +198,11 @@ function hideLine(tr: Transform, { from }: Line, start: number, end: number, mar
 
 const holdsPassage = (block: Node) => linesOf(block).some(({ marker }) => marker !== null);
 
-/** Lines of code, or of a table, are pasted whole too. */
+/** Lines of code, or of a table, are pasted whole too, and so is a screenplay's hidden line, which is no quote. */
 const isWhole = (block: Node): boolean =>
   block.type.spec.code
     ? block.textContent.includes("\n")
-    : block.type.name === "blockquote" && holdsPassage(block);
+    : (block.isTextblock || block.type.name === "blockquote") && holdsPassage(block);
 
 /** Into code, a text is pasted letter by letter, unless it hides some. */
 function readPassages(slice: Slice, { state: { schema } }: EditorView): Slice {

@@ -36,11 +36,11 @@ export function withPicturesApart(files: readonly MigrationFile[]): ExportFile[]
       pictures.push({ path, size: (data.length * 3) / 4, absPath: name, data });
       return `](<${name}>)`;
     }
+    // Of two with one id, the first is shown.
     const below = new Map(
-      [...file.text.matchAll(BELOW)].map(([, id, extension, data]) => [
-        id!.toLowerCase(),
-        [extension!, data!] as const,
-      ]),
+      [...file.text.matchAll(BELOW)]
+        .toReversed()
+        .map(([, id, extension, data]) => [id!.toLowerCase(), [extension!, data!] as const]),
     );
     const shown = new Map<string, string>();
     const text = file.text
@@ -51,7 +51,10 @@ export function withPicturesApart(files: readonly MigrationFile[]): ExportFile[]
         if (!shown.has(id)) shown.set(id, apart(...picture));
         return `![${words}${shown.get(id)}`;
       })
-      .replace(BELOW, (line, id: string) => (shown.has(id.toLowerCase()) ? "" : line))
+      .replace(BELOW, (line, id: string, _extension, data: string) => {
+        const isShown = shown.has(id.toLowerCase()) && below.get(id.toLowerCase())![1] === data;
+        return isShown ? "" : line;
+      })
       .replace(
         HERE,
         (_link, words: string, extension: string, data: string) => words + apart(extension, data),

@@ -134,8 +134,18 @@ test("a passage that is hidden in prose stays hidden in a screenplay, and the ot
     expect(script).toMatch(/Odo did it[^]*Mara/);
     expect(stripSpoilerBlocks(script, "public")).not.toMatch(/Odo|Mara/);
   }
+  const quote = prose("> Wind.\n> [spoiler:hidden] Odo did it.\n>\n> Mara knows.\n");
+  quote.commands.selectAll();
+  expect(stripSpoilerBlocks(written(pasteInto(open("Rain."), quote)), "public")).toMatch(/Wind\.\s*$/);
+
   const script = open("SAM\nHo.\n> [spoiler:hidden] Odo did it.\n(low)\nMara knows.\n\nWind.");
-  script.commands.selectAll();
-  const text = blocksToMarkdown(pasteInto(prose("Rain."), script).state.doc.children);
-  expect(stripSpoilerBlocks(text, "public")).toMatch(/Ho\.\s+Wind\./);
+  // All there is, and from the hidden line on.
+  for (const [from, above] of [
+    [1, "Ho."],
+    [10, "Rain."],
+  ] as const) {
+    script.commands.setTextSelection({ from, to: script.state.doc.content.size });
+    const text = blocksToMarkdown(pasteInto(prose("Rain."), script).state.doc.children);
+    expect(stripSpoilerBlocks(text, "public").split(/\s+/).slice(-2)).toEqual([above, "Wind."]);
+  }
 });

@@ -69,32 +69,36 @@ const MARKER = /^\s*(\[(?:spoiler|audience):[^\]]+\])/i;
 
 /** In other texts a hidden passage is a quote. A screenplay has none, so each of its lines needs the sign. */
 function hideQuotedLines(body: HTMLElement): void {
-  const markerOf = ({ textContent }: Element) => MARKER.exec(textContent)?.[1] ?? null;
   for (const quote of body.querySelectorAll("blockquote, p")) {
-    const marker = markerOf(quote);
-    if (!marker) continue;
-    const lines = new Set<Element>();
+    if (quote.parentElement!.closest("blockquote")) continue;
+    /** What hides the words, from the first line with a marker to the end of the quote. */
+    let marker: string | null = null;
+    let block: Element | null = null;
     const blank: Element[] = [];
     let isBlank = true;
     const nodes = document.createTreeWalker(quote, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
     while (nodes.nextNode()) {
       const node = nodes.currentNode;
       if (node instanceof Text && node.data.trim() !== "") {
-        node.data = node.data.replace(/\n\s*\n/g, "\n");
-        lines.add(node.parentElement!.closest(LINES)!);
+        const above: Element | null = block;
+        block = node.parentElement!.closest(LINES)!;
+        const line = block === above ? (isBlank ? node.data : "") : block.textContent;
+        const own = MARKER.exec(line)?.[1];
         isBlank = false;
+        if (own) marker = markerInPlaceOf(marker, own);
+        if (!marker) continue;
+        node.data = node.data.replace(/\n\s*\n/g, "\n");
+        if (!own && block === above) continue;
+        let start: ChildNode = node;
+        while (start.parentElement !== block) start = start.parentElement!;
+        start.before(marker === own ? "> " : `> ${marker} `);
       } else if (node instanceof HTMLBRElement) {
-        if (isBlank) blank.push(node);
+        if (isBlank && marker) blank.push(node);
         isBlank = true;
       }
     }
     // A blank line would end the passage.
     for (const lineBreak of blank) lineBreak.remove();
-    for (const line of lines) {
-      const own = markerOf(line);
-      const needed = markerInPlaceOf(own, marker);
-      line.prepend(needed === own ? "> " : `> ${needed} `);
-    }
   }
 }
 
