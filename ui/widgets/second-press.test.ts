@@ -35,3 +35,19 @@ test("a double click opens one page, and two quick presses of Back go back twice
   press(back, 2);
   expect(heard).toEqual(["card", "link", "back", "back"]);
 });
+
+test("each quick press of Next turns a page, though every page has a Next of its own", () => {
+  onTestFinished(keepSecondPressesOnTheirScreen());
+  const turned: number[] = [];
+  for (const page of [1, 2, 3]) {
+    const next = document.body.appendChild(document.createElement("a"));
+    next.textContent = "Next";
+    next.addEventListener("click", () => {
+      turned.push(page);
+      location.hash = `#/chapters/${page}`;
+    });
+    next.dispatchEvent(new MouseEvent("click", { detail: page, bubbles: true, cancelable: true }));
+    next.remove();
+  }
+  expect(turned).toEqual([1, 2, 3]);
+});

@@ -30,13 +30,19 @@ export function useOwnPressesOnly(): (event: ReactMouseEvent) => void {
   };
 }
 
+/** Next leads to a page with a Next of its own. Of a button's second press nobody knows what it would do there. */
+function isSameLink(one: Element, other: Element): boolean {
+  const name = one.closest("a")?.textContent;
+  return Boolean(name) && name === other.closest("a")?.textContent;
+}
+
 /**
  * The same for a whole screen: whoever double-clicks a card means its entry, and not the link that stands at that place of
  * the entry's page. Answers its own undo.
  */
 export function keepSecondPressesOnTheirScreen(): () => void {
   const screen = () => location.hash.split("?", 1)[0];
-  let first: { on: Node; screen: string | undefined; x: number; y: number; goneAt?: number } | null = null;
+  let first: { on: Element; screen: string | undefined; x: number; y: number; goneAt?: number } | null = null;
   const removals = new MutationObserver(() => {
     if (first && !first.on.isConnected) first.goneAt ??= performance.now();
   });
@@ -46,10 +52,11 @@ export function keepSecondPressesOnTheirScreen(): () => void {
       isPressFromBefore(event, first.goneAt) &&
       Math.hypot(event.clientX - first.x, event.clientY - first.y) < SAME_PLACE);
   const onClick = (event: MouseEvent): void => {
-    if (!isAgain(event))
-      first = { on: event.target as Node, screen: screen(), x: event.clientX, y: event.clientY };
+    const on = event.target as Element;
+    if (!isAgain(event)) first = { on, screen: screen(), x: event.clientX, y: event.clientY };
     // What stays from screen to screen, such as Back, can be pressed as quickly as one likes.
     else if (first && first.screen !== screen() && !first.on.isConnected) {
+      if (event.detail > 1 && isSameLink(first.on, on)) return;
       event.preventDefault();
       event.stopPropagation();
     }
