@@ -35,4 +35,13 @@ test("words are found in a long chapter, and the one who looked for them writes 
   await page.keyboard.type("storm");
   await expect.poll(() => line.textContent()).toBe("A storm rose.");
   expect(await chapter.locator("p").first().textContent()).toBe("The sea lay still.");
+
+  // At the end of the chapter too, the words of the panels beside it are not meant.
+  await page.keyboard.press("Control+End");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("or");
+  await expect.poll(() => count.textContent()).toBe("1 of 1");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("OR");
+  await expect.poll(() => line.textContent()).toBe("A stORm rose.");
 });

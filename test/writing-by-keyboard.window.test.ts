@@ -23,8 +23,8 @@ test("an entry is made, written and filled in without the mouse", async () => {
   await keyboard.type("Ann");
   // What it is, is asked next.
   await keyboard.press("Enter");
-  await page.locator("[data-testid=new-entry-type]:focus").selectOption("character");
-  await page.getByTestId("new-entry-name").press("Enter");
+  await page.locator("[data-testid=new-entry-type]:focus").press("c");
+  await keyboard.press("Enter");
   // At once, while the entry is still being made.
   await keyboard.type("She keeps the bells.");
   await expect.poll(focused, { timeout: 20_000 }).toBe("Markdown body");

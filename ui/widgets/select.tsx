@@ -37,6 +37,12 @@ export function chooseByKey(press: KeyboardEvent<HTMLSelectElement>): void {
   const { currentTarget: list, key } = press;
   // In an open list the choices themselves get the keys.
   if (press.target !== list || press.altKey || press.ctrlKey || press.metaKey) return;
+  // It would open the list again and again, and a form could not be ended from here.
+  if (key === "Enter" && list.value !== "" && list.form) {
+    press.preventDefault();
+    list.form.requestSubmit();
+    return;
+  }
   const choices = [...list.options].filter((choice) => !choice.disabled);
   const at = choices.findIndex((choice) => choice.selected);
   const places: Readonly<Record<string, number>> = {

@@ -69,7 +69,7 @@ const TOOLS_HEIGHT = 56;
 /** Smaller cards are mere dots. A graph that is whole only as dots opens on its beginning. */
 const READABLE = 0.2;
 /** How large a part of such a graph is shown. */
-const CLOSE = 0.6;
+const CLOSE = 0.8;
 const WITHOUT_BADGE = { hideAttribution: true };
 /** Above this, only the nodes in sight are drawn. */
 const DRAWN_AT_ONCE = 100;

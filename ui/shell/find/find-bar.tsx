@@ -15,6 +15,7 @@ import { TextInput } from "../../widgets/text-input.tsx";
 import { countUntil, PageText } from "./page-text.ts";
 
 const DIALOGS = "[role=dialog]:not(.shell-tour), [role=alertdialog]";
+const WRITING = "[contenteditable=true]";
 const FOCUSABLE = "a[href], button, [tabindex]";
 const AFTER_CHANGE_MS = 300;
 /** In a long text, only as many as are near: the browser looks at every mark whenever it draws. */
@@ -33,9 +34,16 @@ export function FindBar() {
   /** The find that comes first from here on is the current one. It moves along with the text. */
   const [from, setFrom] = useState<Range | null>(null);
   const cameFrom = useRef<Element | null>(null);
+  /** Then the words of the buttons around the text are not meant, as long as it holds some. */
+  const [isWriting, setIsWriting] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const text = usePageText(root, () => setRoot(null));
-  const finds = useMemo(() => text?.find(words) ?? [], [text, words]);
+  const finds = useMemo(() => {
+    const everywhere = text?.find(words) ?? [];
+    if (!text || !isWriting) return everywhere;
+    const written = [...document.querySelectorAll(WRITING)].flatMap((one) => text.within(one, everywhere));
+    return written.length > 0 ? written : everywhere;
+  }, [text, words, isWriting]);
   const current = useMemo(() => {
     const start = from && text?.placeOf(from.startContainer, from.startOffset);
     return countUntil(finds, (place) => place < (start ?? 0)) % finds.length;
@@ -71,6 +79,7 @@ export function FindBar() {
       if (selected !== "" && !selected.includes("\n")) setTyped(selected);
       setFrom(selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : placeInView());
       cameFrom.current = document.activeElement;
+      setIsWriting(document.activeElement?.matches(WRITING) ?? false);
       setRoot(topmost());
     }
     field.current?.select();
@@ -81,9 +90,7 @@ export function FindBar() {
   /** Leaves the person where the find is, or else where they were. */
   const close = () => {
     const around = found?.startContainer.parentElement;
-    const target = around
-      ? (around.closest("[contenteditable=true]") ?? around.closest(FOCUSABLE))
-      : cameFrom.current;
+    const target = around ? (around.closest(WRITING) ?? around.closest(FOCUSABLE)) : cameFrom.current;
     const place = found ?? (target instanceof HTMLElement && target.isContentEditable ? from : null);
     field.current?.blur();
     if (target instanceof HTMLElement) target.focus({ preventScroll: true });

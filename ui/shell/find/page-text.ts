@@ -106,6 +106,17 @@ export class PageText {
     return [node, this.#uneven.has(node) ? reach(node.data, letters) : Math.min(letters, node.length)];
   }
 
+  /** Those of the finds that stand in this element. */
+  within(element: Element, finds: readonly number[]): readonly number[] {
+    const before = Node.DOCUMENT_POSITION_PRECEDING | Node.DOCUMENT_POSITION_CONTAINED_BY;
+    const after = countUntil(this.#nodes, (node) => (element.compareDocumentPosition(node) & before) !== 0);
+    const [start, end] = [this.placeOf(element, 0), this.#starts[after] ?? this.#letters.length];
+    return finds.slice(
+      countUntil(finds, (place) => place < start),
+      countUntil(finds, (place) => place < end),
+    );
+  }
+
   /** Where a place of the page lies among the letters; between them, where the next ones begin. */
   placeOf(node: Node, offset: number): number {
     const index = countUntil(

@@ -211,7 +211,8 @@ export function familyAround(focusId: string, edges: readonly KinEdge[], reach: 
     const step = steps.get(id)!;
     for (const parent of parents.get(id) ?? []) {
       reachOut(parent, step + 1);
-      for (const child of children.get(parent) ?? []) reachOut(child, step);
+      // Without the parent who joins them, brothers and sisters would stand there as if they had no kin.
+      if (step < reach) for (const child of children.get(parent) ?? []) reachOut(child, step);
     }
     for (const sibling of siblings.get(id) ?? []) reachOut(sibling, step);
     for (const child of children.get(id) ?? []) reachOut(child, step + 1);

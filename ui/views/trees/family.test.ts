@@ -104,6 +104,7 @@ test("a focused family holds brothers and partners, but not the partner's own pa
     "me parent ma",
     "sis parent ma",
     "ma parent gran",
+    "uncle parent gran",
     "kid parent me",
     "me spouse love",
     "love parent inlaw",
