@@ -37,10 +37,11 @@ export function chooseByKey(press: KeyboardEvent<HTMLSelectElement>): void {
   const { currentTarget: list, key } = press;
   // In an open list the choices themselves get the keys.
   if (press.target !== list || press.altKey || press.ctrlKey || press.metaKey) return;
-  // It would open the list again and again, and a form could not be ended from here.
-  if (key === "Enter" && list.value !== "" && list.form) {
+  // In a dialog Enter acts, from here as from its other fields. Elsewhere it opens the list: nobody means to send a form by that.
+  const act = list.closest("[role=dialog]") && list.value !== "" && buttonOf(list.form);
+  if (key === "Enter" && act) {
     press.preventDefault();
-    list.form.requestSubmit();
+    act.click();
     return;
   }
   const choices = [...list.options].filter((choice) => !choice.disabled);
@@ -62,6 +63,13 @@ export function chooseByKey(press: KeyboardEvent<HTMLSelectElement>): void {
   list.dispatchEvent(new Event("input", { bubbles: true }));
   list.dispatchEvent(new Event("change", { bubbles: true }));
 }
+
+/** The one that Enter in a text field would press. */
+const buttonOf = (form: HTMLFormElement | null): HTMLButtonElement | undefined =>
+  [...(form?.elements ?? [])].find(
+    (one): one is HTMLButtonElement =>
+      one instanceof HTMLButtonElement && one.type === "submit" && !one.disabled,
+  );
 
 /** The browser leads from the list back to its field. A dialog would believe the focus lost, and take it. */
 function leaveFocusToBrowser(event: FocusEvent<HTMLSelectElement>): void {
