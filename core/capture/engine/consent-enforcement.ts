@@ -30,6 +30,8 @@ interface Withdrawn {
   reason: GapReason;
   /** Where the gap that is recorded for it ends. */
   gapEnd: number;
+  /** When they agreed again. A source that would not stop listening delivers what it heard before, too. */
+  agreedAtMs: number;
 }
 
 const REMOVAL_DECIDER = "halvek:participant-removed";
@@ -171,7 +173,8 @@ export class ConsentEnforcement {
     const { context, queue, transcript, now, startWall } = this.capture;
     const chunk = { ...heard, ...wholeSpan(heard) };
     const stream = chunk.userId;
-    if (!this.isHeard(stream)) return this.noteLateChunk(chunk);
+    const agreedAtMs = this.withdrawn.get(stream)?.agreedAtMs ?? 0;
+    if (!this.isHeard(stream) || chunk.startedAtMs < agreedAtMs) return this.noteLateChunk(chunk);
     if (chunk.sampleRate !== CAPTURE_SAMPLE_RATE) return transcript.addGap(chunk, "bridge-error", stream);
     if (chunk.samples.length === 0) return;
     this.noteHeard(stream, chunk.endedAtMs);
@@ -234,8 +237,10 @@ export class ConsentEnforcement {
     if (!isNew) return;
     transcript.ensureSpeaker(stream);
     const allowance = source.allow(captureId, stream, true);
-    if (!this.withdrawn.has(stream)) return void allowance.catch(() => undefined);
+    const withdrawn = this.withdrawn.get(stream);
+    if (!withdrawn) return void allowance.catch(() => undefined);
 
+    withdrawn.agreedAtMs = this.captureTime();
     this.awaitingReallow.set(stream, allowance);
     const settle = (isAcknowledged: boolean) => {
       // The answer to an earlier allowance says nothing about what was cut since.
@@ -276,7 +281,7 @@ export class ConsentEnforcement {
     cutoffMs?: number,
   ): { chunks: Span[]; withdrawn: Withdrawn } | null {
     if (this.allowed.has(stream)) return null;
-    const withdrawn = { reason, gapEnd: -1 };
+    const withdrawn = { reason, gapEnd: -1, agreedAtMs: Infinity };
     this.withdrawn.set(stream, withdrawn);
     this.awaitingReallow.delete(stream);
     const chunks = this.capture.queue.discardUser(stream, cutoffMs);

@@ -38,7 +38,7 @@ afterEach(() => {
 });
 
 /** Everybody talks all the time. Commands and audio each travel in order, and late. */
-function busyCall(delay: () => number) {
+function busyCall(delay: () => number, refusesToStop: () => boolean) {
   const chunks = captureListeners<[CaptureAudioChunk]>();
   const states = captureListeners<[string, CaptureSourceState]>();
   const pipe = () => {
@@ -58,6 +58,7 @@ function busyCall(delay: () => number) {
     },
     async allow(_capture, voice, allowed) {
       await down();
+      if (!allowed && refusesToStop()) throw new Error("still listening");
       if (!allowed) talkingSince.delete(voice);
       else if (!talkingSince.has(voice)) talkingSince.set(voice, Date.now());
       await up();
@@ -94,7 +95,7 @@ function busyCall(delay: () => number) {
   return { source, cut, spoken, report };
 }
 
-async function meeting(delay: () => number = () => 0) {
+async function meeting(delay: () => number = () => 0, refusesToStop = () => false) {
   const root = await mkdtemp(join(tmpdir(), "tavro-meeting-"));
   onTestFinished(() => rm(root, { recursive: true, force: true }));
   const roles = new Map(
@@ -125,7 +126,7 @@ async function meeting(delay: () => number = () => 0) {
     return Response.json(answer);
   });
 
-  const call = busyCall(delay);
+  const call = busyCall(delay, refusesToStop);
   const activeCall = () => ({ lobbyId: "1", product: "vodeziz-eviz", contextId: WORLD }) as const;
   const participants = PEOPLE.map((one, n) => ({
     discordUserId: one.voice,
@@ -216,7 +217,10 @@ test.for(Array.from({ length: 25 }, (_, seed) => seed + 1))(
   "in any order of consent, audio and outages, only what was agreed to is heard, and every loss is a gap (%i)",
   async (seed) => {
     const random = chance(seed);
-    const scene = await meeting(() => random(400));
+    const scene = await meeting(
+      () => random(400),
+      () => random(4) === 0,
+    );
     expect(await scene.engine.start()).toMatchObject({ ok: true });
     scene.line.delay = () => random(900);
     for (let step = 0; step < 160; step += 1) {
