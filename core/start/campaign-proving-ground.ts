@@ -8,7 +8,7 @@ import type { FeatureServices } from "./feature.ts";
 export function startProvingGround({ registry }: FeatureServices): void {
   registerProvingGroundIpc(registry);
   registerProvingGroundLiveIpc(registry, {
-    endpoint: resolveEndpoint(process.env[CAMPAIGN_ENDPOINT_ENV_VAR]),
+    endpoint: resolveEndpoint(process.env[CAMPAIGN_ENDPOINT_ENV_VAR], { keep: "path" }),
     accessToken: getCurrentAccessToken,
   });
 }

@@ -60,7 +60,8 @@ export function templateContains(
 export function templateCells(template: AreaTemplate, grid: MeasuredGrid): Cell[] {
   const { origin } = template;
   const size = template.sizeFt / grid.feetPerCell;
-  const reach = Math.ceil(size * Math.SQRT2) + 1;
+  const halfWidth = (template.widthFt ?? 0) / grid.feetPerCell / 2;
+  const reach = Math.ceil(Math.hypot(size, Math.max(size, halfWidth))) + 1;
   const contains = templateContains(template, centreOf(origin), size, grid);
   const cells: Cell[] = [];
   for (let cy = Math.max(0, origin.cy - reach); cy <= Math.min(grid.rows - 1, origin.cy + reach); cy += 1) {

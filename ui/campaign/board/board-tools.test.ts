@@ -111,6 +111,7 @@ describe("a template", () => {
     [{ kind: "square", sizeFt: 5, rotationDeg: 45 }, "B2", "B1 A2 B2 C2 B3"],
     [{ kind: "cone", sizeFt: 10, rotationDeg: 180, apertureDeg: 90 }, "E5", "D4 C5 D5 E5 D6"],
     [{ kind: "line", sizeFt: 15, rotationDeg: 90 }, "B2", "B2 B3 B4 B5"],
+    [{ kind: "line", sizeFt: 0, widthFt: 40, rotationDeg: 90 }, "C3", "A3 B3 C3 D3 E3 F3 G3"],
   ])("%o at %s covers %s", (template, origin, cells) => {
     expect(
       templateCells({ ...template, origin: cellAt(origin) }, grid)

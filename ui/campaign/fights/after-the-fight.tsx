@@ -27,13 +27,14 @@ export function EncounterProgressBlock({
   sessionUid,
 }: {
   encounterUid: string;
+  /** The one that the fight was in. */
   sessionUid: string | undefined;
 }) {
   const campaign = useCampaign();
   const { objectNames } = useCampaignWorld();
   const [, goTo] = useCampaignTab();
   const awards = progressOf(campaign).awards.filter(
-    (award) => award.encounterUid === encounterUid && award.sessionUid === sessionUid,
+    (award) => award.encounterUid === encounterUid && [sessionUid, undefined].includes(award.sessionUid),
   );
   return (
     <CampaignSection title="XP and milestones">
@@ -43,7 +44,7 @@ export function EncounterProgressBlock({
           {recipientWords(award, campaign, objectNames)}
         </p>
       ))}
-      <AwardForm encounterUid={encounterUid}>
+      <AwardForm fight={{ encounterUid, sessionUid }}>
         <Button look="quiet" className="hvk-button--flush" onClick={() => goTo("players")}>
           Level up from Players…
         </Button>
@@ -57,8 +58,9 @@ export function AfterTheFight({ lootOpen }: { lootOpen: LootOpen }) {
   const { objectNames } = useCampaignWorld();
   const [playerUid, setPlayerUid] = useState("");
   const { encounterUid } = lootOpen;
-  // A session that began after the fight ended takes its loot.
-  const sessionUid = useSessionInView() ?? lootOpen.sessionUid;
+  const sessionInView = useSessionInView();
+  // A fight outside of any session leaves its loot to the next one.
+  const sessionUid = lootOpen.sessionUid ?? sessionInView ?? undefined;
   const given = lootGivenFrom(campaign, encounterUid, sessionUid);
   const to: LootRecipient = playerUid === "" ? { kind: "party" } : { kind: "player", playerUid };
   const players = campaign.players.map((player) => ({

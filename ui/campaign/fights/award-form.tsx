@@ -17,11 +17,12 @@ const KINDS = [
 ] as const;
 
 export function AwardForm({
-  encounterUid,
+  fight,
   firstChoice = "",
   children,
 }: {
-  encounterUid?: string;
+  /** What is given after it belongs to its session, also when that has ended since. */
+  fight?: { encounterUid: string; sessionUid: string | undefined };
   firstChoice?: string;
   children?: ReactNode;
 }) {
@@ -41,12 +42,14 @@ export function AwardForm({
   function give(event: FormEvent): void {
     event.preventDefault();
     const amount = wholeNumberOf(draft.amount.replaceAll(/[,\s]/g, "")) ?? undefined;
+    const now = momentNow();
     const request = {
-      ...momentNow(),
+      atIso: now.atIso,
+      sessionUid: fight?.sessionUid ?? now.sessionUid,
       kind: draft.kind,
       amount,
       note: draft.note,
-      encounterUid,
+      encounterUid: fight?.encounterUid,
       to: draft.to === "" ? ("party" as const) : [draft.to],
     };
     changeCampaign((current) => {

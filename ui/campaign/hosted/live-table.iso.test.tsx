@@ -33,11 +33,15 @@ import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-sta
 import { followSound } from "../scenes/table-playback.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { tokenHandle } from "../scenes/live-board.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { refreshLiveState } from "./live-state-watch.ts";
-import { pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
+import { followPieces, pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
 import { endTable, goLive } from "./session-actions.ts";
+import { tablePace } from "./table-keeper.ts";
+
+Object.assign(tablePace, { lookEveryMs: 300 });
 
 const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
 const viewOnlyFor = (audience: Audience) => ({ grants: [{ audience, capability: "view" }] }) as const;
@@ -532,6 +536,26 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   expect([bramSees(), cleoSees()].map(piecesOf)).toEqual([1, 0]);
   moveAll(0);
   await until(() => expect([bramSees(), cleoSees()].map(piecesOf)).toEqual([1, 1]));
+
+  // A foe that a Co-DM took into the dark stands again where the game master puts it back.
+  const setFoe = (cx: number) =>
+    changeCampaign((now) => {
+      const [first] = now.maps[0]!.tokens;
+      const foe = { ...tokenAt(cx, 0, { side: "npc" }), id: "foe" };
+      return { ...now, maps: [{ ...now.maps[0]!, tokens: [first!, foe] }] };
+    });
+  const foeCell = () => heldCampaign()!.maps[0]!.tokens[1]!.initialCell;
+  act(() => setFoe(0));
+  await act(() => pressStage({ kind: "refresh" }));
+  const taken = service
+    .table()
+    .places.get(tokenHandle(service.table().uid, heldCampaign()!.maps[0]!.map_uid, "foe"));
+  Object.assign(taken!, { col: 5, row: 0 });
+  await until(() => expect(foeCell()).toEqual({ cx: 5, cy: 0 }));
+  await act(() => pressStage({ kind: "refresh" }));
+  act(() => setFoe(0));
+  await act(() => pressStage({ kind: "refresh" }).then(() => followPieces()));
+  expect(foeCell()).toEqual({ cx: 0, cy: 0 });
 
   // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.
   heldCampaign()!.maps[0]!.fog.revealed = [];

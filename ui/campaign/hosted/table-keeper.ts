@@ -23,10 +23,13 @@ import {
   useStageState,
 } from "./publishing/stage-changes.ts";
 
-/** A gesture on the map or a typed number is several changes, and one publication. */
-const QUIET_BEFORE_REFRESH_MS = 250;
-const LOOK_EVERY_MS = 3000;
-const DRAIN_EVERY_MS = 800;
+/** Tests are in more of a hurry than people. */
+export const tablePace = {
+  /** A gesture on the map or a typed number is several changes, and one publication. */
+  quietBeforeRefreshMs: 250,
+  lookEveryMs: 3000,
+  drainEveryMs: 800,
+};
 
 let stopKeeping: (() => void) | null = null;
 /** Kept across a look at another campaign, or presses that were dealt with would be new again. */
@@ -82,7 +85,7 @@ function attend(sessionUid: string): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   function refreshSoon(): void {
     clearTimeout(timer);
-    timer = setTimeout(() => void pressStage({ kind: "refresh" }), QUIET_BEFORE_REFRESH_MS);
+    timer = setTimeout(() => void pressStage({ kind: "refresh" }), tablePace.quietBeforeRefreshMs);
   }
   refreshSoon();
   async function keepSound(): Promise<void> {
@@ -100,14 +103,14 @@ function attend(sessionUid: string): () => void {
       (now, before) => (now.entries !== before.entries || now.status !== before.status) && refreshSoon(),
     ),
     useStageState.subscribe((now, before) => now.shown !== before.shown && void keepSound()),
-    repeat(LOOK_EVERY_MS, async () => {
+    repeat(tablePace.lookEveryMs, async () => {
       await Promise.all([rereadRoster(), pullPostbox({ onlyNew: true }), keepSound()]);
       if (useTableChairs.getState().trouble) return;
       clearLostChairs();
       healStage();
       await followPieces();
     }),
-    repeat(DRAIN_EVERY_MS, async () => {
+    repeat(tablePace.drainEveryMs, async () => {
       const { roster } = useTableChairs.getState();
       if (!roster.some(({ role }) => role === "co-dm")) return;
       if (await drain.drain(roster)) await drain.postControls();

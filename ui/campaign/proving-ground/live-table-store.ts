@@ -196,8 +196,10 @@ async function exchange(at: Seating): Promise<string | null> {
 }
 
 async function keepTable(at: Seating, { players, inviteCode }: LiveTableView): Promise<string | null> {
+  // On another screen, a rule may have got another file name.
+  await sessions().readRulesAgain();
   const { active, change } = sessions();
-  if (!active) return null;
+  if (!active || seating !== at) return null;
   if (inviteCode) show({ inviteCode });
   // While the set-up is being changed, a name may be half typed.
   const isPlaying = useProvingGroundSetupStore.getState().stepper.stage === "play";

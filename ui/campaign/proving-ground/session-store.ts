@@ -1,4 +1,5 @@
 /** The play-tests of the open world, and the one at the table. A change shows at once and is saved by itself. */
+import { dequal } from "dequal";
 import { create } from "zustand";
 
 import type {
@@ -68,6 +69,7 @@ export const useProvingGroundSessionStore = create<SessionStore>()((set, get) =>
       .catch(() => null);
     if (!stored || !isSameWorld() || get().active !== active || unwritten.has(id)) return;
     const { activeRuleIds } = stored.durableState;
+    if (dequal(activeRuleIds, active.durableState.activeRuleIds)) return;
     set({ active: { ...active, durableState: { ...active.durableState, activeRuleIds } } });
   },
 

@@ -14,13 +14,14 @@ import { useProvingGroundSessionStore } from "./session-store.ts";
 import { newSession, useProvingGroundSetupStore } from "./setup-store.ts";
 import { changeTurn, playTurn } from "./turn-store.ts";
 
-test("a token placed while the referee thinks is kept, and a turn never lands in a world opened meanwhile", async () => {
+test("a token placed and a rule renamed while the referee thinks are kept, and a turn never lands in a world opened meanwhile", async () => {
   await using tavro = await pageWithAi({
     files: { "rules/toll.md": "---\nid: toll\nname: Toll\n---\n" },
     route: "/proving-ground",
   });
   await using other = await worldOnDisk({ "rules/other.md": "---\nid: other\nname: Other\n---\n" });
   const session = { ...newSession("Gate"), board: { imageRef: "gate.png" } };
+  session.durableState.activeRuleIds = ["toll"];
   useProvingGroundSessionStore.getState().show(session);
 
   async function turnWhile(meanwhile: () => unknown): Promise<boolean> {
@@ -40,9 +41,21 @@ test("a token placed while the referee thinks is kept, and a turn never lands in
     return turn;
   }
 
-  expect(await turnWhile(() => changeTokens(() => [newToken(0)]))).toBe(true);
+  async function changeTable(): Promise<void> {
+    changeTokens(() => [newToken(0)]);
+    const { active, save } = useProvingGroundSessionStore.getState();
+    await save(active!);
+    await tavro.bridge.entryRenameFollowUp({
+      type: "rule",
+      fromId: "toll",
+      toId: "gate-toll",
+      ambiguous: false,
+    });
+  }
+  expect(await turnWhile(changeTable)).toBe(true);
   expect(await tavro.bridge.provingGroundSessionRead(session.metadata.id)).toMatchObject({
     metadata: { turnNumber: 1 },
+    durableState: { activeRuleIds: ["gate-toll"] },
     board: { tokens: [{ shape: "circle" }] },
   });
 

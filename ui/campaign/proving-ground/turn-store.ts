@@ -133,10 +133,19 @@ function takeProvingGroundTurn(
   );
 }
 
-/** Pieces that were moved while the turn ran stay where they were put. */
-function persistTurnResult(started: ProvingGroundSession, state: TurnState): Promise<void> {
-  const { active, save } = useProvingGroundSessionStore.getState();
-  const { board, cards } = active?.metadata.id === started.metadata.id ? active : started;
+/** Pieces that were moved while the turn ran stay where they were put, and a rule that was renamed stays in force. */
+async function persistTurnResult(started: ProvingGroundSession, state: TurnState): Promise<void> {
+  const { readRulesAgain, save } = useProvingGroundSessionStore.getState();
+  await readRulesAgain();
+  const { active } = useProvingGroundSessionStore.getState();
+  const { board, cards, durableState } = active?.metadata.id === started.metadata.id ? active : started;
   const metadata = { ...started.metadata, turnNumber: state.durableState.turnNumber };
-  return save({ version: started.version, metadata, ...state, ...piecesOf(board, cards) });
+  const { activeRuleIds } = durableState;
+  await save({
+    version: started.version,
+    metadata,
+    ...state,
+    durableState: { ...state.durableState, activeRuleIds },
+    ...piecesOf(board, cards),
+  });
 }

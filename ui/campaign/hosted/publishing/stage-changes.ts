@@ -5,6 +5,7 @@
  */
 import { create } from "zustand";
 
+import { type Cell, isSameCell } from "../../../../common/campaign/board/cells.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { watchUnsavedWork } from "../../../services/close-guard.ts";
 import { markWorld } from "../../../services/newest-question.ts";
@@ -13,10 +14,12 @@ import { conditionNames } from "../../fights/game-system-conditions.ts";
 import { changeAnywhere } from "../../files/entry-rename.ts";
 import { changeCampaign, heldCampaign, heldRegistry } from "../../held-campaign.ts";
 import {
+  buildRuntimeBoard,
   type Places,
   placesAcrossFog,
   placesOf,
   readLiveSnapshot,
+  tokenHandle,
   withPlaces,
 } from "../../scenes/live-board.ts";
 import { emptyLiveStage } from "../../scenes/live-stage.ts";
@@ -81,20 +84,25 @@ interface Sent {
   isSameWorld: () => boolean;
 }
 
+type TableHas =
+  | { kind: "known"; fingerprint: string }
+  /** Heals where another refresh would bring the table up to the campaign. */
+  | { kind: "unknown"; heals: boolean }
+  /** Sent, and the table could not be asked whether it has it. */
+  | { kind: "pending"; sent: Sent };
+
 interface Line {
   sessionUid: string;
   shown: ShownStage;
   generations: Generations;
-  /** The fingerprint of what the table holds; null when that is not known. */
-  holds: string | null;
-  /** Sent, and the table could not be asked whether it has it. */
-  pending: Sent | null;
+  table: TableHas;
   waiting: Press[];
+  /** The work through what waits. */
   running: Promise<void> | null;
-  /** A failure left the table behind the campaign, or with the tiles of a Scene that it never got. */
-  owesRefresh: boolean;
   /** By map: where its pieces stood when it was last on the stage. */
   places: Map<string, Places>;
+  /** By handle: the cell that the table was told of a piece before its players took it across the fog. */
+  toldBefore: Map<string, Cell>;
   /** Since the entries' pictures were last sent. Another world that is opened cuts that short. */
   isSameWorld: () => boolean;
 }
@@ -138,12 +146,11 @@ export function takeStage(sessionUid: string): void {
     sessionUid,
     shown,
     generations: NO_GENERATIONS,
-    holds: null,
-    pending: null,
+    table: { kind: "unknown", heals: false },
     waiting: [],
     running: null,
-    owesRefresh: false,
     places: new Map(),
+    toldBefore: new Map(),
     isSameWorld: markWorld(),
   };
   useStageState.setState({ ...UNTAKEN, shown });
@@ -171,7 +178,10 @@ export const pressesWaiting = (): number => line?.waiting.length ?? 0;
 
 /** For the keeper, whenever the table has answered something. */
 export function healStage(): void {
-  if (line && !line.running && (line.pending || line.owesRefresh)) void pressStage({ kind: "refresh" });
+  if (!line || line.running) return;
+  const { table } = line;
+  if (table.kind === "pending" || (table.kind === "unknown" && table.heals))
+    void pressStage({ kind: "refresh" });
 }
 
 export function retryStage(): Promise<void> {
@@ -226,11 +236,28 @@ export async function readPlaces(): Promise<(campaign: Campaign) => Campaign> {
 }
 
 /** Answers whether the campaign has changed. */
-function settlePieces({ places }: Line, map: BattleMap): boolean {
+function settlePieces({ sessionUid, places, toldBefore }: Line, map: BattleMap): boolean {
   const before = heldCampaign();
   const crossing = placesAcrossFog(map, places.get(map.map_uid));
+  for (const [id, { published }] of crossing)
+    toldBefore.set(tokenHandle(sessionUid, map.map_uid, id), published);
   changeCampaign((campaign) => withPlaces(campaign, map.map_uid, crossing));
   return heldCampaign() !== before;
+}
+
+/**
+ * The table leaves a piece where players put it for as long as it is told the same cell, also when it was told nothing
+ * of the piece in between. One that the game master put back there has to be moved.
+ */
+async function returnPieces({ sessionUid, toldBefore }: Line, { map, previews }: BuiltStage): Promise<void> {
+  for (const { logicalUid, col, row } of buildRuntimeBoard({ map, previews, sessionUid })?.tokens ?? []) {
+    const told = toldBefore.get(logicalUid);
+    toldBefore.delete(logicalUid);
+    if (told && isSameCell(told, { cx: col, cy: row }))
+      await bridge()
+        .campaignSessionMoveToken({ tokenProjectionUid: logicalUid, toCol: col, toRow: row })
+        .catch(() => null);
+  }
 }
 
 async function workThrough(own: Line): Promise<void> {
@@ -241,7 +268,7 @@ async function workThrough(own: Line): Promise<void> {
       await carryOut(own, press);
     } catch (error) {
       console.warn("[devadidov] a change of the stage was not published:", error);
-      own.holds = null;
+      own.table = { kind: "unknown", heals: false };
       fail(own, press, UNCONFIRMED_NOTE);
     }
     show(own, { busy: own.waiting.some(({ kind }) => kind !== "refresh") });
@@ -250,7 +277,8 @@ async function workThrough(own: Line): Promise<void> {
 }
 
 async function carryOut(own: Line, press: Press): Promise<void> {
-  if (own.pending && !(await settlePending(own, own.pending))) return fail(own, press, PENDING_NOTE);
+  if (own.table.kind === "pending" && !(await settlePending(own, own.table.sent)))
+    return fail(own, press, PENDING_NOTE);
   const campaign = campaignAt(own);
   const world = campaignWorld();
   const isSameWorld = markWorld();
@@ -270,7 +298,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   if (own.generations === NO_GENERATIONS) {
     const told = await tableClients(String).readPointer();
     if (told.kind === "unknown") {
-      own.owesRefresh = true;
+      own.table = { kind: "unknown", heals: true };
       return fail(own, press, publishFailureNote({ outcome: "unreachable", reason: told.reason }));
     }
     pickUp(own, told, campaign);
@@ -281,8 +309,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
 
   const input = { campaign, world, conditionNames: conditionNames(), registry: heldRegistry(), ...plan.sent };
   const built = buildPublication(input);
-  if (press.kind === "refresh" && built.fingerprint === own.holds) {
-    own.owesRefresh = false;
+  if (press.kind === "refresh" && own.table.kind === "known" && built.fingerprint === own.table.fingerprint) {
     if (!own.isSameWorld()) sendEntryArt(own, built, isSameWorld);
     return forgetFailure(own, press);
   }
@@ -294,8 +321,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   const report = await publishLiveStage(input, built, own.generations, { isDarkForNow, isSameWorld });
   own.generations = report.generations;
   if (report.outcome === "not-shown") {
-    own.holds = null;
-    own.owesRefresh = report.mayHeal;
+    own.table = { kind: "unknown", heals: report.mayHeal };
     return fail(own, press, report.note);
   }
   const { publication, isDeclared } = report;
@@ -309,9 +335,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
     isSameWorld,
   };
   if (report.outcome === "published") return adopt(own, sent);
-  own.holds = null;
-  own.owesRefresh = false;
-  own.pending = sent;
+  own.table = { kind: "pending", sent };
   fail(own, press, PENDING_NOTE);
 }
 
@@ -342,8 +366,11 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   const runtimeCaveat = isDeclared
     ? null
     : await declarePieces(own.sessionUid, publication.generation, built);
-  own.holds = runtimeCaveat === null ? built.fingerprint : null;
-  own.owesRefresh = false;
+  await returnPieces(own, built);
+  own.table =
+    runtimeCaveat === null
+      ? { kind: "known", fingerprint: built.fingerprint }
+      : { kind: "unknown", heals: false };
   show(own, { runtimeCaveat });
   sendEntryArt(own, built, isSameWorld);
 }
@@ -357,7 +384,7 @@ function sendEntryArt(own: Line, { entryArt }: BuiltStage, isSameWorld: () => bo
 async function settlePending(own: Line, pending: Sent): Promise<boolean> {
   const verdict = await readCommitVerdict(pending.publication, tableClients(String));
   if (verdict === "undetermined") return false;
-  own.pending = null;
+  own.table = { kind: "unknown", heals: false };
   if (verdict === "committed") {
     await adopt(own, pending);
     return true;
@@ -381,12 +408,12 @@ function fail(own: Line, press: Press, note: TableNote): void {
   const behind = own.waiting.splice(0);
   const dropped = behind.filter(({ kind }) => kind !== "refresh").length;
   // A fog that was drawn back, or a grant that was revoked, must not be lost with somebody else's press.
-  if (dropped < behind.length) own.owesRefresh = true;
+  if (dropped < behind.length && own.table.kind !== "pending") own.table = { kind: "unknown", heals: true };
   const earlier = useStageState.getState().failure;
   const keepsEarlier =
     earlier &&
     earlier.press.kind !== "refresh" &&
-    (press.kind === "refresh" || own.pending?.press === earlier.press);
+    (press.kind === "refresh" || (own.table.kind === "pending" && own.table.sent.press === earlier.press));
   if (!keepsEarlier) return show(own, { failure: { note, press, dropped } });
   const isOneMore = press.kind !== "refresh" && press !== earlier.press;
   show(own, { failure: { ...earlier, dropped: earlier.dropped + dropped + Number(isOneMore) } });

@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { createElement } from "react";
+import { MemoryRouter } from "react-router";
+import { expect, test } from "vitest";
+
+import { campaignOf, playerOf } from "../../../test/hosted-campaign.ts";
+import { heldCampaign, useCampaign, useHeldCampaign } from "../held-campaign.ts";
+import { endFight } from "../store/encounters.ts";
+import { endSession, startSession } from "../store/sessions.ts";
+import { AfterTheFight } from "./after-the-fight.tsx";
+
+const AT = "2026-01-01T20:00:00.000Z";
+
+const Pane = () => createElement(AfterTheFight, { lootOpen: useCampaign().lootOpen! });
+
+test("what is given after a fight belongs to its session, and is not offered again on the next evening", () => {
+  const loot = [{ id: "ring", name: "Ring", quantity: "1" }];
+  const runningEncounter = { encounter_uid: "toll", round: 1, turnIndex: 0, order: [], delayed: [], log: [] };
+  const encounters = [{ encounter_uid: "toll", name: "Toll", combatants: [], notes: "", loot }];
+  const played = startSession(
+    campaignOf([], { players: [playerOf("Ruth")], encounters, runningEncounter }),
+    "first",
+    AT,
+  );
+  const campaign = endSession(endFight(played, { atIso: AT, sessionUid: "first" }), "first", AT);
+  useHeldCampaign.setState({ campaign });
+  render(createElement(MemoryRouter, null, createElement(Pane)));
+
+  fireEvent.click(screen.getByRole("button", { name: "Give Ring" }));
+  fireEvent.click(screen.getByRole("radio", { name: "Milestone" }));
+  fireEvent.click(screen.getByRole("button", { name: "Award" }));
+  act(() => useHeldCampaign.setState({ campaign: startSession(heldCampaign()!, "second", AT) }));
+
+  screen.getByText("Given to the party");
+  screen.getByText(/^Recorded after this fight/);
+  expect(screen.queryByRole("button", { name: "Give Ring" })).toBeNull();
+  expect(heldCampaign()!.sessions.map(({ activity }) => activity.length)).toEqual([3, 0]);
+});
