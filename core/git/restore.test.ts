@@ -7,7 +7,8 @@ import { entryByteHash } from "../disk/byte-token.ts";
 import { commitPaths, initRepo } from "./repository.ts";
 import { restoreFileToCommit } from "./restore.ts";
 
-const HARBOUR = "places/harbour.md";
+/** A name that another program gave it. */
+const HARBOUR = "places/Old Harbour.md";
 const UID = "0b0e3a4c-1111-4222-8333-444455556666";
 const OTHER_UID = "0b0e3a4c-1111-4222-8333-777788889999";
 const MAPS = { folderToType: { places: "place" }, typeToFolder: { place: "places" } };
@@ -114,7 +115,6 @@ test("only entries of the world itself can be brought back", async () => {
     ["_schemas/character.yaml", "unsupported-target", "is an entry type;"],
     ["readme.md", "unsupported-target", "is a file at the world root;"],
     ["places/sub/x.md", "unsupported-target", "is not an Entry;"],
-    ["places/old harbour.md", "unsupported-target", "is not an Entry;"],
     ["constructor/x.md", "unsupported-target", "is not an Entry;"],
   ];
   for (const [file, kind, reason] of refusals) {

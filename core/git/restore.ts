@@ -217,7 +217,7 @@ export async function classifyGitRestoreTarget(
   const [folder = "", fileName = ""] = segments;
   const type = ownValue(folderToType, folder);
   const id = fileName.endsWith(".md") ? fileName.slice(0, -".md".length) : "";
-  if (segments.length === 2 && type !== undefined && id !== "" && !/[\s/\\]/.test(id)) {
+  if (segments.length === 2 && type !== undefined && id !== "" && !id.includes("\\")) {
     const ownFolder = ownValue(typeToFolder, type);
     if (`${ownFolder}/${id}.md` === file) return { ok: true, type, id, relativePath: file };
   }

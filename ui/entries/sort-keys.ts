@@ -8,19 +8,20 @@ import { isYes } from "../store/rules/stored-shapes.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { holdsList, isValueField, placeInOrder } from "./field-values.ts";
 
+type CommonOrder = "updated" | "name" | "name-backwards" | "type";
 type SortKey =
-  | { kind: "updated" | "name" | "name-backwards" | "type" }
+  | { kind: CommonOrder }
   /** A field of one entry type. */
   | { kind: "field"; type: string; field: string };
 
 export const DEFAULT_SORT_KEY = "updated";
 
-export interface SortOption {
-  value: string;
+export interface SortOption<Value extends string = string> {
+  value: Value;
   label: string;
 }
 
-export const COMMON_SORT_OPTIONS: readonly SortOption[] = [
+export const COMMON_SORT_OPTIONS: readonly SortOption<CommonOrder>[] = [
   { value: DEFAULT_SORT_KEY, label: "Recently edited" },
   { value: "name", label: "Name, A to Z" },
   { value: "name-backwards", label: "Name, Z to A" },
@@ -41,7 +42,7 @@ function parseSortKey(text: string): SortKey | undefined {
   const field = /^field:(.+):([^:]+)$/.exec(text);
   if (field) return { kind: "field", type: field[1]!, field: field[2]! };
   const common = COMMON_SORT_OPTIONS.find((option) => option.value === text);
-  return common && ({ kind: common.value } as SortKey);
+  return common && { kind: common.value };
 }
 
 /** The text again when it names an order at all. */

@@ -77,7 +77,7 @@ test("what the owner left for later is open, and not turned down", () => {
   ]);
 });
 
-test("a file's link follows the text after one blank line, and leaves with the file", () => {
+test("a file's link follows the text after one blank line, and leaves the text as it was", () => {
   const file = {
     binaryId: crypto.randomUUID(),
     kind: "image",
@@ -85,8 +85,8 @@ test("a file's link follows the text after one blank line, and leaves with the f
     byteSize: 1,
   } as const;
   const attached = withFileAttached({ ...MIRA, body: "See [[Keel]].\n\n\n" }, undefined, file);
-  expect(attached.body).toBe(`See [[Keel]].\n\n![keel old.png](wr-binary:${file.binaryId})\n`);
-  expect(withoutFile(attached, file)).toMatchObject({ body: "See [[Keel]].\n", attachments: [] });
+  expect(attached.body).toBe(`See [[Keel]].\n\n![keel old.png](wr-binary:${file.binaryId})\n\n\n`);
+  expect(withoutFile(attached, file)).toMatchObject({ body: "See [[Keel]].\n\n\n", attachments: [] });
 });
 
 test("an answer that cannot be read is neither a delivery nor an empty outbox", () => {

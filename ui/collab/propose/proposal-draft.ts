@@ -164,12 +164,14 @@ export function withFileAttached(
   onDisk: LoadedEntry | undefined,
   file: AttachedFile,
 ): DraftEntry {
-  const text = proposedTextOf(entry, onDisk).trimEnd();
+  const text = proposedTextOf(entry, onDisk);
+  // Taken away again, it leaves the text as it was, with all that stands after the last word.
+  const end = text.trimEnd().length;
   // A bracket without its partner would end the link before its address.
   const name = file.filename.replaceAll(/[[\]]/g, "");
   const link = `${file.kind === "image" ? "!" : ""}[${name}](${proposalBinaryReference(file.binaryId)})`;
   return {
-    ...withText(entry, onDisk, `${text}\n\n${link}\n`),
+    ...withText(entry, onDisk, `${text.slice(0, end)}\n\n${link}${text.slice(end)}`),
     attachments: [...entry.attachments, file],
   };
 }

@@ -137,14 +137,14 @@ export function weightProblem({ weight }: Pick<ValueRow, "weight">): string | nu
 
 /** Each text as a value of its own, from this place on. What the list has already is left out. */
 function withValues(rows: readonly ValueRow[], texts: readonly string[], at: number): ValueRow[] {
-  const ids = rows.map((row) => row.id);
+  const ids = new Set(rows.map((row) => row.id));
   const keys = new Set(rows.map((row) => enumValueKey(row.value)));
   const fresh = texts.flatMap((value) => {
     const key = enumValueKey(value);
     if (key !== "" && keys.has(key)) return [];
     keys.add(key);
     const id = mintEnumValueId(ids);
-    ids.push(id);
+    ids.add(id);
     return [{ id, value, weight: "" }];
   });
   return rows.toSpliced(at, 0, ...fresh);

@@ -46,8 +46,9 @@ export function isEnumValueId(text: unknown): text is string {
   return typeof text === "string" && /^v_[0-9a-f]{6,32}$/.test(text);
 }
 
+/** For many values, give it a set: anything else is made into one each time. */
 export function mintEnumValueId(existingIds: Iterable<string>): string {
-  const id = mintHexId("v_", new Set(existingIds));
+  const id = mintHexId("v_", existingIds instanceof Set ? existingIds : new Set(existingIds));
   if (id === null) throw new Error("mintEnumValueId: exhausted candidates");
   return id;
 }
