@@ -5,6 +5,10 @@ import { withoutNames } from "./log-without-names.ts";
 test.each([
   ["parse failed (Old Marl.yaml); skipping", "parse failed (<file>); skipping"],
   ["kept old-marl.md aside", "kept <file> aside"],
+  ["kept characters/Old Marl (king) 2.md aside", "kept <file> aside"],
+  ["kept Old Marl (king).md aside", "kept <file> aside"],
+  ["schema [old_marl] at fields[0].crown: expected text", "schema <name>: expected text"],
+  ["kept <path> Marl (king).md aside", "kept <file> aside"],
   ["[x] picture The Regicide.PNG left out", "[x] picture <file> left out"],
   ["could not open attachments/The Regicide’s letter.odt: EACCES", "could not open <file>: EACCES"],
   ["failed at <path> Worlds/Old Marl: EACCES", "failed at <path>: EACCES"],

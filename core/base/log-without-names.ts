@@ -27,6 +27,21 @@ const BEFORE_A_NAME = [
 
 const RULES: readonly (readonly [RegExp, string])[] = [
   [new RegExp(String.raw`\([^()]*(?:<path>|${FILE_ENDING})[^()]*\)`, "g"), "(<file>)"],
+  // A name may hold brackets itself: "characters/Mira (old).md".
+  [
+    new RegExp(
+      String.raw`(?<=^|[\s(])(?![a-z]+://)(?:<path>|[^\s/\\()":<]+[/\\])[^:;"]*?${FILE_ENDING}`,
+      "g",
+    ),
+    "<file>",
+  ],
+  [
+    new RegExp(
+      String.raw`(?<![^\s()"])(?:\p{Lu}[^\s()":;]*\s+)+\([^()":;]*\)[^\s()":;]*${FILE_ENDING}`,
+      "gu",
+    ),
+    "<file>",
+  ],
   // The log takes a path to end at its first blank, which leaves the rest of "My Worlds/Saltmarsh".
   [/<path>[^:;()"]*/g, "<path>"],
   // A path inside the world. Blanks and all, it runs to the end of its clause: an attachment may have any ending.
@@ -40,6 +55,8 @@ const RULES: readonly (readonly [RegExp, string])[] = [
     ),
     "<name>",
   ],
+  // An entry type that cannot be read, and its fields.
+  [/\bschema \[[^\]]*\] at [^:]*/g, "schema <name>"],
   // A list of what was dropped names each of them.
   [/(?<=\bmalformed\b[^:]*: ).+/g, "<names>"],
 ];

@@ -2,15 +2,15 @@
 import { useAccountStore } from "../../account/account-store.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
 
+/** Also while the service that would confirm it is away. */
+const personOf = ({ identity, session }: ReturnType<typeof useAccountStore.getState>): string | undefined =>
+  identity?.userId ?? (session.status === "backend-unavailable" ? session.userId : undefined);
+
 export function resetWithAccount(reset: () => void): void {
-  useAccountStore.subscribe(({ identity }, before) => {
-    if (identity?.userId !== before.identity?.userId) reset();
+  useAccountStore.subscribe((now, before) => {
+    if (personOf(now) !== personOf(before)) reset();
   });
 }
-
-/** Also while the service that would confirm it is away. */
-const writerOf = ({ identity, session }: ReturnType<typeof useAccountStore.getState>): string | undefined =>
-  identity?.userId ?? (session.status === "backend-unavailable" ? session.userId : undefined);
 
 /**
  * A session can end while somebody writes. What they typed is hidden from everybody else, and is there again once they
@@ -29,7 +29,7 @@ export function keepTypedTextWithAccount<Typed>({
   const noteKept = watchUnsavedWork();
   const isBlank = (typed: Typed) => JSON.stringify(typed) === JSON.stringify(blank);
   useAccountStore.subscribe((now, before) => {
-    const [arrives, leaves] = [writerOf(now), writerOf(before)];
+    const [arrives, leaves] = [personOf(now), personOf(before)];
     if (arrives === leaves) return;
     if (leaves !== undefined) {
       if (!isBlank(read())) kept.set(leaves, read());
@@ -69,9 +69,9 @@ export async function askForAccount<Answer, const Broken>(
   { outlastsArrival = false } = {},
 ): Promise<Answer | Broken | null> {
   let hasChanged = false;
-  const stop = useAccountStore.subscribe(({ identity }, before) => {
-    if (outlastsArrival && !before.identity) return;
-    hasChanged ||= identity?.userId !== before.identity?.userId;
+  const stop = useAccountStore.subscribe((now, before) => {
+    if (outlastsArrival && personOf(before) === undefined) return;
+    hasChanged ||= personOf(now) !== personOf(before);
   });
   try {
     const answer = await ask();
