@@ -1,4 +1,8 @@
-/** Reads a stranger's ZIP file from memory. Names come exactly as stored: judging them is the caller's task. */
+/**
+ * Reads a stranger's ZIP file from memory. Judging the names is the caller's task: `fileNameRaw` is exactly what is
+ * stored, and `fileName` what a person reads.
+ */
+import { isUtf8 } from "node:buffer";
 import { promisify } from "node:util";
 import { crc32, inflateRaw, inflateRawSync } from "node:zlib";
 
@@ -8,14 +12,20 @@ export type ZipEntry = Entry;
 
 /** Null when there are more than `most`. Throws for what is no ZIP file. */
 export async function listZipEntries(archive: Buffer, most: number): Promise<ZipEntry[] | null> {
-  const { fromBuffer } = await import("yauzl");
+  const { fromBuffer, getFileNameLowLevel } = await import("yauzl");
   return new Promise((resolve, reject) => {
     // Left to decode the names, the reader would also repair some of those that must be refused.
     fromBuffer(archive, { decodeStrings: false }, (error, zip) => {
       if (error) return reject(error);
       if (zip.entryCount > most) return resolve(null);
       const entries: Entry[] = [];
-      zip.on("entry", (entry: Entry) => entries.push(entry));
+      zip.on("entry", (entry: Entry) => {
+        // Many programs write UTF-8 without saying so. Windows itself writes the letters of old DOS.
+        entry.fileName = isUtf8(entry.fileNameRaw)
+          ? entry.fileNameRaw.toString("utf8")
+          : getFileNameLowLevel(0, entry.fileNameRaw, entry.extraFields, false);
+        entries.push(entry);
+      });
       zip.on("error", reject).on("end", () => resolve(entries));
     });
   });

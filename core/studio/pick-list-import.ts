@@ -35,8 +35,7 @@ export async function readPickListImport(picked: string): Promise<PickListImport
   if (!archive || !entries) return { ok: false, problem: "This zip file could not be opened." };
   async function* filesOfZip(): AsyncGenerator<Candidate> {
     for (const entry of entries!) {
-      const name = entry.fileNameRaw.toString("utf8");
-      const path = isYamlName(name) && cleanPath(name);
+      const path = isYamlName(entry.fileName) && cleanPath(entry.fileName);
       if (!path) continue;
       if (entry.uncompressedSize > MAX_UNPACKED_BYTES) {
         yield { path, size: entry.uncompressedSize, read: () => "" };

@@ -55,9 +55,11 @@ test("the parts of a zip are read as one, without bombs and climbing names, unti
     ["b.md", "B"],
   ]);
   const climbing = Buffer.from(sound.toString("latin1").replaceAll("zz/out", "../out"), "latin1");
+  // As Windows writes it.
+  const map = await writePackZip([["a/Mapa ~.png", "map"]]);
   const parts = [
     ["1.zip", climbing],
-    ["2.zip", await writePackZip([["a/Mapa ñ.png", "map"]])],
+    ["2.zip", Buffer.from(map.toString("latin1").replaceAll("~", "\xA4"), "latin1")],
   ] as const;
   const answer = await read("export.ZIP", await writePackZip(parts));
   if (!answer.ok) throw new Error(answer.message);

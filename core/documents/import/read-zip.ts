@@ -1,4 +1,3 @@
-import { isUtf8 } from "node:buffer";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 
@@ -50,15 +49,15 @@ export async function readZip(
 
   async function readAll(zip: Buffer, entries: readonly ZipEntry[]): Promise<void> {
     for (const entry of entries) {
-      const path = normaliseExportPath(nameOf(entry));
-      if (path === null) budget.skipped.push({ path: nameOf(entry), reason: "unsafe-path" });
+      const path = normaliseExportPath(entry.fileName);
+      if (path === null) budget.skipped.push({ path: entry.fileName, reason: "unsafe-path" });
       else if (!path.split("/").some(isIgnoredName))
         files.push(...(await takeFile(budget, path, () => readOne(zip, entry, path))));
     }
   }
 
   const entries = await filesOf(archive);
-  if (!entries.every((entry) => extensionOf(nameOf(entry)) === "zip")) {
+  if (!entries.every((entry) => extensionOf(entry.fileName) === "zip")) {
     await readAll(archive, entries);
     return files;
   }
@@ -66,12 +65,12 @@ export async function readZip(
   let room = budget.limits.maxTotalBinaryBytes + budget.limits.maxTotalTextBytes;
   for (const entry of entries) {
     if (entry.uncompressedSize > Math.min(room, budget.limits.maxTotalBinaryBytes)) {
-      budget.skipped.push({ path: nameOf(entry), reason: "too-large" });
+      budget.skipped.push({ path: entry.fileName, reason: "too-large" });
       continue;
     }
     room -= entry.uncompressedSize;
     const part = await unpackZipEntry(archive, entry);
-    if (!part) throw new Error(`${nameOf(entry)} is damaged`);
+    if (!part) throw new Error(`${entry.fileName} is damaged`);
     await readAll(part, await filesOf(part));
   }
   return files;
@@ -82,11 +81,8 @@ async function filesOf(archive: Buffer): Promise<ZipEntry[]> {
     throw new Error("it is cut off, damaged or another kind of file", { cause });
   });
   if (!entries) throw new Error("it holds far too many files");
-  return entries.filter((entry) => !/[/\\]$/.test(nameOf(entry)) && !isSymbolicLinkEntry(entry));
+  return entries.filter((entry) => !/[/\\]$/.test(entry.fileName) && !isSymbolicLinkEntry(entry));
 }
-
-const nameOf = ({ fileNameRaw }: ZipEntry): string =>
-  fileNameRaw.toString(isUtf8(fileNameRaw) ? "utf8" : "latin1");
 
 /** Null for a path that names nothing or climbs out of the export. */
 export function normaliseExportPath(raw: string): string | null {

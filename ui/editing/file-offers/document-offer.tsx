@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 
+import { decodedText } from "../../../common/decoded-text.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { fileExtension, isReadableDocument } from "../assets/asset-kinds.ts";
@@ -37,10 +38,7 @@ export function DocumentOffer({ entry, readingFlow }: DocumentOfferProps) {
 const UNREADABLE = { ok: false, error: "This document could not be read." } as const;
 
 async function readDocument(path: string): Promise<FileReading<string>> {
-  if (fileExtension(path) === ".docx") {
-    const bytes = await bridge().readAttachmentBytes(path);
-    return bytes === null ? UNREADABLE : parseDocx(bytes);
-  }
-  const text = await bridge().readAttachmentText(path);
-  return text === null ? UNREADABLE : readDocumentText(text);
+  const bytes = await bridge().readAttachmentBytes(path);
+  if (bytes === null) return UNREADABLE;
+  return fileExtension(path) === ".docx" ? parseDocx(bytes) : readDocumentText(decodedText(bytes));
 }

@@ -69,6 +69,18 @@ test("says why a file was not read and lets one try again", async () => {
   expect(screen.getByRole<HTMLButtonElement>("button").disabled).toBe(false);
 });
 
+test("reads a document that an older program wrote, letter by letter", async () => {
+  core = installFakeBridge();
+  core.answer(
+    "readAttachmentBytes",
+    () => async () => new Uint8Array(Buffer.from("Tam\xE9 rules", "latin1")),
+  );
+  const entry = asset({ file_path: "attachments/letter.txt" });
+  render(<DocumentOffer entry={entry} readingFlow={(text) => text} />);
+  await press("Read this document");
+  await screen.findByText("Tamé rules");
+});
+
 test("turns the rows of a spreadsheet into entries that wait to be written", async () => {
   const within: SchemaFieldDef = { id: "within", name: "Within", type: "link", target_type: "place" };
   core = installFakeBridge({
