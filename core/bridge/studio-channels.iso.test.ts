@@ -91,7 +91,8 @@ test("only a pack that passed every check is prepared, its archive holds it alon
     true,
     PACK,
   );
-  await bridge.entryFactsUpdate({ kind: "set", keys: ["character/ada"], writing: "draft" }, PACK);
+  // It belongs to the pack by its stamp alone.
+  await bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing: "draft" }, PACK);
   const source = {
     id: "lore",
     title: "River Lore",
@@ -123,7 +124,7 @@ test("only a pack that passed every check is prepared, its archive holds it alon
     },
     PACK,
   );
-  await bridge.entryFactsUpdate({ kind: "set", keys: ["character/ada"], writing: "reviewed" }, PACK);
+  await bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing: "reviewed" }, PACK);
   expect(await check()).toEqual({ kind: "blocked", blockers: ["A cited source has no licence: River Lore"] });
   expect(await bridge.packExportInstalledPreview(PACK)).toBeNull();
 

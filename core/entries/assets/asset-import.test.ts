@@ -119,10 +119,10 @@ test("a registered picture that went missing keeps its identity when it comes ba
   expect(await registered()).toHaveLength(2);
 });
 
-test("never takes a name that a file or a row has", async () => {
+test("never takes a name that a file or a row has, in whatever case", async () => {
   await bringIn(await fileOutside("map.png", "one"));
-  await bringIn(await fileOutside("map.png", "two"));
-  await rm(path.join(world, "images/assets/map-2.png"));
+  await bringIn(await fileOutside("Map.png", "two"));
+  await rm(path.join(world, "images/assets/Map-2.png"));
   const third = await bringIn(await fileOutside("map.png", "three"));
   expect(third).toMatchObject({ relativePath: "images/assets/map-3.png" });
 });

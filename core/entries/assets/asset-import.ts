@@ -3,7 +3,7 @@
  * that describes it land as one intent, or nothing does. Everything is decided inside the world's locks, from what the
  * disk holds there: whether the world has these bytes already, and which names are free.
  */
-import { stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import {
@@ -288,17 +288,26 @@ export async function contentAt(root: string, relativePath: string): Promise<Fil
   }
 }
 
-/** A name that is registered stays taken while its file is missing: the file may come back. */
+/**
+ * A name that is registered stays taken while its file is missing: the file may come back. Names that differ only in
+ * their case are one file on most computers.
+ */
 export async function freeDestination(
   root: string,
   folder: string,
   name: string,
   rows: readonly Pick<AssetRecord, "path">[],
 ): Promise<string | null> {
-  const registered = new Set(rows.map((row) => row.path));
+  const namesThere = await readdir(resolveInsideRoot(root, folder)).catch(() => []);
+  const taken = new Set(
+    [...rows.map((row) => row.path), ...namesThere.map((there) => `${folder}/${there}`)].map((place) =>
+      place.toLowerCase(),
+    ),
+  );
   for (const candidate of numberedFileNames(name)) {
     const relativePath = `${folder}/${candidate}`;
-    if (!registered.has(relativePath) && !(await entryFileExists(root, relativePath))) return relativePath;
+    if (!taken.has(relativePath.toLowerCase()) && !(await entryFileExists(root, relativePath)))
+      return relativePath;
   }
   return null;
 }

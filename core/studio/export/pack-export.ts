@@ -223,7 +223,7 @@ function unreadableSentence(entries: readonly ParsedEntry[]): string {
 }
 
 /** A pack without a row is the whole of an older world. So a damaged registry throws: it must not pass for an empty one. */
-async function membershipOf({ root, packId }: AuthorScope): Promise<(entry: ParsedEntry) => boolean> {
+export async function membershipOf({ root, packId }: AuthorScope): Promise<(entry: ParsedEntry) => boolean> {
   const row = registryRowsOf(await readRegistryText(root)).find(({ pack_id }) => pack_id === packId);
   if (!row) return () => true;
   const members = new Set(row.entry_ids.map(entryFactsKey));

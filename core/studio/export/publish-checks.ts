@@ -26,6 +26,7 @@ import { packQuestionProblems } from "../../../common/world-builder/assemble-lib
 import { yamlCompat } from "../../../common/yaml.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { ARCHIVE_MANIFEST_NAME } from "../../packs/format/archive.ts";
 import { openPackZip } from "../../packs/format/pack-zip.ts";
@@ -35,10 +36,11 @@ import {
 } from "../../packs/format/question-file.ts";
 import { readEntryFacts } from "../files/entry-facts.ts";
 import { readWriting } from "../files/writing-file.ts";
+import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { preparedArchivePath } from "../prepared-archive.ts";
 import { authorBase, type AuthorScope } from "../registry/author-base.ts";
-import { readPack } from "../registry/pack-operations.ts";
-import { runPackExport, titleOf } from "./pack-export.ts";
+import { membershipOf, runPackExport, titleOf } from "./pack-export.ts";
+import { refOf } from "./pack-pictures.ts";
 
 export const NOT_A_PACK = "This is not a pack Tavro can check.";
 
@@ -86,11 +88,11 @@ export function checkPackForPublish(pack: PackToCheck): Promise<PublishCheckResu
 }
 
 async function unreviewedDraftBlockers(base: AuthorScope): Promise<string[]> {
-  const row = await readPack(base.root, base.packId);
-  const members = row && new Set(row.entry_ids.map(entryFactsKey));
-  // The one pack of an older world has no row; there every draft counts.
-  const { length } = Object.entries((await readEntryFacts(base)).entries).filter(
-    ([key, { writing }]) => writing === "draft" && (members?.has(key) ?? true),
+  const { entries } = await readEntryFacts(base);
+  const isOwn = await membershipOf(base);
+  const { folderToType } = await buildSchemaFolderMaps(base.root);
+  const { length } = (await loadAllEntries(base.root, folderToType)).filter(
+    (entry) => entries[entryFactsKey(refOf(entry))]?.writing === "draft" && isOwn(entry),
   );
   return unlessNone(
     length,

@@ -27,8 +27,10 @@ export function keepingUntouched(source: string): (written: string) => string {
     if (written === opened) return source;
     if (isPlain || written === "") return written;
     const seen = new Map<string, number>();
-    let stored = "";
-    for (const text of written.slice(0, -1).split("\n\n")) {
+    const blocks = written.slice(0, -1).split("\n\n");
+    // An action may repeat it word for word.
+    let stored = splitScript(written).titlePage === null ? "" : blocks.shift()!;
+    for (const text of blocks) {
       const count = seen.get(text) ?? 0;
       seen.set(text, count + 1);
       const kept = spellings.get(text)?.[count];

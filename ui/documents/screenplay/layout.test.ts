@@ -36,6 +36,7 @@ test.each([
   ["ab **cd**", ["ab cd"]],
   ["a bcdefg h", ["a", "bcdef", "g h"]],
   ["𝔞𝔞 𝔞𝔞\n  \nb", ["𝔞𝔞 𝔞𝔞", "", "b"]],
+  ["山田が来る", ["山田が", "来る"]],
 ])("%j in lines of five", (text, lines) => expect(wrapScriptText(text, 5).map(lineText)).toEqual(lines));
 
 const numbered = (word: string, count: number) =>

@@ -73,7 +73,7 @@ export function lineText(line: ScriptLine): string {
   return line.map(({ text }) => text).join("");
 }
 
-/** A word or a line; `length` counts code points, as a typewriter would. */
+/** A word or a line; `length` counts the places of a typewriter. */
 interface Stretch {
   runs: ScriptRun[];
   length: number;
@@ -88,7 +88,16 @@ function append(stretch: Stretch, run: ScriptRun, text: string, length: number):
   stretch.length += length;
 }
 
-const lengthOf = (text: string) => (/[\uD800-\uDBFF]/.test(text) ? Array.from(text).length : text.length);
+/** Chinese, Japanese and Korean signs, and pictures. */
+const WIDE_SIGN =
+  /[\u1100-\u115F\u2E80-\uA4CF\uAC00-\uD7A3\uF900-\uFAFF\uFE30-\uFE6F\uFF01-\uFF60\uFFE0-\uFFE6]|[\u{1F300}-\u{1FAFF}\u{20000}-\u{3FFFD}]/u;
+/** They are as wide as they are high, and a typewriter's letter has three fifths of that. Just below, so that sums fit. */
+const WIDE_PLACES = 1.66;
+
+function lengthOf(text: string): number {
+  if (!/[\u1100-\uFFFF]/.test(text)) return text.length;
+  return Array.from(text).reduce((sum, sign) => sum + (WIDE_SIGN.test(sign) ? WIDE_PLACES : 1), 0);
+}
 
 function wordsOf(line: string): Stretch[] {
   const words: Stretch[] = [{ runs: [], length: 0 }];
@@ -105,8 +114,9 @@ function cut(word: Stretch, width: number): Stretch[] {
   const pieces: Stretch[] = [];
   for (const run of word.runs) {
     for (const character of run.text) {
-      if ((pieces.at(-1)?.length ?? width) === width) pieces.push({ runs: [], length: 0 });
-      append(pieces.at(-1)!, run, character, 1);
+      const length = lengthOf(character);
+      if ((pieces.at(-1)?.length ?? width) + length > width) pieces.push({ runs: [], length: 0 });
+      append(pieces.at(-1)!, run, character, length);
     }
   }
   return pieces;
@@ -116,7 +126,7 @@ const SPACE: ScriptRun = { text: " " };
 
 function wrapLine(source: string, width: number): ScriptLine[] {
   // Most lines of a script are short and plain.
-  if (source.length <= width && /^[^\s*_]+(?: [^\s*_]+)*$/.test(source)) return [[{ text: source }]];
+  if (lengthOf(source) <= width && /^[^\s*_]+(?: [^\s*_]+)*$/.test(source)) return [[{ text: source }]];
   const lines: Stretch[] = [];
   // A piece of the full width shares its line with nothing, so a long word needs no other care than cutting.
   for (const word of wordsOf(source).flatMap((whole) => (whole.length > width ? cut(whole, width) : whole))) {

@@ -145,6 +145,11 @@ describe("through the editor", () => {
     expect(keepingUntouched(note)(through(note).replace("Dark", "Light"))).toBe(
       note.replace("Dark", "Light"),
     );
+
+    const repeated = "Title: Low\n\n\nTitle: Low\n\nDark.\n";
+    expect(keepingUntouched(repeated)(through(repeated).replace("Dark", "Light"))).toBe(
+      repeated.replace("Dark", "Light"),
+    );
   });
 });
 
