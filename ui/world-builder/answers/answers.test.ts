@@ -73,6 +73,25 @@ test("what needs a new entry is unticked with it, and cannot be saved without it
   });
 });
 
+test("a note names whoever is not made after all, and stands above the beats of a planner", () => {
+  const beat = "<!-- beat: dawn -->\nShe wakes.\n";
+  const person = (id: string, isNew: boolean) => ({ type: "character", id, name: id, isNew });
+  const review: Review = [
+    { kind: "create-entry", key: "bo", approved: false, source: undefined, entry: person("bo", true) },
+    {
+      kind: "add-note",
+      key: "note",
+      approved: true,
+      source: undefined,
+      entry: person("ann", false),
+      text: "With [[bo]].",
+    },
+  ];
+  expect(buildWorldBuilderSave(review, [row("character", "Ann", {}, `Her days.\n\n${beat}`)])).toMatchObject({
+    save: { entryEdits: [{ body: `Her days.\n\nWith bo.\n\n${beat}` }] },
+  });
+});
+
 test.each([
   [[], "Ann is no longer in the world"],
   [[ann, row("character", "Bo")], "character bo already exists"],

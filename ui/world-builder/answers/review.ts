@@ -1,10 +1,11 @@
 /** The list of proposed changes: its words, its ticks, and the save that the ticked ones make. */
 import { dequal } from "dequal";
 
-import { ownValue } from "../../../common/unknown-values.ts";
+import { hasText, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryPathFor } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
 import { isSameEntry } from "../session/session.ts";
@@ -42,10 +43,7 @@ export function changeRowText(
       };
     }
     case "add-note": {
-      const words = extractWikiLinks(change.text).reduceRight(
-        (text, { id, start, end }) => text.slice(0, start) + nameOf(id) + text.slice(end),
-        change.text,
-      );
+      const words = linksAsWords(change.text, nameOf);
       return {
         title: `A note on ${change.entry.name}`,
         detail: cutTo(
@@ -62,6 +60,14 @@ export function changeRowText(
       };
     }
   }
+}
+
+/** Links for which `wordsOf` has none stay links. */
+function linksAsWords(text: string, wordsOf: (id: string) => string | undefined): string {
+  return extractWikiLinks(text).reduceRight((rest, { id, start, end }) => {
+    const words = wordsOf(id);
+    return words === undefined ? rest : rest.slice(0, start) + words + rest.slice(end);
+  }, text);
 }
 
 function needs(change: ProposedChange, created: EntryRef): boolean {
@@ -109,6 +115,7 @@ export function buildWorldBuilderSave(
   if (ticked.length === 0) problems.push("Nothing is ticked, so there is nothing to save.");
   if (problems.length > 0) return { ok: false, problems };
 
+  const unmade = creations(review).flatMap(({ approved, entry }) => (approved ? [] : entry));
   const edits = new Map<string, LoadedEntry>();
   const keyOf = ({ type, id }: EntryRef) => `${type}/${id}`;
   for (const { entry } of creations(ticked)) {
@@ -144,7 +151,11 @@ export function buildWorldBuilderSave(
     const row = rowOf(entry);
     if (!row) continue;
     if (change.kind === "add-note") {
-      const body = row.body.trim() === "" ? `${change.text}\n` : `${row.body.trimEnd()}\n\n${change.text}\n`;
+      // Whoever is not made is named all the same.
+      const note = linksAsWords(change.text, (id) => unmade.find((one) => one.id === id)?.name);
+      // Below the beats of a planner it would belong to the last one.
+      const { opening, texts } = readPlannerBody(row.body);
+      const body = writePlannerBody({ opening: [opening, note].filter(hasText).join("\n\n"), texts });
       edits.set(keyOf(entry), { ...row, body });
     } else if (
       dequal(ownValue(findEntryById(rows, entry.id, entry.type)?.entry ?? {}, change.field), change.previous)
