@@ -47,7 +47,7 @@ export function nullOr<Value>(read: Reader<Value>): Reader<Value | null> {
 }
 
 /** A member that is not there counts as null; one of another kind is refused. */
-export function optional<Value>(read: Reader<Value>): Reader<Value | null> {
+export function nullIfAbsent<Value>(read: Reader<Value>): Reader<Value | null> {
   return (value) => (value === undefined || value === null ? null : read(value));
 }
 

@@ -48,7 +48,7 @@ export function nullable<Value>(read: Reader<Value>): Reader<Value | null> {
   return (value) => (value === null ? null : read(value));
 }
 
-export function orElse<Value>(read: Reader<Value>, absent: () => NoInfer<Value>): Reader<Value> {
+export function ifAbsent<Value>(read: Reader<Value>, absent: () => NoInfer<Value>): Reader<Value> {
   return (value) => (value === undefined ? absent() : read(value));
 }
 

@@ -38,9 +38,10 @@ if (typeof document !== "undefined") {
     window.addEventListener = addEventListener;
     for (const listener of unloadListeners) window.removeEventListener("beforeunload", listener);
   });
-  // A question that one test leaves open would cover the screen of the next.
+  // What one test leaves on the page, such as an open question, would cover the screen of the next.
   afterEach(() => {
     cleanup();
+    document.body.replaceChildren();
     useDialogsStore.setState(useDialogsStore.getInitialState());
   });
 }

@@ -3,7 +3,7 @@ import {
   filledText,
   matching,
   oneOf,
-  optional,
+  nullIfAbsent,
   type ReadBy,
   record,
   rowsOf,
@@ -32,7 +32,7 @@ const parseEarnedBadge = record({
   glyph,
   accent,
   grantedAt: filledText,
-  showcaseSlot: optional(wholeNumber(1, SHOWCASE_MAX)),
+  showcaseSlot: nullIfAbsent(wholeNumber(1, SHOWCASE_MAX)),
 });
 export type EarnedBadge = ReadBy<typeof parseEarnedBadge>;
 export const parseMyBadges = record({ badges: rowsOf(parseEarnedBadge) });

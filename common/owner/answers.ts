@@ -7,7 +7,7 @@ import {
   memberOf,
   nullOr,
   oneOf,
-  optional,
+  nullIfAbsent,
   orElse,
   type ReadBy,
   type Reader,
@@ -162,10 +162,10 @@ const REPLIES = {
   "community-end-programme": record({ outcome: oneOf("ended"), runUid: text }),
   "community-set-next-programme": record({ outcome: oneOf("set", "cleared") }),
   "community-save-programme": record({ outcome: oneOf("created", "updated"), programmeUid: text }),
-  "community-reset-preview": record({ preview: record({ ...RESET_COUNTS, liveRun: optional(text) }) }),
+  "community-reset-preview": record({ preview: record({ ...RESET_COUNTS, liveRun: nullIfAbsent(text) }) }),
   "community-reset": record({
     outcome: oneOf("reset"),
-    removed: record({ ...RESET_COUNTS, endedLiveRun: optional(text) }),
+    removed: record({ ...RESET_COUNTS, endedLiveRun: nullIfAbsent(text) }),
   }),
   "publish-pack": turned(
     record({ outcome: oneOf("published", "already-published"), packUid: slug, version: anyText }),

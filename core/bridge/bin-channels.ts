@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { TrashItem, TrashPurgeAnswer, TrashRestoreAnswer } from "../../common/bin.ts";
 import { worldCalls } from "../../common/bridge/world.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
-import { filledText, listOf, oneOf, optional, record } from "../../common/readers.ts";
+import { filledText, listOf, oneOf, nullIfAbsent, record } from "../../common/readers.ts";
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import type { Messages, SystemServices } from "../../runtime/index.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
@@ -146,7 +146,7 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
 const NOT_PURGED: TrashPurgeAnswer = { removed: false, staged: [] };
 
 const readRows = listOf(
-  record({ id: filledText, scope: oneOf("world", "device"), token: optional(filledText) }),
+  record({ id: filledText, scope: oneOf("world", "device"), token: nullIfAbsent(filledText) }),
 );
 
 function refusedBy(error: unknown): TrashRestoreAnswer {

@@ -1,3 +1,5 @@
+// @vitest-environment happy-dom
+import { renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import type { HeldContribution } from "../../../common/campaign/hosted/wire-types.ts";
@@ -7,9 +9,9 @@ import { newCampaign } from "../store/campaign-record.ts";
 import { useTableState } from "./live-state-watch.ts";
 import { applyPulledContributions } from "../characters/class-choices.ts";
 import { lettersOf } from "./postbox-rows.ts";
-import { pullPostbox, usePostbox } from "./postbox.ts";
+import { pullPostbox, usePostbox, useUnseenLetters } from "./postbox.ts";
 
-test("while a table is live, only what is new is fetched again", async () => {
+test("while a table is live, only what is new is fetched again, and counts as new", async () => {
   const core = installFakeBridge();
   const campaign = newCampaign("days", "Days");
   useHeldCampaign.setState({ campaign });
@@ -36,6 +38,13 @@ test("while a table is live, only what is new is fetched again", async () => {
   // The last look, before the table closes, trusts no clock.
   await pullPostbox();
   expect(asked).toEqual([null, "2026-01-01T20:04:50.000Z", null]);
+
+  // What was read before a restart is not new after it.
+  renderHook(() => useUnseenLetters("evening", true)).unmount();
+  usePostbox.setState(usePostbox.getInitialState());
+  postbox.push(letter("fourth", 7));
+  await pullPostbox();
+  expect(renderHook(() => useUnseenLetters("evening", false)).result.current).toBe(1);
 
   useHeldCampaign.setState(useHeldCampaign.getInitialState());
   useTableState.setState(useTableState.getInitialState());

@@ -4,7 +4,9 @@ import { create } from "zustand";
 
 import { contributionsFrom } from "../../../common/campaign/hosted/answer-shapes.ts";
 import type { HeldContribution } from "../../../common/campaign/hosted/wire-types.ts";
+import { mappingOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { readStored, store } from "../../services/window-storage.ts";
 import { campaignWorld } from "../campaign-world.ts";
 import { applyPulledContributions } from "../characters/class-choices.ts";
 import { changeCampaign, heldCampaign } from "../held-campaign.ts";
@@ -20,6 +22,14 @@ interface Postbox {
   seen: number;
 }
 
+const SEEN_KEY = "halvek.campaign.seenLetters";
+
+/** Also before a restart. The number of another session says nothing of this one. */
+function seenBefore(sessionUid: string): number {
+  const kept = mappingOrEmpty(readStored(SEEN_KEY))[sessionUid];
+  return typeof kept === "number" ? kept : 0;
+}
+
 export const usePostbox = create<Postbox>(() => ({
   sessionUid: null,
   contributions: [],
@@ -31,11 +41,13 @@ export const usePostbox = create<Postbox>(() => ({
 export function useUnseenLetters(liveSessionUid: string | null, isLooking: boolean): number {
   const { sessionUid, contributions, seen } = usePostbox();
   useEffect(() => {
-    if (isLooking) usePostbox.setState({ seen: contributions.length });
-  }, [isLooking, contributions]);
+    if (!isLooking || sessionUid === null) return;
+    usePostbox.setState({ seen: contributions.length });
+    store(SEEN_KEY, { [sessionUid]: contributions.length });
+  }, [isLooking, sessionUid, contributions]);
   return isLooking || liveSessionUid === null || sessionUid !== liveSessionUid
     ? 0
-    : contributions.length - seen;
+    : Math.max(0, contributions.length - seen);
 }
 
 const liveSession = () => liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);
@@ -58,7 +70,8 @@ export async function pullPostbox({ onlyNew = false } = {}): Promise<boolean> {
     onlyNew && held.sessionUid === sessionUid ? shortlyBefore(held.contributions.at(-1)?.writtenAtIso) : null;
   const reading = await askTable(() => bridge().campaignSessionPullContributions(since), contributionsFrom);
   if (liveSession() !== sessionUid) return false;
-  if (usePostbox.getState().sessionUid !== sessionUid) usePostbox.setState({ contributions: [], seen: 0 });
+  if (usePostbox.getState().sessionUid !== sessionUid)
+    usePostbox.setState({ contributions: [], seen: seenBefore(sessionUid) });
   const { contributions: known } = usePostbox.getState();
   if (reading.outcome !== "ok") {
     const wasOvertaken = reading.outcome === "withheld" && !wasNeverSent(reading.because);

@@ -44,7 +44,7 @@ import {
   object,
   optional,
   optionalList,
-  orElse,
+  ifAbsent,
   text,
 } from "../../../common/strict-readers.ts";
 import { readTableTools, type TableTools, toolsOf } from "./table-tools.ts";
@@ -79,9 +79,9 @@ const none = () => [];
 const MEMBERS: Members<Campaign> = {
   campaign_uid: filled,
   name: text,
-  sceneDeck: orElse(readDeck, emptyDeck),
+  sceneDeck: ifAbsent(readDeck, emptyDeck),
   sceneTemplates: optionalList(readTemplate, (template) => template.template_uid),
-  maps: orElse(
+  maps: ifAbsent(
     list(readMap, (map) => map.map_uid),
     none,
   ),
@@ -89,14 +89,14 @@ const MEMBERS: Members<Campaign> = {
   runningEncounter: optional(readRunningEncounter),
   lootOpen: optional(readLootOpen),
   lootGiven: optionalList(readLootGiven),
-  players: orElse(readPlayers, none),
-  groups: orElse(readGroups, none),
-  ownedObjects: orElse(readOwnedObjects, none),
-  disclosures: orElse(readLedger, () => ({ entries: [] })),
-  audienceThresholds: orElse(readThresholds, none),
+  players: ifAbsent(readPlayers, none),
+  groups: ifAbsent(readGroups, none),
+  ownedObjects: ifAbsent(readOwnedObjects, none),
+  disclosures: ifAbsent(readLedger, () => ({ entries: [] })),
+  audienceThresholds: ifAbsent(readThresholds, none),
   entryBindings: readBindings,
-  sessions: orElse(readSessions, none),
-  relayedMaterial: orElse(readRelayedMaterial, none),
+  sessions: ifAbsent(readSessions, none),
+  relayedMaterial: ifAbsent(readRelayedMaterial, none),
   worldClock: optional(readWorldClock),
   questLog: readQuestLog,
   progress: optional(readProgress),

@@ -7,7 +7,7 @@ import {
   nullable,
   object,
   optional,
-  orElse,
+  ifAbsent,
   text,
   whole,
   word,
@@ -68,7 +68,7 @@ export const readRelayedMaterial = list(
     text,
     receivedAtIso: text,
     kind: word(["note", "ledger"]),
-    sessionUid: orElse(nullable(text), () => null),
+    sessionUid: ifAbsent(nullable(text), () => null),
   }),
 );
 

@@ -1,7 +1,7 @@
 /** The conflicts that the owner has put off. The marks belong to this computer and are never sent. */
 import { isTextUpTo, MAX_UID_CHARS } from "../../../common/collab/proposals.ts";
 import { textsOf } from "../../../common/unknown-values.ts";
-import { readStored, store } from "../window-storage.ts";
+import { readStored, store } from "../../services/window-storage.ts";
 
 const STORAGE_KEY = "halvek.collab.parkedConflicts.v1";
 const MOST_MARKS = 500;

@@ -4,7 +4,7 @@
  */
 import { isText } from "../../../common/unknown-values.ts";
 import { useAccountStore } from "../../account/account-store.ts";
-import { readStored, store } from "../window-storage.ts";
+import { readStored, store } from "../../services/window-storage.ts";
 
 const WRITER_KEY = "halvek.collab.proposal-writer";
 

@@ -6,7 +6,7 @@ import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { createMemoryDraftDatabase, openPageDatabase } from "../../store/draft-database.ts";
 import { tellUnreadable } from "../../store/kept-drafts.ts";
-import { readStored, store } from "../window-storage.ts";
+import { readStored, store } from "../../services/window-storage.ts";
 import { currentWriter } from "./current-writer.ts";
 import { EMPTY_DRAFT, type ProposalDraft } from "./proposal-draft.ts";
 

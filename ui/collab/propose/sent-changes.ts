@@ -1,7 +1,7 @@
 /** The proposals that left from this window. The service is asked about each by its uid, so the uids are kept here. */
 import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
 import { isMapping, isText, isTextList } from "../../../common/unknown-values.ts";
-import { readStored, store } from "../window-storage.ts";
+import { readStored, store } from "../../services/window-storage.ts";
 import { currentWriter } from "./current-writer.ts";
 
 const STORAGE_KEY = "halvek.collab.sent-changes";

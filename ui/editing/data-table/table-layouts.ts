@@ -1,5 +1,6 @@
 /** How a person arranged the table of each entry type. Kept on this computer, for each world by itself. */
 import { isMapping } from "../../../common/unknown-values.ts";
+import { readStored, store } from "../../services/window-storage.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import type { TableSort } from "./table-order.ts";
 
@@ -12,22 +13,11 @@ export interface TableLayout {
 const storageKey = (world: string, type: string): string => `halvek.dataTable:${type}:${world}`;
 
 export function recallLayout(world: string | null, type: string): TableLayout | undefined {
-  if (world === null) return undefined;
-  try {
-    return readLayout(JSON.parse(localStorage.getItem(storageKey(world, type)) ?? "null"));
-  } catch {
-    // A layout is quickly made again.
-    return undefined;
-  }
+  return world === null ? undefined : readLayout(readStored(storageKey(world, type)));
 }
 
 export function rememberLayout(world: string | null, type: string, layout: TableLayout): void {
-  if (world === null) return;
-  try {
-    localStorage.setItem(storageKey(world, type), JSON.stringify(layout));
-  } catch (error) {
-    console.warn("[devadidov] the table’s columns could not be remembered:", error);
-  }
+  if (world !== null) store(storageKey(world, type), layout);
 }
 
 function readLayout(stored: unknown): TableLayout | undefined {

@@ -3,6 +3,7 @@
  * started anew, how the stage stands. It leaves this computer, so it names everything by uids alone.
  */
 import { sha256Hex } from "../../../../common/sha256.ts";
+import { readStored, store } from "../../../services/window-storage.ts";
 import type { LiveStage } from "../../scenes/live-stage.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
 import { type CampaignScene, readScene } from "../../store/scene-deck.ts";
@@ -72,17 +73,12 @@ const SENT_SCENE_KEY = "halvek.campaign.sentScene";
 
 /** Its edits wait for the game master, also after a restart, and until then the table goes on with this one. */
 export function keepSentScene(scene: CampaignScene | null): void {
-  try {
-    if (scene) localStorage.setItem(SENT_SCENE_KEY, JSON.stringify(scene));
-    else localStorage.removeItem(SENT_SCENE_KEY);
-  } catch (error) {
-    console.warn("[devadidov] the Scene on the table was not kept:", error);
-  }
+  store(SENT_SCENE_KEY, scene);
 }
 
 function keptScene(): CampaignScene | null {
   try {
-    return readScene(JSON.parse(localStorage.getItem(SENT_SCENE_KEY) ?? ""));
+    return readScene(readStored(SENT_SCENE_KEY));
   } catch {
     return null;
   }

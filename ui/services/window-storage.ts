@@ -15,7 +15,7 @@ export function store(key: string, value: unknown): boolean {
     else localStorage.setItem(key, JSON.stringify(value));
     return true;
   } catch (error) {
-    console.warn("[vodeziz-eviz] the window's storage took nothing:", error);
+    console.warn("[devadidov] the window's storage took nothing:", error);
     return false;
   }
 }
