@@ -40,19 +40,28 @@ export function unreachable(reason: string): Unreachable {
   return { outcome: "unreachable", reason };
 }
 
+const UNKNOWN = "unknown";
+
 export function codeOf(body: unknown): string {
-  return isMapping(body) && isFilledText(body["error"]) ? body["error"] : "unknown";
+  return isMapping(body) && isFilledText(body["error"]) ? body["error"] : UNKNOWN;
 }
 
 /** Failures that the service would repeat to everybody until somebody changes its deployment. */
 const SETTLED_5XX = ["session_lifetime_not_configured"];
+const ASK_AGAIN_LATER = [408, 425, 429];
 
-export function isSettled(status: number, code: string): boolean {
-  return status < 500 || status === 501 || SETTLED_5XX.includes(code);
+/**
+ * For an answer whose status is not 2xx. A ruling can end somebody's evening, so what only says "not now" is none, and
+ * neither is the page of a proxy, which gives no reason.
+ */
+export function isRuling(status: number, body: unknown): boolean {
+  const code = codeOf(body);
+  if (status >= 500) return status === 501 || SETTLED_5XX.includes(code);
+  return code !== UNKNOWN && !ASK_AGAIN_LATER.includes(status);
 }
 
-/** For an answer whose status is not 2xx. */
 export function failureFrom(status: number, body: unknown): Refused | Unreachable {
-  const code = codeOf(body);
-  return isSettled(status, code) ? refusedWith(code) : unreachable("The session service is not answering.");
+  return isRuling(status, body)
+    ? refusedWith(codeOf(body))
+    : unreachable("The session service is not answering.");
 }

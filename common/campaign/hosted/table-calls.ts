@@ -11,6 +11,8 @@ export interface Refused {
 export interface Unreachable {
   outcome: "unreachable";
   reason: string;
+  /** The service did answer, in a form that only a newer Tavro knows. */
+  isUnknownForm?: true;
 }
 
 export type WireAnswer<Value> = { outcome: "ok"; value: Value } | Refused | Unreachable;

@@ -51,7 +51,9 @@ test("tells a ruling from an outage, and repeats nothing that was answered", asy
       answering(409, { error: "stale-generation" }),
       { reason: "Something newer has already been shown to the table." },
     ],
-    [answering(404, ["error"]), refused("unknown")],
+    // A proxy's page, and what only says "not now", end nobody's evening.
+    [answering(404, ["error"]), SILENT],
+    [answering(429, { error: "rate_limited" }), SILENT],
     [
       answering(400, { error: "constructor" }),
       { reason: "The service refused, and did not say why in a way Tavro knows." },
@@ -62,7 +64,7 @@ test("tells a ruling from an outage, and repeats nothing that was answered", asy
       refused("session_lifetime_not_configured"),
     ],
     [answering(503, { error: "authority_check_failed" }), SILENT],
-    [{ kind: "refuse", status: 307, headers: { location: `${server.url}/elsewhere` } }, refused("unknown")],
+    [{ kind: "refuse", status: 307, headers: { location: `${server.url}/elsewhere` } }, SILENT],
     [{ kind: "refuse", status: 200, text: "<html>" }, UNREADABLE],
     [answering(200, { tiles: ["a", ""] }), UNREADABLE],
     [{ kind: "drop-after", bytes: 3 }, UNREADABLE],

@@ -118,9 +118,11 @@ export function tableTransport(config: WireConfig): TableTransport {
       outcome.kind === "answered"
         ? judge(outcome.value, outcome)
         : judge(null, { status, headers: new Headers() });
-    return verdict.result === "ok"
-      ? end({ result: "ok", status }, { outcome: "ok", value: verdict.value })
-      : end({ ...verdict, status }, unreachable(FAULTS[verdict.result]));
+    if (verdict.result === "ok")
+      return end({ result: "ok", status }, { outcome: "ok", value: verdict.value });
+    const isUnknownForm = verdict.result === "unreadable" && !verdict.bodyParseFailed;
+    const failure = { ...unreachable(FAULTS[verdict.result]), ...(isUnknownForm && { isUnknownForm }) };
+    return end({ ...verdict, status }, failure);
   }
 
   return {

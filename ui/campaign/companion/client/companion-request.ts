@@ -1,9 +1,9 @@
 /** One request of a browser to the campaign service. Nothing is repeated, and no sentence is taken from an answer. */
-import { unreachable } from "../../../../common/campaign/hosted/outcome-rule.ts";
+import { codeOf, isRuling, unreachable } from "../../../../common/campaign/hosted/outcome-rule.ts";
 import type { Refused, Unreachable, WireAnswer } from "../../../../common/campaign/hosted/table-calls.ts";
 import { shapeAnswer } from "../../../../common/campaign/hosted/table-operations.ts";
 import type { TableRequest } from "../../../../common/campaign/hosted/table-routes.ts";
-import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
+import { isFilledText, mappingOrEmpty } from "../../../../common/unknown-values.ts";
 
 export interface CompanionTableTarget {
   baseUrl: string;
@@ -43,13 +43,9 @@ export function refusal(code: string, ending?: unknown): CompanionRefusal {
 }
 
 export const OUT_OF_REACH = unreachable("Tavro could not reach its sharing service.");
-const ASK_AGAIN_LATER = [408, 425, 429];
 
-/** A refusal that the companion does not know is final for a player, so a proxy's error page must not count as one. */
 export function failureOfStatus(status: number, body: unknown): CompanionRefusal | Unreachable {
-  if (!isMapping(body) || !isFilledText(body["error"])) return OUT_OF_REACH;
-  const isRuling = status < 500 ? !ASK_AGAIN_LATER.includes(status) : body["error"] === "not_implemented";
-  return isRuling ? refusal(body["error"], body["ending"]) : OUT_OF_REACH;
+  return isRuling(status, body) ? refusal(codeOf(body), mappingOrEmpty(body)["ending"]) : OUT_OF_REACH;
 }
 
 /** A phone that changes networks leaves a request hanging, and nothing else would be asked behind it. */
@@ -100,8 +96,9 @@ export async function companionExchange<Value>(
 ): Promise<WireAnswer<Value>> {
   const answer = await companionRequest(target, request);
   if (answer.outcome !== "ok") return answer;
-  const value = shapeAnswer(await jsonOf(answer.value), shape);
-  return value === null
-    ? unreachable("Tavro’s sharing service answered with something Tavro could not read.")
-    : { outcome: "ok", value };
+  const json = await jsonOf(answer.value);
+  const value = shapeAnswer(json, shape);
+  if (value !== null) return { outcome: "ok", value };
+  const failure = unreachable("Tavro’s sharing service answered with something Tavro could not read.");
+  return json === undefined ? failure : { ...failure, isUnknownForm: true };
 }

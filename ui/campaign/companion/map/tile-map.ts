@@ -70,7 +70,8 @@ export function tileMapWatcher(
     if (isClosed) return;
     const listed = await client.campaignSessionListTiles();
     if (listed.outcome !== "ok") {
-      if (!hasShown && !isClosed) show("missing-bytes");
+      const isUnknownForm = listed.outcome === "unreachable" && listed.isUnknownForm;
+      if (!hasShown && !isClosed) show(isUnknownForm ? "unreadable-name" : "missing-bytes");
       return;
     }
     for (const uid of listed.value) {

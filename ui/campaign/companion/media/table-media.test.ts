@@ -99,6 +99,14 @@ test("a map with a gap is not drawn, and only the missing tile is fetched again"
   await Promise.all([watcher.refresh(), watcher.refresh(), watcher.refresh()]);
   expect(shown).toMatchObject(["missing-bytes", { extent: { x: 0, y: 2, w: 8, h: 4 } }]);
   expect(fetch.mock.calls.flat()).toEqual([far, near, far]);
+
+  // A list that only a newer Tavro can read is no bad line, which would clear by itself.
+  const answers = [OUT_OF_REACH, { ...OUT_OF_REACH, isUnknownForm: true } as const];
+  const table = { campaignSessionListTiles: async () => answers.shift()!, campaignSessionFetchMedia: fetch };
+  const unread = tileMapWatcher(table, (map) => shown.push(map));
+  await unread.refresh();
+  await unread.refresh();
+  expect(shown.slice(2)).toEqual(["missing-bytes", "unreadable-name"]);
 });
 
 const TRACK = {
