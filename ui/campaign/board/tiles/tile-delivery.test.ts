@@ -30,11 +30,13 @@ function table() {
     uploads: [] as string[],
     kept: new Map<string, readonly string[]>(),
     syncs: true,
-    stalls: false,
+    tileMs: 0,
+    takes: Infinity,
   };
   const deliver = createTileDelivery({
     async uploadTile(uid) {
-      if (service.stalls) await new Promise((resolve) => setTimeout(resolve, 200_000));
+      if (service.tileMs > 0) await new Promise((resolve) => setTimeout(resolve, service.tileMs));
+      if (service.uploads.length >= service.takes) return "failed";
       service.uploads.push(uid);
       return "stored";
     },
@@ -90,10 +92,25 @@ test("after a list whose answer was lost, nothing counts as held", async () => {
   expect(await deliver("party", sourceOf([HALL]))).toMatchObject({ ok: true, uploaded: 3 });
 });
 
+test("a thin line may take its time for each tile, and after a failure the next try sends the rest alone", async () => {
+  vi.useFakeTimers();
+  const { service, deliver, sent } = table();
+  service.tileMs = 100_000;
+  service.takes = 2;
+  const tries = [deliver("party", sourceOf([HALL]))];
+  await vi.runAllTimersAsync();
+  expect(sent()).toHaveLength(2);
+  service.takes = Infinity;
+  tries.push(deliver("party", sourceOf([HALL, ROOM])));
+  await vi.runAllTimersAsync();
+  expect(await Promise.all(tries)).toMatchObject([{ because: "upload-failed" }, { uploaded: 2, skipped: 2 }]);
+  expect(service.kept.get("party")).toHaveLength(4);
+});
+
 test("the newest request takes a waiting one's place, and a drive past its deadline declares nothing", async () => {
   vi.useFakeTimers();
   const { service, deliver } = table();
-  service.stalls = true;
+  service.tileMs = 200_000;
   const drives = [sourceOf([ROOM]), sourceOf([HALL]), sourceOf([])].map((source) => deliver("party", source));
   await vi.runAllTimersAsync();
   expect(await Promise.all(drives)).toMatchObject([

@@ -50,41 +50,51 @@ const DEADLINE_MS = 180_000;
 /** A new table holds no tiles, so each session has a delivery of its own. */
 export function createTileDelivery(transport: TileTransport) {
   const queue = createTileDeliveryQueue({ deadlineMs: DEADLINE_MS });
-  /** By audience key. `look` is null when the last drive did not finish. */
-  const ledger = new Map<string, { held: readonly string[]; look: string | null }>();
+  /** By audience key: the tiles that the service has confirmed. `look` is null while a drive has not finished. */
+  const ledger = new Map<string, { held: Set<string>; look: string | null }>();
 
   /** Without a source the audience is shown no map, and gives up what it holds. */
   return function deliver(audienceKey: string, given: TileSource | null): Promise<TileDrive> {
     const source = given ?? NO_MAP;
     const look = lookOf(source);
-    const run = async (isCurrent: () => boolean): Promise<TileDrive> => {
+    const run = async (mayGoOn: () => boolean): Promise<TileDrive> => {
       // Read now and not at the press: the drive before this one may have changed it.
-      const { held, look: heldLook } = ledger.get(audienceKey) ?? { held: [], look: lookOf(NO_MAP) };
-      if (heldLook === look) {
-        return {
-          ok: true,
-          uploaded: 0,
-          skipped: held.length,
-          revoked: 0,
-          authorised: [...held],
-          subdivided: false,
-        };
+      const known = ledger.get(audienceKey) ?? { held: new Set(), look: lookOf(NO_MAP) };
+      ledger.set(audienceKey, known);
+      const authorised = [...known.held];
+      if (known.look === look) {
+        const skipped = authorised.length;
+        return { ok: true, uploaded: 0, skipped, revoked: 0, authorised, subdivided: false };
       }
-      return driveTileDelivery(
-        { ...source, audienceKey, alreadyHeld: new Set(held) },
-        transport,
+      known.look = null;
+      const drive = await driveTileDelivery(
+        { ...source, audienceKey, alreadyHeld: new Set(authorised) },
+        {
+          // Over a bad line, the next try goes on from here.
+          async uploadTile(uid, ...tile) {
+            const answer = await transport.uploadTile(uid, ...tile);
+            if (answer === "stored" && mayGoOn()) known.held.add(uid);
+            return answer;
+          },
+          // Until the service has answered, nobody knows which list it goes by.
+          async syncTiles(key, keep) {
+            known.held = new Set();
+            const isTaken = (await transport.syncTiles(key, keep)) && mayGoOn();
+            if (isTaken) known.held = new Set(keep);
+            return isTaken;
+          },
+        },
         source.render,
-        isCurrent,
+        mayGoOn,
       );
+      if (drive.ok) known.look = look;
+      return drive;
     };
     return new Promise((resolve) => {
       const settled = (settlement: TileSettlement) => {
         if (settlement.kind === "superseded")
           return resolve({ ok: false, because: "superseded", uploaded: 0 });
-        const { outcome } = settlement;
-        // After a failure nobody knows which list the service went by.
-        ledger.set(audienceKey, outcome.ok ? { held: outcome.authorised, look } : { held: [], look: null });
-        resolve(outcome);
+        resolve(settlement.outcome);
       };
       queue.submit({ key: audienceKey, run, settled });
     });

@@ -58,7 +58,7 @@ export async function driveTileDelivery(
   { mapUid, fog, tileCells, audienceKey, alreadyHeld }: TileDriveRequest,
   transport: TileTransport,
   render: (order: TileOrder) => Promise<Uint8Array>,
-  isCurrent = () => true,
+  mayGoOn = () => true,
 ): Promise<TileDrive> {
   const work = tileOrders(mapUid, fog, tileCells).map((order) => ({ order, size: tileCells }));
   const authorised: string[] = [];
@@ -83,14 +83,14 @@ export async function driveTileDelivery(
       continue;
     }
     authorised.push(uid);
-    if (!isCurrent()) return { ok: false, because: "superseded", uploaded };
+    if (!mayGoOn()) return { ok: false, because: "superseded", uploaded };
     const answer = await transport.uploadTile(uid, audienceKey, png);
     if (answer === "too-large") return { ...tooLarge, decision: "refused" };
     if (answer !== "stored") return { ok: false, because: "upload-failed", uploaded };
     uploaded += 1;
   }
 
-  if (!isCurrent()) return { ok: false, because: "superseded", uploaded };
+  if (!mayGoOn()) return { ok: false, because: "superseded", uploaded };
   if (!(await transport.syncTiles(audienceKey, authorised)))
     return { ok: false, because: "sync-failed", uploaded };
   return {

@@ -7,7 +7,8 @@ export type TileSettlement =
 
 export interface TileJob {
   key: string;
-  run: (isCurrent: () => boolean) => Promise<TileDrive>;
+  /** Asks before each step whether it may still go on, and has the whole deadline for that step. */
+  run: (mayGoOn: () => boolean) => Promise<TileDrive>;
   settled: (settlement: TileSettlement) => void;
 }
 
@@ -44,8 +45,15 @@ export function createTileDeliveryQueue({ deadlineMs }: { deadlineMs: number }) 
       tell({ key, settled: { seq, outcome } });
       pump();
     };
-    const timer = setTimeout(() => finish({ ok: false, because: "timed-out", uploaded: 0 }), deadlineMs);
-    new Promise<TileDrive>((resolve) => resolve(job.run(() => !isOver))).then(finish, () =>
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const mayGoOn = () => {
+      clearTimeout(timer);
+      if (!isOver)
+        timer = setTimeout(() => finish({ ok: false, because: "timed-out", uploaded: 0 }), deadlineMs);
+      return !isOver;
+    };
+    mayGoOn();
+    new Promise<TileDrive>((resolve) => resolve(job.run(mayGoOn))).then(finish, () =>
       finish({ ok: false, because: "upload-failed", uploaded: 0 }),
     );
   }
