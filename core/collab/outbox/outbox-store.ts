@@ -97,7 +97,8 @@ export function withOpenOutbox<Result>(
   return withStateFile(path, async (file) => {
     const load = await readOutboxFile(path);
     if (load.state === "unreadable") return work({ couldNotOpen: load.detail });
-    const write = (items: readonly OutboxItem[]) => writeRecordsFile(file, path, "items", items);
+    const write = (items: readonly OutboxItem[]) =>
+      writeRecordsFile(file, path, "items", items.map(withoutDeliveredTexts));
     if (load.state !== "damaged") return work({ items: load.items, found: {}, write });
 
     const { salvaged: items, lost, detail } = load;
@@ -167,6 +168,13 @@ export function discardOutboxItemsForWorld(
   accounts: AccountFilter,
 ): Promise<Removal> {
   return removeOutboxItems(path, Date.now(), (item) => isOfWorld(item, worldUid, accounts));
+}
+
+/** A mark that it arrived is enough, and a week of long chapters would make every send wait. */
+function withoutDeliveredTexts(item: OutboxItem): OutboxItem {
+  if (item.state !== "delivered") return item;
+  const { objects } = item.changeSet;
+  return { ...item, changeSet: { ...item.changeSet, objects: objects.map(() => ({})) } };
 }
 
 /** Only what arrived ever leaves by itself. Every other end stays until the collaborator has seen it. */
