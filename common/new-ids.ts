@@ -1,5 +1,7 @@
 /** Ids for new things: drawn by chance, or made from a name. */
 
+import { withPlainLetters } from "./plain-letters.ts";
+
 // Both processes have it, though neither's types are known here.
 declare const crypto: { randomUUID(): string };
 
@@ -17,10 +19,16 @@ export function mintHexId(prefix: string, taken: ReadonlySet<string>): string | 
   return null;
 }
 
-/** The name in small Latin letters and digits, its words joined; empty for a name that has none. */
-export function plainId(name: string, joint: "-" | "_" = "-"): string {
-  const plain = name.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
-  return (plain.match(/[a-z0-9]+/g) ?? []).join(joint);
+/**
+ * What a name becomes as an id, a folder or a file: its words in small Latin letters and digits, joined. Empty for a name
+ * that has none. What already has an id is found by that, for its name may have been another when it got it.
+ */
+export function slugify(name: string, joint: "-" | "_" = "-"): string {
+  const bare = name
+    .normalize("NFKD")
+    .replace(/\p{Diacritic}/gu, "")
+    .toLowerCase();
+  return (withPlainLetters(bare).match(/[a-z0-9]+/g) ?? []).join(joint);
 }
 
 /** Windows keeps these names for devices. */
@@ -40,4 +48,11 @@ export function firstFree(
 /** The same for what gets a file of that name. */
 export function firstFreeFile(wanted: string, isTaken: (text: string) => boolean, joint?: "-" | "_"): string {
   return firstFree(wanted, (text) => DEVICE_NAME.test(text) || isTaken(text), joint);
+}
+
+/** The folder a new entry type may have: two types in one folder would read each other's entries. */
+export function freeEntryFolder(wanted: string, taken: Iterable<string>): string {
+  // Many disks take "Ships" and "ships" for one.
+  const others = new Set([...taken].map((folder) => folder.toLowerCase()));
+  return firstFree(wanted, (folder) => others.has(folder.toLowerCase()));
 }

@@ -1,7 +1,7 @@
 /** Words and answers for the tests of languages. */
 import { NO_USAGE, type SendMessageError } from "../common/ai/ai-call.ts";
 import type { VocabularyIndexEntry } from "../common/languages/vocabulary.ts";
-import { slugify } from "../common/languages/word-folding.ts";
+import { slugify } from "../common/new-ids.ts";
 import type { SendMessage, SendMessageOptions } from "../core/ai/client/send-message.ts";
 
 export function row(

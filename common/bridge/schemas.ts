@@ -29,6 +29,8 @@ export const schemaCalls = {
   schemasBundledShapes: ask<Record<string, Schema>>("schemas:bundledShapes"),
   schemasActiveTemplateShapes: ask<Record<string, Schema>>("schemas:activeTemplateShapes"),
   schemasEarlierBuiltInIds: ask<string[]>("schemas:earlierBuiltInIds"),
+  /** The types that can still come back: a new one with their id or their folder would keep them out. */
+  schemasInBin: ask<Pick<Schema, "id" | "folder">[]>("schemas:inBin"),
   /** The files that keep the world shut. */
   schemasUnreadable: request<[expectedPath: string], string[]>("schemas:unreadable"),
   schemasSetUnreadableAside: request<[expectedPath: string], SetAside>("schemas:setUnreadableAside"),

@@ -11,6 +11,18 @@ import type { WorldRole } from "./roles.ts";
 /** The name under which an entry's prose stands among its fields. */
 export const BODY_FIELD = "body";
 
+/** For a field that a type itself calls `body`. No id of a field has a blank. */
+const FIELD_CALLED_BODY = "body (field)";
+
+/** What a change, a decision and a peer call the field with this key of the front matter. */
+export function fieldNameOf(key: string): string {
+  return key === BODY_FIELD ? FIELD_CALLED_BODY : key;
+}
+
+export function fieldKeyOf(name: string): string {
+  return name === FIELD_CALLED_BODY ? BODY_FIELD : name;
+}
+
 export type Disposition = "pending" | "accepted" | "rejected" | "conflicted" | "blocked";
 
 /** Who moved a field since the collaborator began. */
@@ -20,7 +32,7 @@ export type Overlap = "untouched" | "same-value" | "only-theirs" | "only-local" 
 export type HoldCause = "deletion" | "files" | "gone" | "relocation" | "unreadable";
 
 export interface FieldChange {
-  /** `body`, or a key of the front matter. */
+  /** `body`, or the name of a field: see `fieldNameOf`. */
   field: string;
   kind: "body" | "structural" | "scalar";
   /** Each of the three is absent where that side lacks the field, which is not the same as null. */

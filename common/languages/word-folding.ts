@@ -1,5 +1,6 @@
-/** The forms in which the translator compares words, and the file name that it gives one. */
+/** The forms in which the translator compares words. */
 
+import { slugify } from "../new-ids.ts";
 import { typedName } from "../plain-punctuation.ts";
 
 /** The apostrophe does not part two tokens: in some languages it is a letter. */
@@ -7,24 +8,14 @@ export const TOKEN_SPLIT_RE = /[^\p{L}\p{N}']+/u;
 
 const PLAIN_LETTERS: Readonly<Record<string, string>> = { þ: "th", ð: "d", æ: "ae", ø: "o" };
 
-function inPlainLetters(text: string): string {
+/** `Ka'an` and `kaan` fold alike. Empty for a token without Latin letters and digits. */
+export function normaliseToken(text: string): string {
   return text
     .normalize("NFKD")
     .replace(/\p{Diacritic}/gu, "")
     .toLowerCase()
-    .replace(/[þðæø]/g, (letter) => PLAIN_LETTERS[letter]!);
-}
-
-/** `Ka'an` and `kaan` fold alike. Empty for a token without Latin letters and digits. */
-export function normaliseToken(text: string): string {
-  return inPlainLetters(text).replace(/[^a-z0-9]/g, "");
-}
-
-/** A headword's id. Empty for one without Latin letters and digits. Entries have a `slugify` of their own. */
-export function slugify(text: string): string {
-  return inPlainLetters(text)
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
+    .replace(/[þðæø]/g, (letter) => PLAIN_LETTERS[letter]!)
+    .replace(/[^a-z0-9]/g, "");
 }
 
 /** The folded tokens of a text, in its order. */

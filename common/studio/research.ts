@@ -1,5 +1,6 @@
 /** The reference texts of this installation, and what the public text libraries tell about one. */
 import type { PedigreeType } from "../ai/proposals/studio-calls.ts";
+import { slugify } from "../new-ids.ts";
 
 /** A slash sets ids apart in groups. */
 export const SOURCE_ID_RE = /^[a-z0-9]+(?:[-/][a-z0-9]+)*$/;
@@ -74,11 +75,5 @@ export type ScrapeResult =
 
 /** The cut comes last, so the slug may end in a hyphen; a title without Latin letters or digits gives none. */
 export function titleSlug(title: string, longest: number): string {
-  return title
-    .toLowerCase()
-    .normalize("NFD")
-    .replaceAll(/[\u0300-\u036f]/g, "")
-    .replaceAll(/[^a-z0-9]+/g, "-")
-    .replaceAll(/^-|-$/g, "")
-    .slice(0, longest);
+  return slugify(title).slice(0, longest);
 }

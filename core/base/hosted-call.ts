@@ -169,19 +169,19 @@ function fetchOptions(request: HostedRequest, token: string | null | undefined, 
   };
 }
 
-let connections: Pick<RequestInit, "dispatcher"> | undefined;
+let connections: object | undefined;
 
 /**
  * Left to itself, Node's client gives up after 300 s, also while a file is still on its way out. How long a call may take,
  * and be silent, the call says itself.
  */
-function patientConnections(): Pick<RequestInit, "dispatcher"> {
+function patientConnections(): object {
   if (connections) return connections;
   // Node loads its client with the first of these, and only the client in use tells of which kind it is.
   void new Headers();
   const usual = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1")) as object | undefined;
   if (!usual) return (connections = {});
-  const Connections = usual.constructor as new (limits: object) => NonNullable<RequestInit["dispatcher"]>;
+  const Connections = usual.constructor as new (limits: object) => object;
   return (connections = { dispatcher: new Connections({ headersTimeout: 0, bodyTimeout: 0 }) });
 }
 

@@ -49,6 +49,9 @@ test("saving a type of the world's own counts as an achievement once it has land
   // What is no token means no token.
   await ask("schemas:save", place, null);
   await expect(ask("schemas:save", ship, "absent")).rejects.toThrow("ship.yaml");
+  await expect(ask("schemas:save", { ...ship, id: "boat", folder: "Ships" }, "absent")).rejects.toThrow(
+    "two types cannot share",
+  );
   await expect(ask("schemas:save", null, "absent")).rejects.toThrow("was not saved");
   expect(achievements).toEqual(["custom_schema_saved ship"]);
 });

@@ -27,6 +27,7 @@ import {
 import { resetSchemaToBundled, saveSchemaToDisk } from "../schemas/schema-saves.ts";
 import { listUnreadableTypes, setUnreadableTypesAside } from "../schemas/unreadable-types.ts";
 import { listBundledTemplates } from "../formats/entry-types/system-templates.ts";
+import { entryTypesInBin } from "../world/bin/bin-entry-types.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { textOrUndefined } from "./argument-checks.ts";
@@ -81,6 +82,8 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
     const root = activeWorldRoot();
     return root ? listActiveTemplateSchemaShapes(root) : listBundledSchemaShapes();
   });
+
+  registry.handle(calls.schemasInBin, () => entryTypesInBin(requireWorldRoot()));
 
   registry.handle(calls.schemasEarlierBuiltInIds, () => {
     const root = activeWorldRoot();

@@ -355,6 +355,13 @@ test("an older world's pack gets its row, folder and members, goes to the Bin wh
   expect(await restoreFromBin(bridge, "Brief for Ada")).toMatchObject({ ok: true });
   await bridge.packRegistryDelete(PACK);
   expect([await bridge.packRegistryList(), await bridge.packAuthorReadMarker()]).toEqual([[], null]);
+  // The AI's answer to a question asked before.
+  await expect(bridge.writingAddSpend({ usd: 1, tokens: 1, calls: 1 }, PACK)).rejects.toThrow(
+    "no longer in the studio",
+  );
+  await expect(
+    bridge.entityListWrite({ proposed_at: "2026-05-01T10:00:00.000Z", proposals: [] }, PACK),
+  ).rejects.toThrow("no longer in the studio");
   expect(await restoreFromBin(bridge, "Edited")).toMatchObject({ ok: true });
   expect(await bridge.briefsList(PACK)).toMatchObject([{ entry_id: "ada", brief: "A ferrywoman" }]);
   await expect(bridge.packRegistryDelete("unknown")).rejects.toThrow(

@@ -8,8 +8,8 @@ import type {
   TranslatorFailure,
 } from "../../common/languages/translator.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
-import { byHeadword, slugify } from "../../common/languages/word-folding.ts";
-import { firstFreeFile } from "../../common/new-ids.ts";
+import { byHeadword } from "../../common/languages/word-folding.ts";
+import { firstFreeFile, slugify } from "../../common/new-ids.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { isMapping, isText, messageOf, trimmedText } from "../../common/unknown-values.ts";
 import { readProposedWord } from "./translator-answer.ts";

@@ -19,7 +19,6 @@ import {
   collaboratorsOf,
   failure,
   type OperationOptions,
-  pinnedIdsOf,
   retrieveVocabulary,
   type VocabularySizeOverrides,
 } from "./translator-operation.ts";
@@ -41,7 +40,7 @@ export async function regenerateWord(
     passage: lines(options.english, options.translationContext, options.sourceInput),
     direction: "to-language",
     register: options.register,
-    pinnedIds: pinnedIdsOf(pinnedWords),
+    pinnedWords,
     budget: options.vocabularyBudget,
     fullListThreshold: options.vocabularyFullListThreshold,
   });
@@ -115,7 +114,7 @@ export async function regeneratePhrase(
     passage: `${selectedText}\n${options.sourceInput}`,
     direction,
     register: options.register,
-    pinnedIds: pinnedIdsOf(pinnedWords),
+    pinnedWords,
     budget: options.vocabularyBudget,
     fullListThreshold: options.vocabularyFullListThreshold,
   });

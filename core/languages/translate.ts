@@ -18,7 +18,6 @@ import {
   collaboratorsOf,
   failure,
   type OperationOptions,
-  pinnedIdsOf,
   type RetrievedVocabulary,
   retrieveVocabulary,
   type VocabularySizeOverrides,
@@ -58,7 +57,7 @@ export async function translate(
     passage: input,
     direction,
     register: options.register,
-    pinnedIds: pinnedIdsOf(options.pinnedWords),
+    pinnedWords: options.pinnedWords,
     budget: options.vocabularyBudget ?? sizes.budget,
     fullListThreshold: options.vocabularyFullListThreshold ?? sizes.fullListThreshold,
   });

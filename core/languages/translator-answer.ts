@@ -1,6 +1,6 @@
 /** Reads what the model answered. Of any answer only texts come out. */
 import type { ProposedWord } from "../../common/languages/translator.ts";
-import { slugify } from "../../common/languages/word-folding.ts";
+import { slugify } from "../../common/new-ids.ts";
 import { hasText, isMapping } from "../../common/unknown-values.ts";
 
 export type TranslatorAnswer = Readonly<Record<string, unknown>>;

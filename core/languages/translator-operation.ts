@@ -8,7 +8,7 @@ import type {
   VocabularyUsage,
 } from "../../common/languages/translator.ts";
 import type { VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
-import { slugify } from "../../common/languages/word-folding.ts";
+import { byHeadword } from "../../common/languages/word-folding.ts";
 import { sendMessage } from "../ai/client/send-message.ts";
 import { defaultLoadLanguage } from "./language-context.ts";
 import { loadVocabularyEntry, saveVocabularyEntry } from "./word-files.ts";
@@ -58,9 +58,6 @@ export function callFacts(vocabulary: VocabularyUsage, model: string, usage: Usa
   };
 }
 
-export const pinnedIdsOf = (pinned: readonly PinnedWord[] = []): string[] =>
-  pinned.flatMap(({ headword }) => slugify(headword) || []);
-
 export interface RetrievedVocabulary {
   entries: readonly VocabularyIndexEntry[];
   usage: VocabularyUsage;
@@ -68,16 +65,22 @@ export interface RetrievedVocabulary {
   all: readonly VocabularyIndexEntry[];
 }
 
+interface RetrievalOptions extends Omit<VocabularySelectionOptions, "pinnedIds"> {
+  pinnedWords?: readonly PinnedWord[] | undefined;
+}
+
 /** A vocabulary that cannot be listed fails nothing: the request goes without words. */
 export async function retrieveVocabulary(
   list: Collaborators["listVocabulary"],
   root: string,
   languageId: string,
-  selection: VocabularySelectionOptions,
+  { pinnedWords = [], ...selection }: RetrievalOptions,
 ): Promise<RetrievedVocabulary> {
   try {
     const all = await list(root, languageId);
-    const { entries, totalAvailable, strategy } = selectVocabulary(all, selection);
+    const findWord = byHeadword(all);
+    const pinnedIds = pinnedWords.flatMap(({ headword }) => findWord(headword)?.id ?? []);
+    const { entries, totalAvailable, strategy } = selectVocabulary(all, { ...selection, pinnedIds });
     return { entries, usage: { sent: entries.length, total: totalAvailable, strategy }, all };
   } catch (error) {
     console.warn(`[devadidov] translator: could not list vocabulary for "${languageId}":`, error);

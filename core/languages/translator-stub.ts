@@ -1,6 +1,6 @@
 /** What a development build answers in place of the model while `DEVADIDOV_TRANSLATOR_STUB` is on. */
 import { NO_USAGE } from "../../common/ai/ai-call.ts";
-import { slugifyName } from "../ai/lore/name-folding.ts";
+import { slugify } from "../../common/new-ids.ts";
 import {
   type generateAdHocPronunciation,
   type generatePronunciation,
@@ -71,7 +71,7 @@ export const TRANSLATOR_STUB: Translator = {
 
   generateAdHocPronunciation: async ({ word }) => ({
     ok: true,
-    pronunciation: cannedPronunciation(slugifyName(word)) || word.toUpperCase(),
+    pronunciation: cannedPronunciation(slugify(word)) || word.toUpperCase(),
     model_used: MODEL,
     persisted: false,
   }),

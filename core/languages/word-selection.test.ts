@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 
-import { normaliseToken, slugify } from "../../common/languages/word-folding.ts";
+import { normaliseToken } from "../../common/languages/word-folding.ts";
+import { slugify } from "../../common/new-ids.ts";
 import { canonicalTermsInText } from "./established-words.ts";
 import { row } from "../../test/language-samples.ts";
 import { scoreEntry, tokenisePassage } from "./word-scoring.ts";
@@ -10,7 +11,7 @@ test.each([
   ["Þórr", "thorr", "thorr"],
   ["Ægir Øð", "aegirod", "aegir-od"],
   ["Vel'ra", "velra", "vel-ra"],
-  ["straße", "strae", "stra-e"],
+  ["straße", "strae", "strasse"],
   ["?!", "", ""],
 ])("%s is compared as %j and filed as %j", (text, token, slug) => {
   expect([normaliseToken(text), slugify(text)]).toEqual([token, slug]);

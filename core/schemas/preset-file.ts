@@ -1,7 +1,7 @@
 // The preset file, `<id>.halvekpreset`: entry types together with the pick lists they draw on, as one computer gives
 // them to another. The reader is strict and repairs nothing, since such a file may come from anybody.
 
-import { firstFreeFile, plainId } from "../../common/new-ids.ts";
+import { firstFreeFile, slugify } from "../../common/new-ids.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
@@ -50,7 +50,7 @@ export class PresetFileError extends Error {
 
 /** The first free id for a name. */
 export function presetIdFromName(name: string, taken: readonly string[] = []): string {
-  const wanted = plainId(name).slice(0, MAX_ID_FROM_NAME).replace(/-$/, "");
+  const wanted = slugify(name).slice(0, MAX_ID_FROM_NAME).replace(/-$/, "");
   return firstFreeFile(wanted || "preset", (id) => taken.includes(id));
 }
 

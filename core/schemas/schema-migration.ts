@@ -12,6 +12,7 @@ import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
 import { inWords } from "../../common/display-words.ts";
+import { freeEntryFolder } from "../../common/new-ids.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
@@ -48,7 +49,6 @@ import {
   warnOfPass,
 } from "./schema-self-heal.ts";
 import {
-  freeEntryFolder,
   holdsEntriesOfOptionalType,
   isSchemaFileName,
   listSchemaFiles,

@@ -1,11 +1,22 @@
 /** Saving an entry type, and giving it its built-in shape back. */
-import type { ByteToken } from "../../common/persistence.ts";
+import { freeEntryFolder } from "../../common/new-ids.ts";
+import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { activeTemplateBundle } from "../formats/entry-types/schema-store.ts";
+import { activeTemplateBundle, listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { saveOneFileObject } from "../saving/one-file-intent.ts";
 
 /** Throws on any refusal. Without `expected` the save does not notice that the file changed since it was read. */
 export async function saveSchemaToDisk(root: string, schema: Schema, expected?: ByteToken): Promise<void> {
+  if (expected === ABSENT) {
+    const folders = (await listSchemaFolders(root)).flatMap(({ id, folder }) =>
+      id === schema.id ? [] : folder,
+    );
+    if (freeEntryFolder(schema.folder, folders) !== schema.folder) {
+      throw new Error(
+        `Another entry type keeps its entries in the folder ${schema.folder}, and two types cannot share one. Nothing was written.`,
+      );
+    }
+  }
   await saveOneFileObject(root, {
     intent: `Save schema ${schema.id}`,
     subsystem: "schemas:save",

@@ -7,6 +7,7 @@
 
 import path from "node:path";
 
+import { freeEntryFolder } from "../../common/new-ids.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
@@ -32,7 +33,6 @@ import {
 import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   dirExistsAndNonEmpty,
-  freeEntryFolder,
   holdsEntriesOfOptionalType,
   listSchemasFromDisk,
   prepareSchemaBytes,

@@ -4,6 +4,7 @@
 import { addTo } from "../../common/groups.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { FrontMatter } from "../../common/entries.ts";
+import { freeEntryFolder } from "../../common/new-ids.ts";
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
 import type { TemplateSwitchPreview, TemplateSwitchRefusal } from "../../common/template-switch.ts";
 import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
@@ -26,7 +27,6 @@ import {
   templateFileAddress,
 } from "../formats/entry-types/retired-shipped-versions.ts";
 import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
-import { freeEntryFolder } from "../formats/entry-types/schema-store.ts";
 import {
   loadOfferedTemplate,
   resolveTemplateSchemaSet,

@@ -1,4 +1,4 @@
-import { firstFree, plainId } from "../../common/new-ids.ts";
+import { firstFree, slugify } from "../../common/new-ids.ts";
 
 /** The id of a new item of a list: its name in plain letters, with a number when that is taken. */
 export function deriveUniqueId(
@@ -8,5 +8,5 @@ export function deriveUniqueId(
   nameless: string,
 ): string {
   const taken = new Set(existing.map(({ id }) => id));
-  return firstFree(plainId(name) || nameless, (id) => taken.has(id));
+  return firstFree(slugify(name) || nameless, (id) => taken.has(id));
 }

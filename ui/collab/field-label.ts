@@ -1,4 +1,4 @@
-import { BODY_FIELD } from "../../common/collab/change-review.ts";
+import { BODY_FIELD, fieldKeyOf } from "../../common/collab/change-review.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { FIELD_SPOILERS_KEY } from "../store/rules/spoilers.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
@@ -15,5 +15,6 @@ const LABELS = new Map([
 
 /** The same word for the owner who decides on a field and for the collaborator who hears of it. */
 export function fieldLabel(field: string, schema: Schema | undefined): string {
-  return LABELS.get(field) || schema?.fields.find(({ id }) => id === field)?.name || humanizeLabel(field);
+  const key = fieldKeyOf(field);
+  return LABELS.get(field) || schema?.fields.find(({ id }) => id === key)?.name || humanizeLabel(key);
 }

@@ -1,16 +1,6 @@
-import { withPlainLetters } from "./rules/folded-text.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 
-/** The file name that an entry's name gives: small letters, digits and hyphens; empty when nothing is left. */
-export function slugify(name: string): string {
-  const bare = name
-    .normalize("NFKD")
-    .replace(/\p{Diacritic}/gu, "")
-    .toLowerCase();
-  return withPlainLetters(bare)
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
-}
+export { slugify } from "../../common/new-ids.ts";
 
 /** Where a new entry of this type is written: in the folder of its type. */
 export function entryPathFor(type: string, id: string): string {

@@ -75,6 +75,7 @@ test("a class leaves its holders with it, and comes back to those who did not ch
     entries: [
       { type: "class", fields: { id: "bell-ringer" } },
       holder("hesper"),
+      holder("tam"),
       // A level that nobody knows hides from everybody.
       holder("iven", { spoiler_level: "utmost" }),
     ],
@@ -85,11 +86,14 @@ test("a class leaves its holders with it, and comes back to those who did not ch
 
   const iven = row("character", "iven");
   await world().updateEntry({ ...iven, body: "He rings no more." });
+  const tam = row("character", "tam");
+  const other = { id: "a2", class: "[[ferryman]]", level: 1 };
+  await world().updateEntry({ ...tam, entry: { ...tam.entry, classes: [other] } });
   const { id, scope, token } = await binRow("bell-ringer");
   expect(await world().restoreTrashItem(id, scope, token)).toEqual({
     outcome: "ok",
     reattached: ["hesper"],
-    reattachSkipped: ["Hidden entry"],
+    reattachSkipped: ["Hidden entry", "tam"],
   });
   expect(row("character", "hesper").entry["classes"]).toHaveLength(1);
   expect(row("character", "iven").body).toBe("He rings no more.");
@@ -143,6 +147,39 @@ test("classes that left together and come back together leave a character as it 
   const answers = await world().restoreTrashItems([await binRow("bard"), await binRow("fighter")]);
   expect(answers).toMatchObject([{ reattached: ["hesper"] }, { reattached: ["hesper"] }]);
   expect(row("character", "hesper").entry).toEqual({ ...before, updated: expect.any(String) });
+});
+
+test.each<[string, string[][]]>([
+  ["together", [["fighter", "bard"]]],
+  ["the later one first", [["bard"], ["fighter"]]],
+  ["the earlier one first", [["fighter"], ["bard"]]],
+])("classes that left one after the other come back %s, and leave nothing behind", async (_how, steps) => {
+  const gift = (id: string) => [{ features: [{ id, type: "grant_entries", entries: [`[[${id}]]`] }] }];
+  const classOf = (id: string, given: string) => ({
+    type: "class",
+    fields: { id, class_stats: [{ key: id, type: "number" }], class_levels: gift(given) },
+  });
+  await open({
+    entries: [
+      classOf("fighter", "sword"),
+      classOf("bard", "lute"),
+      {
+        type: "character",
+        fields: { id: "hesper", classes: [FIGHTER, BARD], class_stats: { fighter: 7, bard: 8 } },
+      },
+    ],
+  });
+  const { classes, ...before } = row("character", "hesper").entry;
+  for (const id of ["fighter", "bard"]) await world().trashEntries([row("class", id)]);
+  expect(row("character", "hesper").entry["class_entries"]).toEqual(["[[sword]]", "[[lute]]"]);
+  for (const step of steps) {
+    const answers = await world().restoreTrashItems(await Promise.all(step.map(binRow)));
+    expect(answers).toMatchObject(step.map(() => ({ reattached: ["hesper"], reattachSkipped: [] })));
+  }
+  const { classes: back, ...after } = row("character", "hesper").entry;
+  expect(after).toEqual({ ...before, updated: expect.any(String) });
+  expect(back).toHaveLength(2);
+  expect(back).toEqual(expect.arrayContaining(classes as unknown[]));
 });
 
 test("an entry type goes and comes back with its entries, as one thing that carries its name", async () => {

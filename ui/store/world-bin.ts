@@ -15,7 +15,8 @@ import {
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
-import { isMapping, listOrNone, ownValue } from "../../common/unknown-values.ts";
+import { byCodeUnits } from "../../common/text-order.ts";
+import { listOrNone } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
@@ -40,8 +41,13 @@ import {
 } from "./pack-entries.ts";
 import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
-import { classContextOf, classIdOf, type ClassRow, readClassRows } from "./rules/classes/class-data.ts";
-import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
+import { classContextOf } from "./rules/classes/class-data.ts";
+import {
+  charactersHoldingClass,
+  detachClass,
+  differsOnlyByClasses,
+  reattachClass,
+} from "./rules/classes/classes.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
@@ -152,17 +158,20 @@ export function createBinActions(store: StoreAccess): BinActions {
       applySavedRows(store, world, restored, `Restore ${what} from the Bin`, { furtherPaths });
     }
 
-    const results: RestoreAnswer[] = [];
-    for (const answer of answers) {
-      if (answer.ok) {
-        const links = world.isStillOpen() ? reattachRecordsOf(answer.item) : [];
-        results.push({ outcome: "ok", ...(await reattachClassLinks(store, links)) });
-      } else {
+    const holders = await reattachClassLinks(
+      store,
+      world,
+      back.map(({ item }) => item),
+    );
+    return answers.map((answer) => {
+      if (!answer.ok) {
         const { reason, detail } = answer;
-        results.push({ outcome: reason, reattached: [], reattachSkipped: [], ...(detail && { detail }) });
+        return { outcome: reason, reattached: [], reattachSkipped: [], ...(detail && { detail }) };
       }
-    }
-    return results;
+      const ofItem = holders.filter(({ link }) => link.itemId === answer.item.id);
+      const names = (isBack: boolean) => ofItem.flatMap((one) => (one.isBack === isBack ? one.name : []));
+      return { outcome: "ok", reattached: names(true), reattachSkipped: names(false) };
+    });
   }
 
   return {
@@ -249,8 +258,6 @@ export interface ReattachRecord {
   before: { entry: FrontMatter; body?: string };
   /** The core notes here what it then wrote: a character that is no longer so has been changed since. */
   afterByteHash: string | null;
-  /** Other classes left it together with this one, and come back by themselves. */
-  lostSeveral?: true;
 }
 
 export interface ClassDetachEdit {
@@ -296,13 +303,12 @@ export function trashItemHint(
   if (group !== null) return { key: group, kind: "entry-type", label };
   const reattach = edits
     .filter(({ classes }) => classes.includes(row))
-    .map(({ character, classes }): ReattachRecord => ({
+    .map(({ character }): ReattachRecord => ({
       type: character.type,
       id: character.entry.id,
       name: labelOf(character),
       before: { entry: character.entry, body: character.body },
       afterByteHash: null,
-      ...(classes.length > 1 && { lostSeveral: true }),
     }));
   // Of two long ids that are alike, the ends tell them apart.
   const key = `entry:${rowKey(row)}`.slice(-MAX_TRASH_KEY_LENGTH);
@@ -375,9 +381,23 @@ async function readRestoredEntries(items: readonly TrashItem[]): Promise<LoadedE
   return rows;
 }
 
-function reattachRecordsOf({ extra }: TrashItem): readonly ReattachRecord[] {
-  const records = extra?.["reattach"];
-  return Array.isArray(records) ? (records as ReattachRecord[]) : [];
+/** A class that is back, and a character that lost it. */
+interface ClassLink {
+  itemId: string;
+  trashedAt: string;
+  classId: string;
+  record: ReattachRecord;
+}
+
+function classLinksOf(
+  { id: itemId, trashedAt, files, extra }: TrashItem,
+  entries: readonly LoadedEntry[],
+): ClassLink[] {
+  const records = listOrNone(extra?.["reattach"]) as ReattachRecord[];
+  if (records.length === 0) return [];
+  // A file can have another name than the id that characters know the class by.
+  const back = entries.find(({ relativePath }) => relativePath === files[0]?.path);
+  return records.map((record) => ({ itemId, trashedAt, classId: back?.entry.id ?? "", record }));
 }
 
 /**
@@ -412,77 +432,50 @@ async function returnToPacks(items: readonly TrashItem[]): Promise<string[]> {
   return paths;
 }
 
-/** Gives a restored class back to everyone who lost it and was not changed since. */
-export async function reattachClassLinks(
+/** The versions of characters in which they got a class back: what these hold, nobody has entered since. */
+const versionsWithClassBack = new Set<string>();
+
+/**
+ * Gives restored classes back to everyone who lost them and was not changed since, except by the loss and the return of
+ * other classes.
+ */
+async function reattachClassLinks(
   { get }: StoreAccess,
-  records: readonly ReattachRecord[],
-): Promise<Pick<RestoreAnswer, "reattached" | "reattachSkipped">> {
-  const reattached: string[] = [];
-  const reattachSkipped: string[] = [];
+  world: WorldMark,
+  items: readonly TrashItem[],
+): Promise<{ link: ClassLink; name: string; isBack: boolean }[]> {
+  const links = items.flatMap((item) => classLinksOf(item, get().entries));
+  if (links.length === 0) return [];
+  await useEnumListsStore.getState().load();
+  const context = classContextOf(get().entries, useEnumListsStore.getState().lists);
   const { spoilerThreshold } = useSettingsStore.getState().view;
-  for (const record of records) {
-    const { type, id, before } = record;
-    const name = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold) ? record.name : HIDDEN_ENTRY;
-    const { byKey } = entryIndexOf(get().entries);
-    const row = byKey.get(entryKey(type, id));
-    const changed = row && withClassesBack(record, row, (classId) => byKey.has(entryKey("class", classId)));
-    if (!changed) {
-      reattachSkipped.push(name);
-      continue;
+  const answers: { link: ClassLink; name: string; isBack: boolean }[] = [];
+  // What was lost last comes back first, and so each class finds its place among the others.
+  for (const link of links.toSorted((one, other) => byCodeUnits(other.trashedAt, one.trashedAt))) {
+    const { type, id, before, afterByteHash, name } = link.record;
+    const holderNow = () => entryIndexOf(get().entries).byKey.get(entryKey(type, id));
+    const row = holderNow();
+    let isBack = false;
+    if (row && afterByteHash !== null && world.isStillOpen()) {
+      const isUntouched =
+        row.byteHash === afterByteHash ||
+        (differsOnlyByClasses(before.entry, row.entry) && (before.body ?? row.body) === row.body);
+      const gotOthersBack = versionsWithClassBack.has(row.byteHash);
+      const entry = isUntouched
+        ? reattachClass(before.entry, row.entry, context, link.classId, gotOthersBack)
+        : null;
+      try {
+        if (entry && entry !== row.entry) {
+          await get().updateEntry({ ...row, entry: entry as EntryRecord });
+          versionsWithClassBack.add(holderNow()?.byteHash ?? "");
+        }
+        isBack = entry !== null;
+      } catch (error) {
+        console.warn(`[devadidov] class re-attach failed for ${id}:`, error);
+      }
     }
-    try {
-      if (changed !== row) await get().updateEntry(changed);
-      reattached.push(name);
-    } catch (error) {
-      console.warn(`[devadidov] class re-attach failed for ${id}:`, error);
-      reattachSkipped.push(name);
-    }
+    const isShown = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold);
+    answers.push({ link, name: isShown ? name : HIDDEN_ENTRY, isBack });
   }
-  return { reattached, reattachSkipped };
-}
-
-/**
- * The character with those of its classes that are in the world again; of the others it keeps what they gave. Null when
- * it was changed by more than the return of a class.
- */
-function withClassesBack(
-  { before, afterByteHash, lostSeveral }: ReattachRecord,
-  row: LoadedEntry,
-  isThere: (classId: string) => boolean,
-): LoadedEntry | null {
-  const textOf = ({ stored }: ClassRow) => JSON.stringify(stored);
-  const held = new Set(readClassRows(row.entry).map(textOf));
-  const rows = readClassRows(before.entry);
-  const missing = new Set<string>();
-  for (const one of rows) {
-    const { assignment } = one;
-    if (!assignment || held.has(textOf(one))) continue;
-    // What another class brought comes back with that one.
-    if (!isThere(classIdOf(assignment)) || missing.has(assignment.via_assignment ?? ""))
-      missing.add(assignment.id);
-  }
-  const isUntouched = afterByteHash !== null && row.byteHash === afterByteHash;
-  if (isUntouched && missing.size === 0)
-    return { ...row, entry: withKeysOf(before.entry, row.entry), body: before.body ?? row.body };
-
-  const stillHeld = rows.filter((one) => held.has(textOf(one)));
-  if (!isUntouched && (!lostSeveral || stillHeld.length < held.size)) return null;
-  const back = rows.filter(({ assignment }) => !assignment || !missing.has(assignment.id));
-  if (back.length === stillHeld.length) return row;
-  // What the person had entered for the stats of a class went with it.
-  const [own, ownNow] = [before.entry["class_stats"], row.entry["class_stats"]];
-  const stats = isMapping(own) && { class_stats: { ...own, ...(isMapping(ownNow) && ownNow) } };
-  return { ...row, entry: { ...row.entry, ...stats, classes: back.map(({ stored }) => stored) } };
-}
-
-/**
- * The record went through JSON, which knows no dates. So it gives back only the keys that losing the class changed; all
- * others keep the values that the file has.
- */
-function withKeysOf(before: FrontMatter, now: EntryRecord): EntryRecord {
-  const fields = Object.entries(before).map(([key, value]) => {
-    const own = ownValue(now, key);
-    return [key, JSON.stringify(own) === JSON.stringify(value) ? own : value];
-  });
-  return Object.fromEntries(fields) as EntryRecord;
+  return answers;
 }

@@ -87,9 +87,14 @@ test(
       tier: "major",
       rationale: "It is wet.",
     }));
+    const dam = { name: "Dam", entry_id: "dam", brief: "It holds.", origin: "manual" } as const;
     broker.script(
       "author-draft",
-      JSON.stringify({ entities }),
+      async () => {
+        const proposals = [{ ...entities[0]!, tier: "major", ...dam } as const];
+        await tavro.bridge.entityListWrite({ proposals }, "fen");
+        return JSON.stringify({ entities });
+      },
       draft,
       "[]",
       () => second.passed.then(() => draft),
@@ -109,9 +114,10 @@ test(
     await tavro.go("/owner/content/fen");
     await screen.findByText("Stopped. 2 entries drafted and saved.");
     expect(screen.getByTestId("cs-draft-run-cost").textContent).toMatch(/£.* tokens/);
-    // What was not drafted any more is not lost: the list has been paid for.
+    // What was not drafted any more is not lost: the list has been paid for. What was planned meanwhile stays.
     const { proposals } = await tavro.bridge.entityListRead("fen");
-    expect(proposals.map(({ name }) => name)).toEqual(["Weir", "Ford", "Sluice"]);
+    expect(proposals.map(({ name }) => name)).toEqual(["Dam", "Weir", "Ford", "Sluice"]);
+    expect(proposals[0]).toMatchObject(dam);
 
     for (const name of ["Dyke", "Holm", "Marsh", "Mill"]) {
       await tavro.bridge.briefsSave(
@@ -461,7 +467,7 @@ test("a core that is killed at its suggestions and drafts leaves the finished on
   await tavro.go("/owner/content");
   await press("Actions for Fen");
   await choose("Move to Bin…");
-  await screen.findByText("Tavro AI is writing for this pack. Stop the run first.");
+  await screen.findByText("Tavro AI is writing for this pack. Stop the run first, or wait for its answer.");
   await press("Keep");
 
   broker.script("author-draft", JSON.stringify({ name: "Dyke", body: "Wet." }), "[]", never);

@@ -1,10 +1,10 @@
 import type { FrontMatter } from "../../../common/entries.ts";
-import { slugifyName } from "./name-folding.ts";
+import { slugify } from "../../../common/new-ids.ts";
 import { type RetrievalEntry, toRetrievalEntry } from "./retrieval-entry.ts";
 
 /** `entry("place", "Red Hall")` has the id `red-hall`. */
 export function entry(type: string, name: string, fields: FrontMatter = {}, body = ""): RetrievalEntry {
-  const frontmatter = { id: slugifyName(name), name, ...fields };
+  const frontmatter = { id: slugify(name), name, ...fields };
   return toRetrievalEntry({
     type,
     id: frontmatter.id,

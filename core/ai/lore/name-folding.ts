@@ -7,10 +7,3 @@ export function asciiFold(text: string): string {
     .normalize("NFD")
     .replace(/[\u0300-\u036f]/g, "");
 }
-
-/** Empty for a name without Latin letters and digits. */
-export function slugifyName(name: string): string {
-  return asciiFold(name)
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
-}

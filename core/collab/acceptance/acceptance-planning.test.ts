@@ -4,7 +4,7 @@ import type { ReviewableChangeSet } from "../../../common/collab/change-review.t
 import type { ProposedObject } from "../../../common/collab/proposals.ts";
 import { editOf, newEntry, proposalOf } from "../../../test/made-proposals.ts";
 import { buildReviewableChangeSet, presentOrAbsent } from "../review/change-inbox.ts";
-import { planAcceptance, planCoupledAcceptanceForSet } from "./acceptance-planning.ts";
+import { planAcceptance, planCoupledAcceptanceForSet, planTakeTheirs } from "./acceptance-planning.ts";
 
 const entry = (id: string) => ({ frontmatter: { object_uid: id, id, type: "town" }, body: "" });
 const mine = (uid: string) => (uid.startsWith("handle") ? null : entry(uid));
@@ -62,6 +62,20 @@ test("a new entry holds only what was taken, and needs its id and its type", () 
   expect(plan(["id", "entry_type"])).toHaveProperty("frontmatter", { id: "tower", entry_type: "place" });
   expect(plan(["entry_type"])).toMatchObject({ reason: expect.stringContaining("has no id") });
   expect(plan(["id"])).toMatchObject({ reason: expect.stringContaining("what type") });
+});
+
+test("a field with the id `body` is none of the text, which the owner may change at the same time", () => {
+  const { frontmatter } = entry("mill");
+  const state = (build: string, body: string) => ({ frontmatter: { ...frontmatter, body: build }, body });
+  const input = {
+    ...inputFor("mill"),
+    base: state("Stout", "Old."),
+    local: state("Stout", "Mine."),
+    proposed: state("Lean", "Old."),
+  };
+  const proposal = proposalOf([{ ...cause, base: input.base, proposed: input.proposed }]);
+  const [change] = buildReviewableChangeSet(proposal, () => presentOrAbsent(input.local, "bytes")).objects;
+  expect(planTakeTheirs(input, change!)).toMatchObject(state("Lean", "Mine."));
 });
 
 test("nothing is planned over a copy whose bytes were not noted", () => {

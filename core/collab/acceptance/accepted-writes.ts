@@ -1,10 +1,11 @@
 // What both roads of an acceptance do under the locks before anything lands: judge the plan against the world as it
 // stands, plan its files, and write down what is about to happen. Afterwards, read off what its new entries became.
 
-import type {
-  AcceptancePlanMember,
-  LandedEntry,
-  LandedProposalFile,
+import {
+  type AcceptancePlanMember,
+  fieldNameOf,
+  type LandedEntry,
+  type LandedProposalFile,
 } from "../../../common/collab/change-review.ts";
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
@@ -130,7 +131,7 @@ export async function prepareAcceptedWritesLocked(
 function withTakenDays({ frontmatter, body, appliedFields }: AcceptancePlanMember): ObjectState {
   const fields = Object.entries(frontmatter).map(([key, value]) => [
     key,
-    appliedFields.includes(key) ? withDaysRestored(value) : value,
+    appliedFields.includes(fieldNameOf(key)) ? withDaysRestored(value) : value,
   ]);
   return { frontmatter: Object.fromEntries(fields) as ObjectState["frontmatter"], body };
 }

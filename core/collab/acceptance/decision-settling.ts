@@ -1,7 +1,12 @@
 // What follows a decision that has landed: it is remembered, and the collaborator is told. Both steps absorb a repeat,
 // so a decision that the death of the process cut short is finished by doing them again.
 
-import { BODY_FIELD, type DispositionRecord, ruledFields } from "../../../common/collab/change-review.ts";
+import {
+  BODY_FIELD,
+  type DispositionRecord,
+  fieldNameOf,
+  ruledFields,
+} from "../../../common/collab/change-review.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import { type AcceptedCreate, readAcceptedCreate } from "../../../common/collab/verdict-report.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
@@ -144,7 +149,7 @@ export function finishInterruptedDecisions(
 
 /** The same for what is about to be written and for the file that it became, whatever else the entry holds by then. */
 export function fingerprintOfFields({ frontmatter, body }: ObjectState, fields: readonly string[]): string {
-  const taken = Object.entries(frontmatter).filter(([key]) => fields.includes(key));
+  const taken = Object.entries(frontmatter).filter(([key]) => fields.includes(fieldNameOf(key)));
   const prose = fields.includes(BODY_FIELD) ? body.trim() : "";
   return canonicalContentHash(Object.fromEntries(taken), prose, COLLABORATION_CANONICAL_DOMAIN);
 }

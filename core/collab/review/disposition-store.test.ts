@@ -87,6 +87,16 @@ test("what a refusal settled stays settled while the offer grows, and accepting 
   });
 });
 
+test("what the owner refused and then took is on record as taken", async () => {
+  const { keep, accept, read } = await store();
+  await keep(["a", "b"]);
+  await accept(["a"]);
+  const record = { acceptedFields: ["a"], rejectedFields: ["b"], wholeRejected: false };
+  expect((await read())?.objects["set mill v1"]).toMatchObject(record);
+  await keep(["a", "b"]);
+  expect((await read())?.objects["set mill v1"]).toMatchObject(record);
+});
+
 test("of what another owner decided, a part that was still open is not told as accepted", () => {
   const served = { changesetUid: "set", objectUid: "mill", proposalAttestation: "v1" };
   const fields = { offeredFields: ["a", "b"], takeableFields: [] };

@@ -8,7 +8,6 @@ import {
   type DecisionProvenance,
   type DispositionFile,
   type DispositionRecord,
-  ruledFields,
 } from "../../../common/collab/change-review.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { codeOrMessage, messageOf } from "../../../common/unknown-values.ts";
@@ -195,7 +194,7 @@ function record(
   });
 }
 
-/** A ruling once made stands: a record only grows. */
+/** A ruling once made stands, unless the owner took after all what they had refused: that is in their world by then. */
 function mergeRuling(
   existing: DispositionRecord | undefined,
   decision: Decision,
@@ -215,9 +214,7 @@ function mergeRuling(
     lastDecidedAt: now,
     ...(atCanonicalRevision !== undefined && { atCanonicalRevision }),
   };
-  const settled = ruledFields(start);
-  const open = (fields: string[]) => [...new Set(fields)].filter((field) => !settled.has(field));
-  const acceptedFields = [...start.acceptedFields, ...open(ruling.accepted)];
+  const acceptedFields = [...new Set([...start.acceptedFields, ...ruling.accepted])];
   // Once anything is accepted the entry is no longer refused outright, whichever of the two came first.
   const wholeRejected = (start.wholeRejected || ruling.isWhole) && acceptedFields.length === 0;
   const isReopened = start.wholeRejected && !wholeRejected && start.originalOffer.length === 0;
@@ -228,7 +225,9 @@ function mergeRuling(
     ...start,
     ...(isReopened && { originalOffer: ruling.offer }),
     acceptedFields,
-    rejectedFields: [...start.rejectedFields, ...open([...ruling.rejected, ...rest])],
+    rejectedFields: [...new Set([...start.rejectedFields, ...ruling.rejected, ...rest])].filter(
+      (field) => !acceptedFields.includes(field),
+    ),
     wholeRejected,
     ...(reviewedByteHash !== undefined && { reviewedByteHash }),
     lastDecidedAt: now,

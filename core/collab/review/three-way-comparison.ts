@@ -6,11 +6,14 @@ import {
   BODY_FIELD,
   type ComparedObject,
   type FieldChange,
+  fieldKeyOf,
+  fieldNameOf,
   type HoldCause,
   type Overlap,
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import { counted } from "../../../common/display-words.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { normaliseLineEndings } from "../../formats/canonical-hash.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { DEFAULT_MERGE_POLICY, type MergePolicy } from "./merge-policy.ts";
@@ -86,9 +89,7 @@ export function compareObjectFields(
   { hasTypeField = () => false, meansTheSame = () => false }: ComparisonOptions = {},
 ): FieldChange[] {
   const sides = [input.base, input.local, input.proposed];
-  const keys = new Set(sides.flatMap((side) => Object.keys(side?.frontmatter ?? {})));
-  // A key of this name could not be told from the prose.
-  keys.delete(BODY_FIELD);
+  const keys = new Set(sides.flatMap((side) => Object.keys(side?.frontmatter ?? {}).map(fieldNameOf)));
   if (input.base !== null) {
     // It says where a new entry goes and is never stored: in an edit it would be offered again after every acceptance.
     keys.delete("entry_type");
@@ -120,7 +121,7 @@ export function compareObjectFields(
 function valueOf(state: ObjectState | null, field: string, owners: ObjectState | null): unknown {
   if (state === null) return undefined;
   if (field === BODY_FIELD) return owners ? withLineEndsOf(owners.body, state.body) : state.body;
-  return Object.hasOwn(state.frontmatter, field) ? state.frontmatter[field] : undefined;
+  return ownValue(state.frontmatter, fieldKeyOf(field));
 }
 
 /** A copy that has been through Windows or git may have others, and nobody sees or means the difference. */
@@ -266,8 +267,8 @@ export function projectFields(from: ObjectState, fields: readonly FieldChange[])
   let { body } = from;
   for (const { field, proposed } of fields) {
     if (field === BODY_FIELD) body = typeof proposed === "string" ? proposed : "";
-    else if (proposed === undefined) frontmatter.delete(field);
-    else frontmatter.set(field, proposed);
+    else if (proposed === undefined) frontmatter.delete(fieldKeyOf(field));
+    else frontmatter.set(fieldKeyOf(field), proposed);
   }
   return { frontmatter: Object.fromEntries(frontmatter), body };
 }

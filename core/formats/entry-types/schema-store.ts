@@ -5,7 +5,6 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 
-import { firstFree } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isNotFound } from "../../base/file-presence.ts";
 import { readPlainText } from "../../base/plain-files.ts";
@@ -206,13 +205,6 @@ export function bundledFoldersToIds(
   definitions: readonly BundledSchema[] = BUNDLED_SCHEMAS,
 ): Map<string, string> {
   return new Map(definitions.map(({ id, yaml }) => [parseSchemaYaml(yaml).folder, id]));
-}
-
-/** The folder a new type may have: two types in one folder would read each other's entries. */
-export function freeEntryFolder(wanted: string, taken: Iterable<string>): string {
-  // Many disks take "Ships" and "ships" for one.
-  const others = new Set([...taken].map((folder) => folder.toLowerCase()));
-  return firstFree(wanted, (folder) => others.has(folder.toLowerCase()));
 }
 
 /** Whether a world holds entries of a built-in type that is not for every world, and so is to have that type. */

@@ -29,7 +29,6 @@ import {
 import { isOneOf, isText, mappingOrEmpty } from "../../../common/unknown-values.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
-import { prepareFileInWorld } from "../../disk/world-file-access.ts";
 import {
   ARTWORK_MAX_EDGE,
   ARTWORK_WEBP_QUALITY,
@@ -43,6 +42,7 @@ import {
   listAt,
   noteOtherVersion,
   pathBelow,
+  prepareAuthorFile,
   readAuthorFile,
   salvageRows,
   sortedBy,
@@ -162,7 +162,7 @@ async function storeCopy(
 
   const id = now.getTime().toString(36) + randomBytes(4).toString("hex");
   const file = `${ARTWORK_IMPORTS_DIR}/${id}-${stemOfCopy(name)}.webp`;
-  await writeFileAtomically(await prepareFileInWorld(base.root, pathBelow(base, file)), picture.bytes);
+  await writeFileAtomically(await prepareAuthorFile(base, file), picture.bytes);
   return {
     id,
     original_filename: name,

@@ -21,11 +21,19 @@ export interface AuthorFolder {
   root: string;
   /** Relative to `root`; empty for the root itself. */
   folder: string;
+  /** Why nothing is written there. */
+  closed?: string;
 }
 
 export const pathBelow = ({ folder }: AuthorFolder, file: string): string => posix.join(folder, file);
 export const fullPathOf = (base: AuthorFolder, file: string): string =>
   resolveInsideRoot(base.root, pathBelow(base, file));
+
+/** The full path of a file that is about to be written. Its folder is there then. */
+export async function prepareAuthorFile(base: AuthorFolder, file: string): Promise<string> {
+  if (base.closed !== undefined) throw new Error(base.closed);
+  return prepareFileInWorld(base.root, pathBelow(base, file));
+}
 
 export interface AuthorFile<State> {
   path: string;
@@ -85,7 +93,7 @@ export async function changeAuthorFile<State>(
     if (after === state) return after;
     const document = pruneUndefined(file.document?.(after) ?? after);
     const text = yamlCompat.dump(document, { lineWidth: file.lineWidth, noRefs: true });
-    await prepareFileInWorld(base.root, shownPath);
+    await prepareAuthorFile(base, file.path);
     if (damage !== "none") await held.keepUnreadableAside();
     await held.write(text);
     return after;

@@ -11,6 +11,7 @@ import {
 } from "../../../common/readers.ts";
 import { RUN_STATUSES, type RunLogRecord } from "../../../common/studio/drafting.ts";
 import { mappingOrEmpty } from "../../../common/unknown-values.ts";
+import { listedPackFolder } from "../registry/author-base.ts";
 import { packFolder } from "../registry/pack-folder.ts";
 import {
   type AuthorFile,
@@ -54,7 +55,7 @@ export function readRunLog(root: string, packId: unknown): Promise<RunLogRecord[
 }
 
 export async function appendRunRecord(root: string, packId: unknown, input: unknown): Promise<void> {
-  const base = packFolder(root, packId);
+  const base = await listedPackFolder(root, packId);
   const given = mappingOrEmpty(input);
   const stages = readSentStages(given["per_stage_usage"]).map(
     ({ model, cache_read_tokens, cache_creation_tokens, ...counts }) => ({

@@ -7,7 +7,7 @@ import { manifestToWrite } from "../../../common/packs/manifest.ts";
 import { shown } from "../../../common/unknown-values.ts";
 import { isSomethingAt } from "../../base/file-presence.ts";
 import { keepUnreadableAside } from "../../base/state-files.ts";
-import { confinedFullPath, prepareFileInWorld } from "../../disk/world-file-access.ts";
+import { confinedFullPath } from "../../disk/world-file-access.ts";
 import {
   MANIFEST_CONFIG_DIRNAME,
   MANIFEST_FILE_NAME,
@@ -16,7 +16,7 @@ import {
 } from "../../packs/format/manifest-file.ts";
 import { isPackId } from "../../singletons/pack-registry.ts";
 import { PACKS_FOLDER } from "../../world/bin/authoring-removal.ts";
-import { type AuthorFolder, pathBelow } from "../files/author-files.ts";
+import { type AuthorFolder, pathBelow, prepareAuthorFile } from "../files/author-files.ts";
 
 /** Once it is there, the pack of an older world lives in its own folder, and the files at the root are no longer read. */
 export const ROOT_AUTHOR_STATE_ADOPTED_FILE = ".root-author-state-adopted";
@@ -46,7 +46,7 @@ export async function readManifestIn(base: AuthorFolder): Promise<PackManifest |
 /** A manifest that is there but cannot be used is kept aside first. */
 export async function writeManifestIn(base: AuthorFolder, draft: unknown): Promise<PackManifest> {
   const manifest = manifestToWrite(draft);
-  const file = await prepareFileInWorld(base.root, pathBelow(base, MANIFEST_FILE));
+  const file = await prepareAuthorFile(base, MANIFEST_FILE);
   if ((await isSomethingAt(file)) && !(await readManifestIn(base))) await keepUnreadableAside(file);
   return writePackManifest(join(base.root, base.folder), manifest);
 }

@@ -2,9 +2,11 @@
 import { join } from "node:path";
 
 import { readPlainText } from "../../base/plain-files.ts";
+import type { Schema } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import type { TombstoneRecord } from "../../formats/tombstone-record.ts";
+import { readAllTombstones } from "../../formats/tombstone-store.ts";
 
 /** The folder that an entry type's file names, when one folder below the world can have that name. */
 export function schemaFolderIn(text: string): string | null {
@@ -26,4 +28,14 @@ export async function folderBroughtBack(root: string, record: TombstoneRecord): 
   }
   const text = await readPlainText(join(root, record.payload_path)).catch(() => null);
   return text === null ? null : schemaFolderIn(text);
+}
+
+/** Every entry type that can still come back. */
+export async function entryTypesInBin(root: string): Promise<Pick<Schema, "id" | "folder">[]> {
+  const { records } = await readAllTombstones(root);
+  const types = records.map(async ({ record }) => {
+    const folder = record.state === "trashed" ? await folderBroughtBack(root, record) : null;
+    return folder !== null && record.family === "one-file" ? [{ id: record.address.id, folder }] : [];
+  });
+  return (await Promise.all(types)).flat();
 }

@@ -33,7 +33,8 @@ import {
   UNTOUCHED,
 } from "./entry-bin-plan.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
-import { splitRelativePath } from "../../formats/entry-file-format.ts";
+import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
+import { schemaFolderIn } from "./bin-entry-types.ts";
 import { hasGitSegment } from "../../disk/real-place.ts";
 
 export interface ReturnMember {
@@ -211,15 +212,24 @@ async function planRestore(root: string, kept: KeptObject, context: BinContext):
 
 /** An object that came back where nobody looks for it would be lost a second time. */
 function typeAtItsPlace(
-  { activePath, stored }: KeptObject,
+  { activePath, stored, copy }: KeptObject,
   { folderToType, restoringFolders }: BinContext,
 ): { ok: true; type: string } | BinRefusal {
   const record = stored?.record;
   if (record?.family === "one-file") {
-    if (pathOf(record) === activePath) return { ok: true, type: record.object_kind };
+    if (pathOf(record) !== activePath) {
+      return refuse(
+        "invalid-intent",
+        `${activePath} is no longer where this ${record.object_kind} lives, so restoring it there would hide it; nothing was restored`,
+      );
+    }
+    const folder = record.object_kind === "schema" && copy ? schemaFolderIn(copy.text) : null;
+    const owner =
+      folder !== null && ownerOfFolder(folder, record.address.id, { ...restoringFolders, ...folderToType });
+    if (!owner) return { ok: true, type: record.object_kind };
     return refuse(
       "invalid-intent",
-      `${activePath} is no longer where this ${record.object_kind} lives, so restoring it there would hide it; nothing was restored`,
+      `the folder ${folder} now holds the Entries of the type "${owner}", and two types cannot share one; nothing was restored. Move that type to the Bin first`,
     );
   }
   const folder = activePath.split("/")[0]!;
@@ -229,6 +239,12 @@ function typeAtItsPlace(
     "invalid-intent",
     `${activePath} is not where a ${record?.entry_type ?? "this"} Entry lives any more, so restoring it there would hide it; nothing was restored`,
   );
+}
+
+/** Another type with that folder. Many disks take "Ships" and "ships" for one. */
+function ownerOfFolder(folder: string, id: string, folderToType: FolderMap): string | undefined {
+  const isSame = (name: string) => name.toLowerCase() === folder.toLowerCase();
+  return Object.entries(folderToType).find(([name, type]) => type !== id && isSame(name))?.[1];
 }
 
 function pathOf({ address }: OneFileTombstone): string | null {

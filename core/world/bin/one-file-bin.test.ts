@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
+import { entryTypesInBin } from "./bin-entry-types.ts";
 import { type Asked, type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
 import { restoreWorldTrashItem } from "./world-bin.ts";
 
@@ -55,6 +56,28 @@ test("an entry type goes only together with all its entries, and they come back 
   );
   expect(back).toMatchObject({ ok: true, item: { kind: "entry-type", label: "Ship" } });
   expect(await world.live()).toEqual(["_schemas/ship.yaml", "skyShips/.hidden.md", "skyShips/gull.md"]);
+});
+
+test("an entry type does not come back into a folder that another one has by now", async () => {
+  await using world = await createBinTestWorld({ "_schemas/ship.yaml": shipType });
+  world.types["ship"] = "skyShips";
+  const gone = await world.change(await removalOf(world, "schema", "ship"));
+  if (!gone.ok) throw new Error(gone.error);
+  expect(await entryTypesInBin(world.root)).toEqual([{ id: "ship", folder: "skyShips" }]);
+  delete world.types["ship"];
+  const restore = () =>
+    restoreWorldTrashItem(
+      world.root,
+      gone.results[0]!.lifecycle!.trashItemId!,
+      undefined,
+      world.folderToType(),
+      world.persist,
+    );
+  world.types["balloon"] = "skyships";
+  expect(await restore()).toMatchObject({ reason: "refused", detail: expect.stringContaining('"balloon"') });
+  delete world.types["balloon"];
+  expect(await restore()).toMatchObject({ ok: true });
+  expect(await entryTypesInBin(world.root)).toEqual([]);
 });
 
 test("the active calendar goes only when another one takes over", async () => {

@@ -3,6 +3,7 @@ import { useMemo } from "react";
 
 import {
   BODY_FIELD,
+  fieldKeyOf,
   type FieldChange,
   type ObjectChange,
   type ReviewableChangeSet,
@@ -97,7 +98,7 @@ export function changeReader(
   function inWords(field: string, text: string, schema: Schema | undefined): string {
     if (field === "updated") return dateAndTime(text) || text;
     if (field === "entry_type") return schemaOf(schemas, text)?.name ?? text;
-    if (schema?.fields.find(({ id }) => id === field)?.type === "choice") {
+    if (schema?.fields.find(({ id }) => id === fieldKeyOf(field))?.type === "choice") {
       return text.split(", ").map(optionLabel).join(", ");
     }
     return withLinksAs(text, ({ id, display }) => {
@@ -118,7 +119,8 @@ export function changeReader(
 
     const fields = change.fields.map((field) => {
       const isShown =
-        !isWholeHidden && versions.every((version) => fieldVisible(version, field.field, threshold));
+        !isWholeHidden &&
+        versions.every((version) => fieldVisible(version, fieldKeyOf(field.field), threshold));
       const stored = [field.local, field.proposed].map((value) => {
         const text = isShown ? textOf(withoutHiddenPassages(value, threshold)) : HIDDEN_BY_FILTER;
         hidesSomething ||= text !== textOf(withoutHiddenPassages(value, "all")) || namesHiddenEntry(text);

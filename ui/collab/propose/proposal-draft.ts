@@ -1,7 +1,7 @@
 /** A proposal while it is being written. Nothing of it touches the world on this computer. */
 import { dequal } from "dequal";
 
-import { BODY_FIELD } from "../../../common/collab/change-review.ts";
+import { BODY_FIELD, fieldNameOf } from "../../../common/collab/change-review.ts";
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type {
@@ -107,10 +107,9 @@ export function changedFieldsOf(
     const fields = Object.keys(entry.fields).filter(
       (key) => !dequal(ownValue(frontmatter, key), ownValue(row.rawFrontmatter, key)),
     );
+    const names = [...fields.map(fieldNameOf), ...(body === row.body ? [] : [BODY_FIELD])];
     const { object_uid: uid } = row.rawFrontmatter;
-    return [
-      [isText(uid) ? uid : entry.entryId, body === row.body ? fields : [...fields, BODY_FIELD]] as const,
-    ];
+    return [[isText(uid) ? uid : entry.entryId, names] as const];
   });
   return Object.fromEntries(changes);
 }

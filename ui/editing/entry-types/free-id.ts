@@ -1,4 +1,4 @@
-import { firstFree, plainId } from "../../../common/new-ids.ts";
+import { firstFree, slugify } from "../../../common/new-ids.ts";
 
 /** As long as the ids of grids and table columns may be; those of fields keep to it too. */
 const MAX_ID = 48;
@@ -9,7 +9,7 @@ const ROOM_FOR_NUMBER = 4;
  * A name without such letters gives the fallback.
  */
 export function freeId(name: string, fallback: string, taken: ReadonlySet<string>): string {
-  const wanted = plainId(name, "_")
+  const wanted = slugify(name, "_")
     .replace(/^[_0-9]+/, "")
     .slice(0, MAX_ID - ROOM_FOR_NUMBER)
     .replace(/_$/, "");

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 
 import { ABSENT } from "../../../common/persistence.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { bridge } from "../../bridge/devadidov.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { saveInWorld } from "../../store/world-commits.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -27,10 +28,11 @@ export function NewEntryTypeDialog({ schemas, builtIn, onClose }: NewEntryTypeDi
   const missing = Object.values(shapes).filter(({ id }) => !schemas.some((schema) => schema.id === id));
 
   const make = async () => {
-    const taken = new Set([...schemas.map(({ id }) => id), ...Object.keys(shapes)]);
+    const expected = [...Object.values(shapes), ...(await bridge().schemasInBin())];
+    const taken = new Set([...schemas, ...expected].map((type) => type.id));
     const source = schemas.find((schema) => schema.id === sourceId) ?? null;
     const id = freeTypeId(name, taken);
-    const schema = newSchemaDraft({ id, name, source, existing: schemas, builtIn: Object.values(shapes) });
+    const schema = newSchemaDraft({ id, name, source, existing: schemas, expected });
     await saveInWorld([`_schemas/${schema.id}.yaml`], `New entry type ${schema.name}`, (core) =>
       core.schemasSave(schema, ABSENT),
     );

@@ -1,4 +1,4 @@
-import { firstFree, firstFreeFile, plainId } from "../../../common/new-ids.ts";
+import { firstFreeFile, freeEntryFolder, slugify } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 
 /** Between two built-in types there is room for one. */
@@ -13,18 +13,21 @@ export interface NewEntryType {
   /** The type to begin with a copy of; null for none. */
   source: Schema | null;
   existing: readonly Schema[];
-  /** Built-in types that the world may still get. Their folders stay free for them. */
-  builtIn?: readonly Schema[];
+  /** Types that the world may still get, built in or from the Bin. Their folders stay free for them. */
+  expected?: readonly Pick<Schema, "folder">[];
 }
 
 /** A new type as it is first saved, where it gets an identity of its own. */
-export function newSchemaDraft({ id, name, source, existing, builtIn = [] }: NewEntryType): Schema {
+export function newSchemaDraft({ id, name, source, existing, expected = [] }: NewEntryType): Schema {
   const highest = Math.max(0, ...existing.map((schema) => schema.sort_order));
   const typeId = id.trim();
   const own = {
     id: typeId,
     name: name.trim(),
-    folder: freeFolder(typeId, [...existing, ...builtIn]),
+    folder: freeEntryFolder(typeId.endsWith("s") ? typeId : `${typeId}s`, [
+      ...OTHER_FOLDERS,
+      ...[...existing, ...expected].map(({ folder }) => folder),
+    ]),
     sort_order: highest + ORDER_STEP,
     custom: true,
   };
@@ -35,12 +38,5 @@ export function newSchemaDraft({ id, name, source, existing, builtIn = [] }: New
 
 /** Lower-case letters, digits and hyphens, and no id of another type. */
 export function freeTypeId(name: string, taken: ReadonlySet<string>): string {
-  return firstFreeFile(plainId(name) || "entry-type", (id) => taken.has(id));
-}
-
-/** Two types in one folder would read each other's entries. */
-function freeFolder(id: string, others: readonly Schema[]): string {
-  // File systems that ignore letter case would take "Ships" and "ships" for one.
-  const taken = new Set([...OTHER_FOLDERS, ...others.map((schema) => schema.folder.toLowerCase())]);
-  return firstFree(id.endsWith("s") ? id : `${id}s`, (folder) => taken.has(folder));
+  return firstFreeFile(slugify(name) || "entry-type", (id) => taken.has(id));
 }

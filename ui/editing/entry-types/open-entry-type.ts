@@ -1,4 +1,5 @@
 /** What the entry-type editor begins with, read at once when it opens. */
+import { freeEntryFolder } from "../../../common/new-ids.ts";
 import type { PersonalDefaultRecord, Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { draftFor, newDraft, type EditDraft } from "../../store/edit-drafts.ts";
@@ -27,7 +28,15 @@ export async function openEntryType(id: string): Promise<OpenedEntryType | null>
     readPersonalDefault(id),
   ]);
   const builtIn = Object.hasOwn(shapes, id) ? shapes[id]! : null;
-  return saved.schema || builtIn ? { saved, builtIn, personalDefault } : null;
+  if (saved.schema) return { saved, builtIn, personalDefault };
+  return builtIn && { saved, builtIn: await inFolderOfItsOwn(builtIn), personalDefault };
+}
+
+/** The person may have given the folder of a built-in type to one of their own. */
+async function inFolderOfItsOwn(builtIn: Schema): Promise<Schema> {
+  const others = [...useSchemasStore.getState().schemas, ...(await bridge().schemasInBin())];
+  const taken = others.flatMap(({ id, folder }) => (id === builtIn.id ? [] : folder));
+  return { ...builtIn, folder: freeEntryFolder(builtIn.folder, taken) };
 }
 
 /** Reads all types again, for every screen. */

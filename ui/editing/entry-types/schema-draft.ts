@@ -207,8 +207,11 @@ function fieldIdFor(draft: SchemaDraft, name: string, fallback: string, except?:
   return freeId(name, fallback, new Set([...others, ...RESERVED_KEYS]));
 }
 
-/** What entries keep for something else under such a key would show up in the new field, and be overwritten there. */
-const RESERVED_KEYS: ReadonlySet<string> = new Set([...KNOWN_KEYS, "constructor", "prototype"]);
+/**
+ * What entries keep for something else under such a key would show up in the new field, and be overwritten there. Under
+ * `body`, findings and the studio know the text of an entry.
+ */
+const RESERVED_KEYS: ReadonlySet<string> = new Set([...KNOWN_KEYS, "body", "constructor", "prototype"]);
 
 function withIdInGrids(grids: readonly SchemaStatGrid[], from: string, to: string): SchemaStatGrid[] {
   return grids.map((grid) => ({ ...grid, field_ids: grid.field_ids.map((id) => (id === from ? to : id)) }));

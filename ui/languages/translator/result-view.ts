@@ -1,6 +1,6 @@
 /** A translation while the writer works on it, and what each step makes of it. Nothing here asks or saves anything. */
 import type { ProposedWord, VocabularyUsage, WordProposal } from "../../../common/languages/translator.ts";
-import { slugify } from "../../../common/languages/word-folding.ts";
+import { slugify } from "../../../common/new-ids.ts";
 import type { CallProblem } from "../call-problem.ts";
 
 export interface ProposalRow {

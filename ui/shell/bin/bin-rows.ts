@@ -102,6 +102,10 @@ export function restoreProblem(
   return withReason(`“${label}” was not restored.`, reason);
 }
 
+/** Of characters who had a class that is back. */
+export const withoutClassSentence = (names: readonly string[]): string =>
+  `Changed meanwhile, so left without the class: ${names.join(", ")}.`;
+
 export function purgeProblem(item: TrashItem, { removed, detail }: TrashPurgeAnswer): string | null {
   if (removed) return null;
   const reason =

@@ -17,7 +17,7 @@ import { Spinner } from "../../widgets/spinner.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { Toolbar } from "../../widgets/toolbar.tsx";
-import type { BinRow } from "./bin-rows.ts";
+import { type BinRow, withoutClassSentence } from "./bin-rows.ts";
 import { countOf, useBin, type BinReport } from "./use-bin.ts";
 
 /** More rows are drawn when they are asked for. */
@@ -231,7 +231,7 @@ function Report({ restored, skipped, problems }: BinReport) {
       )}
       {skipped.length > 0 && (
         <SeverityNotice severity="warn" live>
-          {`Changed meanwhile, so left without the class: ${skipped.join(", ")}.`}
+          {withoutClassSentence(skipped)}
         </SeverityNotice>
       )}
       {problems.length > 0 && (

@@ -17,7 +17,8 @@ afterEach(async () => {
   core.uninstall();
 });
 
-async function removeAll(...entries: { type: string; fields: { id: string; name: string } }[]) {
+/** Except the characters. */
+async function removeAll(...entries: { type: string; fields: Record<string, unknown> & { id: string } }[]) {
   core = installFakeBridge({ entries });
   const { loadInto, trashEntries } = useWorldStore.getState();
   await loadInto(core.settings.doverodizPath!);
@@ -28,7 +29,8 @@ async function removeAll(...entries: { type: string; fields: { id: string; name:
     </MemoryRouter>,
   );
   await act(async () => {});
-  await act(() => trashEntries(useWorldStore.getState().entries));
+  const leaving = useWorldStore.getState().entries.filter(({ type }) => type !== "character");
+  await act(() => trashEntries(leaving));
 }
 
 const MILL = { type: "place", fields: { id: "mill", name: "Mill" } };
@@ -44,6 +46,19 @@ test("Undo brings back all it can, and names what it could not", async () => {
   expect(screen.queryByTestId("bin-toast")).toBeNull();
   expect(core.file("place", "weir")).toBeDefined();
   expect(core.file("place", "mill")?.body).toBe("Another mill.");
+});
+
+test("Undo names a character who was changed meanwhile, and so did not get the class back", async () => {
+  const classes = [{ id: "a1", class: "[[guard]]", level: 2 }];
+  await removeAll(
+    { type: "class", fields: { id: "guard", name: "Guard" } },
+    { type: "character", fields: { id: "oda", name: "Oda", classes } },
+  );
+  const { getEntryById, updateEntry } = useWorldStore.getState();
+  await act(() => updateEntry({ ...getEntryById("oda", "character")!, body: "She left the guard." }));
+  fireEvent.click(screen.getByTestId("bin-toast-undo"));
+  await screen.findByText("Changed meanwhile, so left without the class: Oda.");
+  expect(core.file("class", "guard")).toBeDefined();
 });
 
 test("an undo can be stopped, and the rest is offered again", async () => {

@@ -9,6 +9,7 @@ import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
+import { withoutClassSentence } from "./bin-rows.ts";
 import { restoreInSteps, ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 
 const TOAST_MS = 6_000;
@@ -36,7 +37,7 @@ export function BinToast() {
     dismiss();
     const isSameWorld = markOpenWorld();
     if (rows.length > ROWS_IN_A_STEP) setProgress({ done: 0, total: rows.length });
-    const { failed, left } = await undoRemoval(rows, (done) => {
+    const { failed, skipped, left } = await undoRemoval(rows, (done) => {
       setProgress((shown) => shown && { ...shown, done });
       return !isStopped.current && isSameWorld();
     });
@@ -44,6 +45,7 @@ export function BinToast() {
     isUndoing.current = false;
     if (left.length > 0 && isSameWorld()) useBinToastStore.getState().show(left);
     if (failed.length > 0) await tellFailures(failed);
+    if (skipped.length > 0) await alertDialog(withoutClassSentence(skipped), { title: "Undo" });
   }
   const canUndo = items !== null && !items.every(isKeptCopy);
   useUndoKeys(canUndo ? undo : null);
@@ -121,21 +123,23 @@ function UndoProgress(props: Progress & { onStop: () => void; onDismiss: () => v
 }
 
 /**
- * Brings the rows back for as long as `goOn` wants it. `failed` names those that could not come, `left` are those that
- * were not tried.
+ * Brings the rows back for as long as `goOn` wants it. `failed` names those that could not come, `skipped` the characters
+ * who did not get a class back, and `left` are the rows that were not tried.
  */
 async function undoRemoval(
   rows: readonly UndoableRow[],
   goOn: (done: number) => boolean,
-): Promise<{ failed: string[]; left: readonly UndoableRow[] }> {
+): Promise<{ failed: string[]; skipped: string[]; left: readonly UndoableRow[] }> {
   const failed: string[] = [];
+  const skipped: string[] = [];
   let done = 0;
   for await (const step of restoreInSteps(rows)) {
     failed.push(...step.filter(({ answer }) => answer.outcome !== "ok").map(({ row }) => row.label));
+    skipped.push(...step.flatMap(({ answer }) => answer.reattachSkipped));
     done += step.length;
     if (!goOn(done)) break;
   }
-  return { failed, left: rows.slice(done) };
+  return { failed, skipped, left: rows.slice(done) };
 }
 
 async function tellFailures(failed: readonly string[]): Promise<void> {

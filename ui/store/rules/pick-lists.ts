@@ -1,7 +1,7 @@
 /** How the values of a world's pick lists are compared, weighted, named and added. */
 
 import type { EnumList, EnumListValue } from "../../../common/one-file.ts";
-import { firstFreeFile, mintHexId, plainId } from "../../../common/new-ids.ts";
+import { firstFreeFile, mintHexId, slugify } from "../../../common/new-ids.ts";
 
 export const ENUM_LIST_ID_PATTERN = /^[a-z0-9][a-z0-9_-]*$/;
 
@@ -56,7 +56,7 @@ export function mintEnumValueId(existingIds: Iterable<string>): string {
 /** A free list id made from a list's name. */
 export function deriveEnumListId(name: string, lists: Iterable<Pick<EnumList, "id">>): string {
   const taken = new Set([...lists].map((list) => list.id));
-  return firstFreeFile(plainId(name, "_") || "list", (id) => taken.has(id), "_");
+  return firstFreeFile(slugify(name, "_") || "list", (id) => taken.has(id), "_");
 }
 
 export interface MergedEnumValues {

@@ -8,7 +8,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { isRunning, useDraftRun } from "../draft-run/draft-run-store.ts";
-import { useIsFilling } from "../pack-page/fill/fill-runs.tsx";
+import { useIsSuggesting } from "../drafting/suggestions.ts";
 import { isLive, useProduct } from "../publishing/releases.ts";
 import { packTitleOf, worldEntries } from "../shared/pack-saves.ts";
 import { membersIn } from "../shared/studio-entries.ts";
@@ -62,9 +62,9 @@ export function DeleteDialog({
 }: PackDialogProps & { onConfirm: (choice: { withEntries: boolean }) => void }) {
   const [withEntries, setWithEntries] = useState(false);
   const packs = usePackRegistryStore((state) => state.packs);
-  const isFilling = useIsFilling(pack.pack_id);
+  const isSuggesting = useIsSuggesting(pack.pack_id);
   // Its next answer would be filed in the folder that has just gone.
-  const hasRun = useDraftRun((run) => run.packId === pack.pack_id && isRunning(run)) || isFilling;
+  const hasRun = useDraftRun((run) => run.packId === pack.pack_id && isRunning(run)) || isSuggesting;
   const rows = membersIn(worldEntries(), pack.entry_ids);
   const shared = membersIn(
     rows,
@@ -91,7 +91,7 @@ export function DeleteDialog({
       )}
       {hasRun && (
         <SeverityNotice severity="warn">
-          Tavro AI is writing for this pack. Stop the run first.
+          Tavro AI is writing for this pack. Stop the run first, or wait for its answer.
         </SeverityNotice>
       )}
     </FormDialog>

@@ -16,6 +16,7 @@ import { resetWithWorld } from "../../store/world-reset.ts";
 import {
   type DraftSelectionRow,
   type ListedEntity,
+  type WorldMatcher,
   requestEntityListing,
   selectEntitiesToDraft,
   worldEntryMatcher,
@@ -164,32 +165,65 @@ const plannedEntry = ({ entity, entryId }: DraftSelectionRow): EntityProposal =>
   origin: "ai",
 });
 
-/** The listing was paid for, so the Wizard can go on with it when the run is stopped or Tavro is closed. */
-async function keepPlanned({ pack }: Run, rows: readonly DraftSelectionRow[]): Promise<void> {
-  const proposals = rows.filter(({ match }) => !match).map(plannedEntry);
-  await bridge()
-    .entityListWrite({ proposed_at: new Date().toISOString(), proposals }, pack.pack_id)
-    .catch((error: unknown) => console.warn("[devadidov] the list of planned entries was not kept:", error));
+const plannedKey = ({ entry_type, entry_id }: EntityProposal): string => `${entry_type}/${entry_id}`;
+
+/** Of what the model lists, all that nobody has planned in the Wizard meanwhile. */
+async function notYetPlanned(
+  { pack }: Run,
+  entities: readonly ListedEntity[],
+  count: number,
+  matcher: WorldMatcher,
+): Promise<DraftSelectionRow[]> {
+  const { proposals } = await bridge().entityListRead(pack.pack_id);
+  const names = new Set(proposals.map(({ name }) => nameKey(name)));
+  const newId = plannedIdMaker([...keysInUse(worldEntries()), ...proposals.map(plannedKey)]);
+  return selectEntitiesToDraft(
+    entities.filter(({ name }) => !names.has(nameKey(name))),
+    count,
+    newId,
+    matcher,
+  );
 }
+
+/**
+ * The listing was paid for, so the Wizard can go on with it when the run is stopped or Tavro is closed. Of what was
+ * `offered` for review the rest leaves the list again, unless somebody has written a brief for it.
+ */
+async function keepPlanned(
+  run: Run,
+  rows: readonly DraftSelectionRow[],
+  offered: readonly DraftSelectionRow[] = [],
+): Promise<void> {
+  const planned = rows.filter(({ match }) => !match).map(plannedEntry);
+  const isIn = (list: readonly EntityProposal[], one: EntityProposal) =>
+    list.some((other) => plannedKey(other) === plannedKey(one));
+  const packId = run.pack.pack_id;
+  const { proposals } = await bridge().entityListRead(packId);
+  if (run !== current) return;
+  const refused = offered.map(plannedEntry).filter((one) => !isIn(planned, one));
+  const kept = proposals.filter((one) => one.brief !== "" || !isIn(refused, one));
+  const added = planned.filter((one) => !isIn(kept, one));
+  await bridge().entityListWrite(
+    { proposed_at: new Date().toISOString(), proposals: [...kept, ...added] },
+    packId,
+  );
+}
+
+const warnNotKept = (error: unknown) =>
+  console.warn("[devadidov] the list of planned entries was not kept:", error);
 
 /** Lists, lets the owner review, then drafts. */
 export function startTopicRun(pack: PackSummary, count: number): Promise<void> {
   return conduct(pack, LISTING, async (run) => {
     const entities = await listEntities(run, [], count);
     if (run !== current) return "";
-    const entries = worldEntries();
-    const review = selectEntitiesToDraft(
-      entities,
-      count,
-      plannedIdMaker(keysInUse(entries)),
-      worldEntryMatcher(entries),
-    );
-    await keepPlanned(run, review);
+    const review = await notYetPlanned(run, entities, count, worldEntryMatcher(worldEntries()));
+    await keepPlanned(run, review).catch(warnNotKept);
     if (!goesOn(run)) return summaryOf(run);
     show(run, { phase: "reviewing", review, note: "Check the list. Nothing is drafted until you say so." });
     tellOfRun(pack, "The list of entries to draft waits for you to check it.");
     const rows = await new Promise<readonly DraftSelectionRow[]>((resolve) => (run.endReview = resolve));
-    if (rows.length > 0) await keepPlanned(run, rows);
+    if (rows.length > 0) await keepPlanned(run, rows, review).catch(warnNotKept);
     const briefs = rows.map(({ entity: { rationale, tier: _tier, ...entity }, entryId, match }) => ({
       ...entity,
       brief: rationale,
@@ -209,19 +243,8 @@ export function startListingRun(pack: PackSummary): Promise<void> {
       listed.map(({ name }) => name),
     );
     if (run !== current) return "";
-    const proposals = (await bridge().entityListRead(pack.pack_id)).proposals;
-    const newId = plannedIdMaker([
-      ...keysInUse(worldEntries()),
-      ...proposals.map((one) => `${one.entry_type}/${one.entry_id}`),
-    ]);
-    const names = new Set(proposals.map(({ name }) => nameKey(name)));
-    const added = selectEntitiesToDraft(entities, Infinity, newId, () => undefined)
-      .filter(({ entity }) => !names.has(nameKey(entity.name)))
-      .map(plannedEntry);
-    await bridge().entityListWrite(
-      { proposed_at: new Date().toISOString(), proposals: [...proposals, ...added] },
-      pack.pack_id,
-    );
+    const added = await notYetPlanned(run, entities, Infinity, () => undefined);
+    await keepPlanned(run, added);
     return `${counted(added.length, "entry", "entries")} added to the entry list.`;
   });
 }

@@ -1,9 +1,12 @@
 /** Suggestions for a pack's fields, from the request to the accepted value. */
+import { create } from "zustand";
+
 import type { PackSummary } from "../../../common/studio/registry.ts";
 import type { WritingProposal, WritingState } from "../../../common/studio/writing.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
 import { bookAnswer, type PaidAnswer } from "../shared/ai-spend.ts";
 import { applyFieldEdits, IDENTITY_KEYS } from "../shared/field-groups.ts";
 import {
@@ -36,9 +39,23 @@ export interface SuggestionRun {
   onWriting?: (writing: WritingState) => void;
 }
 
-export async function suggestFields(
-  run: SuggestionRun,
-): Promise<RegenerationProgress & { isCostLost: boolean }> {
+/** The runs that wait for an answer, on whatever page they were begun. */
+const useSuggesting = create<{ runs: readonly SuggestionRun[] }>()(() => ({ runs: [] }));
+resetWithWorld(() => useSuggesting.setState({ runs: [] }));
+
+export const useIsSuggesting = (packId: string): boolean =>
+  useSuggesting(({ runs }) => runs.some(({ pack }) => pack.pack_id === packId));
+
+export async function suggestFields(run: SuggestionRun): ReturnType<typeof suggestInTurn> {
+  useSuggesting.setState(({ runs }) => ({ runs: [...runs, run] }));
+  try {
+    return await suggestInTurn(run);
+  } finally {
+    useSuggesting.setState(({ runs }) => ({ runs: runs.filter((one) => one !== run) }));
+  }
+}
+
+async function suggestInTurn(run: SuggestionRun): Promise<RegenerationProgress & { isCostLost: boolean }> {
   const { pack, context, writing } = run;
   const isSameWorld = markOpenWorld();
   const sources = sourcesInUse(writing.sources);

@@ -183,7 +183,7 @@ function FieldRow(props: {
   return (
     <div className="propagation-row" title={full}>
       <TickBox checked={ticked.has(name)} onChange={() => onTick(toggled(ticked, name))}>
-        {humanizeLabel(name)}
+        {name === BODY_KEY ? "Body" : humanizeLabel(name)}
       </TickBox>
       <span className="hvk-note hvk-clip">{preview}</span>
     </div>

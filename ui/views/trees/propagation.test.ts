@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import {
+  BODY_KEY,
   compareWithParentFields,
   diffPropagatedFields,
   inheritedFields,
@@ -10,13 +11,13 @@ import {
 } from "./propagation.ts";
 
 test("a changed field, then the prose; what an entry is by itself never counts", () => {
-  const prev = { name: "Sea", updated: "1", climate: "wet", tags: ["a", { b: 1 }], old: 1 };
-  const next = { name: "Ocean", updated: "2", climate: "dry", tags: ["a", { b: 1 }], parent_place: "[[x]]" };
+  const prev = { name: "Sea", updated: "1", body: "salt", tags: ["a", { b: 1 }], old: 1 };
+  const next = { name: "Ocean", updated: "2", body: "ice", tags: ["a", { b: 1 }], parent_place: "[[x]]" };
   const texts = { prevBody: "one", nextBody: "two", nonPropagatingKeys: NON_PROPAGATING_KEYS };
   expect(diffPropagatedFields({ prev, next, ...texts })).toEqual([
-    { key: "climate", prevValue: "wet", nextValue: "dry" },
+    { key: "body", prevValue: "salt", nextValue: "ice" },
     { key: "old", prevValue: 1, nextValue: undefined },
-    { key: "body", prevValue: "one", nextValue: "two" },
+    { key: BODY_KEY, prevValue: "one", nextValue: "two" },
   ]);
 });
 
@@ -32,7 +33,7 @@ test("a child's empty fields are told from its own", () => {
     ["climate", false],
     ["tags", true],
     ["zeal", true],
-    ["body", true],
+    [BODY_KEY, true],
   ]);
 });
 

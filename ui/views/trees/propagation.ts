@@ -6,8 +6,8 @@ import { asText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 
-/** Stands for an entry's prose beside its fields. */
-export const BODY_KEY = "body";
+/** Stands for an entry's prose beside its fields, one of which may be called "body". */
+export const BODY_KEY = "\0body";
 
 export interface PropagatedChange {
   key: string;

@@ -300,6 +300,82 @@ export function detachClass(character: FrontMatter, ctx: ClassContext, classId: 
   return removeClassAssignment(kept, ctx, held.assignment.id);
 }
 
+/** What losing a class and getting it back changes in a character. */
+const CLASS_KEYS: ReadonlySet<string> = new Set(["classes", "class_stats", "class_entries", "class_values"]);
+
+/** Whether the two differ only in what classes give, so that nobody has edited the one since it was the other. */
+export function differsOnlyByClasses(before: FrontMatter, now: FrontMatter): boolean {
+  const keys = new Set([...Object.keys(before), ...Object.keys(now)]);
+  return [...keys].every(
+    // A record that went through JSON knows no dates.
+    (key) => key === "updated" || CLASS_KEYS.has(key) || textOf(before[key]) === textOf(now[key]),
+  );
+}
+
+const textOf = (value: unknown) => JSON.stringify(value);
+
+/**
+ * Undoes `detachClass` in a character as it is now: `before` is what it was when it lost the class, and it may have lost
+ * others since. What else it holds counts as the user's own change, for which the answer is null, unless it `gotOthersBack`.
+ */
+export function reattachClass(
+  before: FrontMatter,
+  now: FrontMatter,
+  ctx: ClassContext,
+  classId: string,
+  gotOthersBack: boolean,
+): FrontMatter | null {
+  if (!ctx.classes.has(classId)) return null;
+  const detached = detachClass(before, ctx, classId);
+  const textsOf = (character: FrontMatter) =>
+    new Set(readClassRows(character).map(({ stored }) => textOf(stored)));
+  const [left, held, known] = [detached, now, before].map(textsOf);
+  const others = readClassRows(now).filter(({ stored }) => !known!.has(textOf(stored)));
+  if (others.length > 0 && !gotOthersBack) return null;
+
+  const missing = new Set<string>();
+  const back = readClassRows(before).filter(({ stored, assignment }) => {
+    if (held!.has(textOf(stored))) return true;
+    if (!assignment) return false;
+    const isBack =
+      !left!.has(textOf(stored)) &&
+      ctx.classes.has(classIdOf(assignment)) &&
+      // What another class brought comes back with that one.
+      !missing.has(assignment.via_assignment ?? "");
+    if (!isBack) missing.add(assignment.id);
+    return isBack;
+  });
+  if (back.every(({ stored }) => held!.has(textOf(stored)))) return now;
+
+  let next = withRows(now, [...back, ...others]);
+  const [stats, statsNow] = [before["class_stats"], now["class_stats"]];
+  // What the person had entered for the stats of a class went with it.
+  if (isMapping(stats)) {
+    next = withKey(next, "class_stats", { ...stats, ...(isMapping(statsNow) && statsNow) });
+  }
+  // What the class had left behind it gives itself again.
+  const given = without(textsIn(detached["class_entries"]), textsIn(before["class_entries"]));
+  const entries = listOrNone(now["class_entries"]).filter((link) => !given.includes(link as string));
+  if (given.length > 0) next = withKey(next, "class_entries", entries.length > 0 ? entries : undefined);
+  for (const [listId, values] of Object.entries(addedValues(detached))) {
+    for (const value of without(values, addedValues(before)[listId] ?? [])) {
+      next = editClassValue(next, listId, value, "remove", false);
+    }
+  }
+  const keys = [...new Set([...Object.keys(before), ...Object.keys(next)])];
+  return Object.fromEntries(keys.flatMap((key) => (Object.hasOwn(next, key) ? [[key, next[key]]] : [])));
+}
+
+const without = (texts: readonly string[], others: readonly string[]): string[] =>
+  texts.filter((text) => !others.includes(text));
+
+function addedValues(character: FrontMatter): Record<string, string[]> {
+  const lists = Object.entries(isMapping(character["class_values"]) ? character["class_values"] : {});
+  return Object.fromEntries(
+    lists.map(([id, edits]) => [id, textsIn(isMapping(edits) ? edits["added"] : [])]),
+  );
+}
+
 /** How the class is shown on the character sheet; null goes back to the field's own setting. */
 export function setClassDisplay(
   character: FrontMatter,

@@ -39,9 +39,6 @@ const changeRun = (key: string, part: Partial<FillRun>) =>
 export const useFillRunStep = (): string =>
   useFillRuns(({ runs }) => runs.map(({ progress }) => progress.done + progress.state).join());
 
-export const useIsFilling = (packId: string): boolean =>
-  useFillRuns(({ runs }) => runs.some((run) => run.packId === packId && run.progress.state === "running"));
-
 /** Resolves once the run is under way. */
 export async function startFillRun(
   pack: PackSummary,
