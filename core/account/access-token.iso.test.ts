@@ -77,6 +77,14 @@ test("the activation is what the service vouches for; the token alone is not ver
   expect([await getCurrentAccessToken(), await readLocalAccountId()]).toEqual([null, null]);
 });
 
+test("of two people who sign in at once, the last one is signed in, however late the first is answered", async () => {
+  const answer = service.server.fault({ kind: "stall", on: "grant_type=password", times: 1 });
+  const both = [signIn(), signInWithPassword(PEOPLE.bram.email, PEOPLE.bram.password)];
+  setTimeout(answer, 300);
+  const [, last] = await Promise.all(both);
+  expect(last).toMatchObject({ ok: true, value: { userId: await readLocalAccountId() } });
+});
+
 test("many readers of an expired token share one renewal, and observers hear of it", async () => {
   expect(await Promise.all([startAuthEventSubscription(), startAuthEventSubscription()])).toEqual([
     { outcome: "subscribed" },

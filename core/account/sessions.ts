@@ -11,6 +11,7 @@ import type {
 } from "../../common/account/account.ts";
 import { type AuthAnswer, authFailure } from "../../common/account/auth-errors.ts";
 import { MARKETING_CONSENT_VERSION } from "../../common/account/news-consent.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { askService, askServiceSignedIn, loggedFailure, succeeded, toIdentity } from "./client-check.ts";
@@ -68,15 +69,20 @@ export function resendVerification(
   });
 }
 
+/** One after the other: the answer to an earlier one, however late, must not take the place of the last person's. */
+const signIns = createKeyedQueue();
+
 export function signInWithPassword(email: string, password: string): Promise<AuthAnswer<AccountIdentity>> {
-  return withAuthDiscontinuity(() =>
-    askService("signIn", async ({ auth }) => {
-      const { data, error } = await auth.signInWithPassword({ email, password });
-      if (error) throw error;
-      return data.user
-        ? succeeded(toIdentity(data.user))
-        : authFailure("server-error", "sign-in returned no user");
-    }),
+  return signIns.run("sign-in", () =>
+    withAuthDiscontinuity(() =>
+      askService("signIn", async ({ auth }) => {
+        const { data, error } = await auth.signInWithPassword({ email, password });
+        if (error) throw error;
+        return data.user
+          ? succeeded(toIdentity(data.user))
+          : authFailure("server-error", "sign-in returned no user");
+      }),
+    ),
   );
 }
 
