@@ -2,13 +2,7 @@
  * What a world keeps beside its entries: objects with a file of their own (entry types, pick lists, calendars,
  * relationships, words), and settings files, each of which exists once.
  */
-import type {
-  ByteToken,
-  IntentDerivation,
-  IntentOrigin,
-  PersistenceStatus,
-  ProducedBy,
-} from "./persistence.ts";
+import type { ByteToken, PersistenceStatus, ProducedBy, UserDerivation } from "./persistence.ts";
 
 /** The families whose objects are stored one object to one file. Removal records list the same names in this order. */
 export const ONE_FILE_OBJECT_KINDS = ["vocabulary", "edge", "schema", "calendar", "enum_list"] as const;
@@ -32,7 +26,7 @@ export interface OneFileIntentMember {
   data: unknown;
   /** The version the change was built from; `absent` for a create. Only a lone member may leave it out. */
   expected?: ByteToken;
-  derivation: IntentDerivation;
+  derivation: UserDerivation;
   /** The earlier authored member that a generated one follows from. */
   causedByIndex?: number;
   producedBy?: ProducedBy;
@@ -41,8 +35,6 @@ export interface OneFileIntentMember {
 export interface OneFileIntentRequest {
   intent: string;
   subsystem: string;
-  /** Absent means the user. */
-  origin?: IntentOrigin;
   members: OneFileIntentMember[];
 }
 

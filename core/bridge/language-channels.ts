@@ -22,7 +22,7 @@ import type { TranslatorHistory } from "../languages/translator-history.ts";
 import { type Translator, TRANSLATOR_STUB } from "../languages/translator-stub.ts";
 import { loadVocabularyEntry, saveVocabularyEntry, vocabularyWordExists } from "../languages/word-files.ts";
 import { listAllVocabulary, listVocabulary } from "../languages/word-index.ts";
-import { OneFileIntentRefused } from "../saving/one-file-intent.ts";
+import { OneFileIntentRefused } from "../entries/one-file-saves.ts";
 import { textItems, textOrUndefined } from "./argument-checks.ts";
 import { sentInPortions } from "./long-lists.ts";
 import type { BridgeRegistry } from "./registry.ts";

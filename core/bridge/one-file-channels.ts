@@ -11,7 +11,7 @@ import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
 import { listWithTokens } from "../saving/one-file-intent.ts";
 import { listEnumLists } from "../formats/pick-list-format.ts";
-import { upsertEnumList } from "../singletons/pick-list-save.ts";
+import { upsertEnumList } from "../schemas/pick-list-save.ts";
 import { isSingletonFamily } from "../formats/singleton-keys.ts";
 import { listDamagedSettings, setDamagedSettingsAside } from "../singletons/damaged-settings.ts";
 import { SETTINGS_FILES } from "../singletons/settings-files.ts";

@@ -12,7 +12,8 @@ import {
 import { listRelationshipTypesFromDisk } from "../schemas/relationship-types.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
-import { persistOneFileIntent, readOneFileIntentRequest } from "../saving/one-file-intent.ts";
+import { persistOneFileIntent } from "../entries/one-file-saves.ts";
+import { readOneFileIntentRequest } from "./save-requests.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

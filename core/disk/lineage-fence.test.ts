@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import {
   NEWER_HISTORY_FORMAT_MESSAGE,
-  ordinaryPersistenceAllowed,
   persistenceRouteOf,
   readLineageActivation,
   worldOpenCompatibility,
@@ -35,7 +34,6 @@ test("a world without evidence is saved the ordinary way", async () => {
   await history({ "uid/campaigns/one.json": "{}", "empty/": "", "change-journal.log": "not in a subfolder" });
   await symlink(path.join(root, "gone"), path.join(root, ".halvek", "dangling"));
   expect(await routeNow()).toEqual({ route: "ordinary" });
-  expect(await ordinaryPersistenceAllowed(root)).toEqual({ allowed: true });
 });
 
 test("a plain file named like the history folder is no history", async () => {
@@ -78,11 +76,6 @@ test.each<[name: string, files: Record<string, string>, why: string]>([
   await history(files);
   expect(await routeNow()).toMatchObject({ route: "refused", activation: { state: "activated" } });
   expect(await worldWritePreview(root)).toMatchObject({ message: expect.stringContaining(why) });
-  expect(await ordinaryPersistenceAllowed(root)).toMatchObject({
-    allowed: false,
-    status: "lineage-active-fenced",
-    message: expect.stringContaining("internal Tavro problem"),
-  });
 });
 
 test.each<[text: string, reason: string, detail: string]>([
@@ -126,7 +119,7 @@ test("of several problems the strongest is reported, and only a newer format clo
     ok: false,
     message: NEWER_HISTORY_FORMAT_MESSAGE,
   });
-  expect(await ordinaryPersistenceAllowed(root)).toMatchObject({
+  expect(await routeNow()).toMatchObject({
     message: `${NEWER_HISTORY_FORMAT_MESSAGE} Nothing was written.`,
   });
 });

@@ -80,15 +80,6 @@ export type PersistenceRoute =
       message: string;
     };
 
-export type OrdinaryPersistenceDecision =
-  | { allowed: true }
-  | {
-      allowed: false;
-      status: "lineage-active-fenced";
-      activation: LineageActivationState;
-      message: string;
-    };
-
 export type WorldOpenCompatibility =
   | { ok: true }
   | { ok: false; reason: "requires-newer-reader"; message: string; detail: string };
@@ -246,18 +237,6 @@ export function lineageDoubt(activation: ActivatedLineage | IndeterminateLineage
   return activation.state === "activated"
     ? "revision lineage is active for this world"
     : `Tavro could not confirm revision lineage is off for this world (${activation.detail})`;
-}
-
-/** The ordinary executors ask this inside the world lock, before they stage a byte. */
-export async function ordinaryPersistenceAllowed(root: string): Promise<OrdinaryPersistenceDecision> {
-  const activation = await readLineageActivation(root);
-  if (activation.state === "not-activated") return { allowed: true };
-  return {
-    allowed: false,
-    status: "lineage-active-fenced",
-    activation,
-    message: ordinaryPersistenceRefusalMessage(activation),
-  };
 }
 
 /** Asked before an interrupted save is finished or any automatic writer runs in a world being opened. */

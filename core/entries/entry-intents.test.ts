@@ -8,11 +8,10 @@ import { ABSENT, type EntryIntentMember, UNREAD } from "../../common/persistence
 import { isValidObjectUid } from "../disk/object-uid.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
-import { persistEntryIntent, readEntryIntentRequest } from "./entry-intents.ts";
-import { planEntryMutations } from "./entry-mutation-plan.ts";
+import { persistCrossFamilyIntent } from "./cross-family/cross-family-landing.ts";
+import { persistEntryIntent } from "./entry-intents.ts";
 import { setLandingObserver } from "../disk/landing-observer.ts";
 import { recoverInterruptedTransactions } from "../disk/landing-recovery.ts";
-import { persistEntryMutation } from "./ordinary-entry-save.ts";
 import { RECOVERY_PREFIX } from "../disk/recovery-records.ts";
 
 const folders = { character: "characters", place: "places" };
@@ -181,7 +180,6 @@ test("an entry that could not be read when the world was opened keeps its text",
   expect(await read("characters/hero.md")).toBe(hero);
 });
 
-const generated = { ...member("place", "home", ABSENT), derivation: "generated" as const };
 test.each<[string, EntryIntentMember[], string]>([
   [
     "the same entry twice",
@@ -200,20 +198,6 @@ test.each<[string, EntryIntentMember[], string]>([
     "the name has more than 1000 characters",
   ],
   ["a token in capitals", [member("place", "home", "AB".repeat(32))], "must be sha256 hex"],
-  [
-    "an effect before its cause",
-    [{ ...generated, causedByIndex: 1 }, member("place", "b", ABSENT)],
-    "not EARLIER",
-  ],
-  [
-    "an effect of an effect",
-    [
-      member("place", "a", ABSENT),
-      { ...generated, causedByIndex: 0 },
-      { ...generated, id: "c", causedByIndex: 1 },
-    ],
-    "a cause that is not an authored operation",
-  ],
 ])("refuses %s before anything is written", async (_what, members, sentence) => {
   const result = await save(...members);
 
@@ -237,20 +221,7 @@ test.each([".hidden", "deep/down", "deep\\down", "dist"])(
   },
 );
 
-test("a request cannot bring in the bytes of an earlier version", () => {
-  const request = { intent: "Save", subsystem: "test", members: [member("place", "home", ABSENT)] };
-  const smuggling = {
-    ...request,
-    members: [{ ...request.members[0], restoreBytes: "x", producedBy: "historical" }],
-  };
-
-  expect(readEntryIntentRequest(smuggling)).toEqual(request);
-  expect(readEntryIntentRequest({ ...request, members: [{ type: "place", id: "home" }] })).toEqual({
-    error: "member 0 carries no frontmatter",
-  });
-});
-
-test.each<[string, string, { status: string; detail?: unknown }, string]>([
+test.each<[string, string, { status: string; error?: unknown }, string]>([
   [
     "its own bytes",
     `---\nobject_uid: ${uid}\nid: hero\n---\nOlder.\n`,
@@ -266,26 +237,29 @@ test.each<[string, string, { status: string; detail?: unknown }, string]>([
   [
     "nothing when it is another object",
     `---\nid: hero\nobject_uid: ${otherUid}\n---\nOlder.\n`,
-    { status: "target-conflict", detail: expect.stringContaining("belongs to a different object") },
+    { status: "target-conflict", error: expect.stringContaining("belongs to a different object") },
     hero,
   ],
   [
     "nothing when it is another entry",
     "---\nid: elf\n---\nOlder.\n",
-    { status: "target-conflict", detail: expect.stringContaining('the Entry "elf", not "hero"') },
+    { status: "target-conflict", error: expect.stringContaining('the Entry "elf", not "hero"') },
     hero,
   ],
 ])("an earlier version brings back %s", async (_what, restoreBytes, outcome, after) => {
-  const mutation = { ...member("character", "hero", ""), expectedByteHash: entryByteHash(hero) };
-  const plan = planEntryMutations(
-    {
-      intent: "Restore",
-      subsystem: "test",
-      mutations: [{ ...mutation, restoreBytes, producedBy: "historical" }],
-    },
-    folders,
-  );
+  const restored = {
+    family: "entry",
+    type: "character",
+    id: "hero",
+    frontmatter: {},
+    body: "",
+    expected: entryByteHash(hero),
+    derivation: "authored",
+    restoreBytes,
+    producedBy: "historical",
+  } as const;
+  const intent = { intent: "Restore", subsystem: "test", members: [restored] };
 
-  expect(await persistEntryMutation(root, plan)).toMatchObject(outcome);
+  expect(await persistCrossFamilyIntent(root, intent, folders)).toMatchObject(outcome);
   expect(await read("characters/hero.md")).toBe(after);
 });

@@ -1,6 +1,5 @@
 // The executors as the dispatcher knows them. It lies on a lower floor, so it is handed this when the application starts.
 
-import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
 import { attestIdentityMigrationLocked } from "../identity/identity-attestation.ts";
 import { identifyNewcomersLocked, identifyReturnedLocked } from "../identity/newcomers.ts";
 import type { TrackedPersistence } from "../saving/tracked-persistence.ts";
@@ -12,7 +11,6 @@ import {
   settleOpenSetLocked,
 } from "./saves/tracked-recovery.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "./saves/tracked-save.ts";
-import { persistTrackedSingletonLocked, readTrackedSingletonBase } from "./saves/tracked-singleton-save.ts";
 
 export const trackedEngine: TrackedPersistence = {
   async attestIdentityMigrationLocked(root, claims) {
@@ -51,22 +49,6 @@ export const trackedEngine: TrackedPersistence = {
       );
     }
     return outcome;
-  },
-  async readSingletonBase(root, family) {
-    let read = await readTrackedSingletonBase(root, family);
-    if (!read.ok && read.status === "interrupted-change") {
-      await withAssetManifestLock(root, () => settleOpenSetLocked(root));
-      read = await readTrackedSingletonBase(root, family);
-    }
-    if (read.ok || !read.outside) return read;
-    return (await recordOutsideChanges(root, read.outside)) ? readTrackedSingletonBase(root, family) : read;
-  },
-  async persistSingletonLocked(root, save) {
-    const result = await persistTrackedSingletonLocked(root, save);
-    if (result.status !== "saved-sidecar-lagging") return result;
-    // To the dispatcher an answer with a `detail` is a refusal, and this save has landed.
-    console.warn(`[devadidov] ${result.detail}`);
-    return { status: result.status, relativePath: result.relativePath };
   },
   recoverInterrupted: recoverInterruptedTrackedCrossFamily,
   settleByHandLocked,

@@ -7,7 +7,8 @@ import { hasText, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { entryFileExists, PathEscapeError, readEntryFile } from "../disk/world-file-access.ts";
 import { checkedWordPath, VocabularyTargetUnreadableError } from "../formats/vocabulary-word-format.ts";
-import { OneFileIntentRefused, persistOneFileIntent, refusalCause } from "../saving/one-file-intent.ts";
+import { OneFileIntentRefused, persistOneFileIntent } from "../entries/one-file-saves.ts";
+import { causeOfRefusal } from "../saving/refusal-cause.ts";
 
 /** Null when the word has no file. One that cannot be understood comes with its `parseErrors`. */
 export async function loadVocabularyEntry(
@@ -67,7 +68,7 @@ export async function saveVocabularyEntry(
   });
   if (outcome.ok) return { relativePath, id: wordId };
 
-  const cause = refusalCause(outcome);
+  const cause = causeOfRefusal(outcome);
   if (outcome.status === "unreadable-target" && !(cause instanceof PathEscapeError)) {
     throw new VocabularyTargetUnreadableError(relativePath, cause ? messageOf(cause) : outcome.error);
   }

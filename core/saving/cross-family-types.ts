@@ -16,6 +16,7 @@ import type {
   SingletonMember,
   TrashItemHint,
 } from "../../common/cross-family.ts";
+import type { FrontMatter } from "../../common/entries.ts";
 import type { OneFileObjectAddress, OneFileWriter, SingletonFamily } from "../../common/one-file.ts";
 import type {
   ByteToken,
@@ -26,7 +27,7 @@ import type {
 import type { PreparedOneFileMember } from "./one-file-intent.ts";
 import type { AssetManifestChange } from "../formats/asset-manifest.ts";
 import type { LifecyclePlan, ListItemLifecyclePlan } from "./lifecycle-plans.ts";
-import type { PreparedEntry, PreparedWrite } from "../disk/persistence-types.ts";
+import type { PreparedWrite } from "../disk/persistence-types.ts";
 
 // ---- The intent --------------------------------------------------------------------------------------------
 
@@ -38,6 +39,8 @@ export interface CoreEntryMember extends EntryMember {
 }
 
 export interface CoreSingletonMember extends SingletonMember {
+  /** The file's new text, where its writer has decided it already. */
+  text?: string;
   /** Decides the action from the members planned before it, by their index in the intent. */
   derive?: (planned: readonly (PlannedCrossFamilyMember | undefined)[]) => SingletonAction;
 }
@@ -142,7 +145,16 @@ interface PlannedMemberBase {
 
 export interface PlannedEntry extends PlannedMemberBase {
   family: "entry";
-  prepared: PreparedEntry;
+  prepared: {
+    type: string;
+    /** The file's name without `.md`. */
+    id: string;
+    /** What the file holds before; null when there is none. */
+    currentBytes: string | null;
+    /** What it will hold, and the identity therein. */
+    frontmatter: FrontMatter;
+    identity: PersistedIdentity;
+  };
 }
 
 export interface PlannedEntryRename extends PlannedMemberBase {
@@ -252,4 +264,7 @@ export type CrossFamilyOutcome =
       results: LandedMember[];
       notice?: string;
     }
-  | CrossFamilyRefusal;
+  | (CrossFamilyRefusal & {
+      /** Of an interrupted save: the files that were replaced already. */
+      touchedPaths?: string[];
+    });

@@ -16,7 +16,7 @@ export interface RefusalWords {
   /** The same where the landing could not be recorded; absent where that needs no words of its own. */
   notRecorded?: string;
   /** Another program changed a file, as `message` says. */
-  changed: (message: string) => string;
+  changed: (message: string, relativePath: string) => string;
   /** Another program took the path of a new file. */
   taken: (relativePath: string) => string;
   /** Follows the reason of the interruption. `replaced` tells how far the landing came. */
@@ -41,7 +41,7 @@ export function refusalOfLanding(
     case "record-failed":
       return { status: "write-failed", error: `${message}. ${words.notRecorded ?? words.notBegun}` };
     case "target-changed":
-      return { status: "editor-stale", error: words.changed(message) };
+      return { status: "editor-stale", error: words.changed(message, landing.relativePath) };
     case "create-claimed":
       return { status: "target-exists", error: words.taken(landing.relativePath) };
     case "interrupted": {

@@ -1,9 +1,5 @@
-// The ordinary save of objects that are stored one to a file. One user action is one intent: every target is read and
-// compared before anything is prepared, everything is prepared before anything is written, and all of it lands or
-// none does.
-//
-// Operations whose names end in `Locked` are for a caller inside the world's transaction; the others enter it through
-// the dispatcher.
+// Objects that are stored one to a file: what an intent over them must be, what each file will hold, and the lists of them
+// that a page gets. Every target is read and compared before anything is prepared. Nothing here writes.
 
 import { readdir } from "node:fs/promises";
 import path from "node:path";
@@ -11,42 +7,26 @@ import type {
   OneFileIntentMember,
   OneFileIntentOutcome,
   OneFileIntentRequest,
-  OneFileIntentResult,
   OneFileListing,
   OneFileObjectAddress,
   OneFileObjectKind,
 } from "../../common/one-file.ts";
-import { ABSENT, AT_NEXT_OPENING, UNREAD } from "../../common/persistence.ts";
-import type {
-  ByteToken,
-  IntentDerivation,
-  IntentOrigin,
-  PersistenceStatus,
-  ProducedBy,
-} from "../../common/persistence.ts";
-import { hasText, isMapping, messageOf, shown } from "../../common/unknown-values.ts";
+import { ABSENT, type ByteToken, type PersistenceStatus, UNREAD } from "../../common/persistence.ts";
+import { hasText, messageOf, shown } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
-import { commitPreparedWrites } from "../disk/landing.ts";
-import { dispatchOneFileIntent } from "./persistence-dispatcher.ts";
-import type { LandingOutcome } from "../disk/persistence-types.ts";
-import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
-import { ordinaryPersistenceAllowed } from "../disk/lineage-fence.ts";
-import { isSystemWriterId, systemWriteAllowed } from "../disk/system-writers.ts";
 import { existingRecordIdentity, OBJECT_UID_FIELD } from "../disk/object-uid.ts";
 import { giveUsualNames } from "./usual-file-names.ts";
 import { isOneFileObjectKind, oneFileObjectPath } from "../formats/one-file-address.ts";
 import {
-  afterOneFileLanding,
   InvalidOneFileMemberError,
   isOneFileWriter,
   ONE_FILE_WRITER_KIND,
   prepareOneFileMember,
 } from "./one-file-writers.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
-import { NOTHING_REPLACED, refusalOfLanding, type RefusalWords, savedStatusOf } from "./landing-answer.ts";
-import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
+import { withRefusalCause } from "./refusal-cause.ts";
 
 export interface PreparedOneFileMember {
   address: OneFileObjectAddress;
@@ -55,151 +35,12 @@ export interface PreparedOneFileMember {
   candidateByteHash: ByteToken;
   /** What was found on disk, so the landing can prove it is still there. */
   expectedCurrentByteHash: ByteToken;
-  operation: "create" | "update";
-  derivation: IntentDerivation;
-  causedByIndex?: number;
-  producedBy?: ProducedBy;
-}
-
-export interface OneFileMutationPlan {
-  intent: string;
-  subsystem: string;
-  origin: IntentOrigin;
-  members: PreparedOneFileMember[];
-}
-
-export interface PlannedOneFileSave {
-  /** Null for a save refused before all its members were prepared, and for one that the history recorded. */
-  plan: OneFileMutationPlan | null;
-  outcome: OneFileIntentOutcome;
 }
 
 type Refusal = Extract<OneFileIntentOutcome, { ok: false }>;
 
-/** Thrown to family writers whose callers expect a throw. */
-export class OneFileIntentRefused extends Error {
-  override name = "OneFileIntentRefused";
-  readonly status: PersistenceStatus;
-
-  constructor(status: PersistenceStatus, message: string) {
-    super(message);
-    this.status = status;
-  }
-}
-
-export function refusalCause(outcome: OneFileIntentOutcome): unknown {
-  return causeOfRefusal(outcome);
-}
-
 function refuse(status: PersistenceStatus, error: string, member?: number, cause?: unknown): Refusal {
   return withRefusalCause({ ok: false, status, error, ...(member !== undefined && { member }) }, cause);
-}
-
-// ---- Saving ------------------------------------------------------------------------------------------------
-
-export async function planAndPersistOneFileIntent(
-  root: string,
-  request: OneFileIntentRequest,
-): Promise<PlannedOneFileSave> {
-  const problem = oneFileIntentProblems(request);
-  if (problem) return { plan: null, outcome: refuse("invalid-intent", problem.error, problem.member) };
-  return dispatchOneFileIntent(root, request, () => planAndPersistOneFileIntentLocked(root, request));
-}
-
-export async function persistOneFileIntent(
-  root: string,
-  request: OneFileIntentRequest,
-): Promise<OneFileIntentOutcome> {
-  return (await planAndPersistOneFileIntent(root, request)).outcome;
-}
-
-/** Throws the family's own error where that is what refused the save. */
-export async function saveOneFileObjects(
-  root: string,
-  request: OneFileIntentRequest,
-): Promise<OneFileIntentResult[]> {
-  const outcome = await persistOneFileIntent(root, request);
-  if (outcome.ok) return outcome.results;
-  throw refusalCause(outcome) ?? new OneFileIntentRefused(outcome.status, outcome.error);
-}
-
-/** One object as a person saved it. Without `expected` the save does not notice that the file changed since it was read. */
-export async function saveOneFileObject(
-  root: string,
-  save: Pick<OneFileIntentRequest, "intent" | "subsystem"> &
-    Pick<OneFileIntentMember, "writer" | "address" | "data"> & { expected: ByteToken | undefined },
-): Promise<void> {
-  const { intent, subsystem, expected, ...object } = save;
-  const member = { ...object, ...(expected !== undefined && { expected }), derivation: "authored" } as const;
-  await saveOneFileObjects(root, { intent, subsystem, members: [member] });
-}
-
-export async function planAndPersistOneFileIntentLocked(
-  root: string,
-  request: OneFileIntentRequest,
-): Promise<PlannedOneFileSave> {
-  const refusal = await refusalBeforeReading(root, request.origin);
-  if (refusal) return { plan: null, outcome: refusal };
-
-  const planned = await planOneFileMembersLocked(root, request);
-  if (!planned.ok) return { plan: null, outcome: planned };
-
-  const { members } = planned;
-  const plan: OneFileMutationPlan = {
-    intent: request.intent,
-    subsystem: request.subsystem,
-    origin: request.origin ?? { kind: "user" },
-    members,
-  };
-  const landing = await commitPreparedWrites(
-    root,
-    members.map((member) => ({
-      relativePath: member.relativePath,
-      currentByteHash: member.expectedCurrentByteHash,
-      proposedBytes: member.candidateBytes,
-      proposedByteHash: member.candidateByteHash,
-    })),
-  );
-  if (landing.outcome === "landed") await afterOneFileLanding(root, request.members);
-  return { plan, outcome: outcomeOfLanding(landing, members) };
-}
-
-async function refusalBeforeReading(root: string, origin: IntentOrigin | undefined): Promise<Refusal | null> {
-  if (origin?.kind === "system" && isSystemWriterId(origin.writer)) {
-    const permission = await systemWriteAllowed(root, origin.writer);
-    if (!permission.allowed) return refuse("system-writer-fenced", permission.reason);
-  }
-  const permission = await ordinaryPersistenceAllowed(root);
-  if (!permission.allowed) return refuse(permission.status, permission.message);
-
-  const problem = await unfinishedLandingProblem(root);
-  return problem === null ? null : refuse("recovery-pending", problem);
-}
-
-const REFUSAL_WORDS: RefusalWords = {
-  notBegun: NOTHING_REPLACED,
-  changed: (message) => `${message}. Nothing was written.`,
-  taken: (relativePath) =>
-    `${relativePath} was created by something else just before this save could publish it. Nothing was written.`,
-  interrupted: (replaced) =>
-    `${replaced}; Tavro recorded what this save was doing and will finish it ${AT_NEXT_OPENING}.`,
-};
-const RECORD_LEFT =
-  "Every object was written and verified; only Tavro's own note about the save could not be removed.";
-
-function outcomeOfLanding(landing: LandingOutcome, members: PreparedOneFileMember[]): OneFileIntentOutcome {
-  if (landing.outcome !== "landed") {
-    return { ok: false, ...refusalOfLanding(landing, members.length, REFUSAL_WORDS) };
-  }
-  const results = members.map(({ address, relativePath, candidateByteHash, operation }) => ({
-    kind: address.kind,
-    ...(address.scope !== undefined && { scope: address.scope }),
-    id: address.id,
-    relativePath,
-    token: candidateByteHash,
-    created: operation === "create",
-  }));
-  return { ok: true, ...savedStatusOf(landing, RECORD_LEFT), results };
 }
 
 // ---- Planning ----------------------------------------------------------------------------------------------
@@ -274,7 +115,7 @@ async function prepareMember(
   target: CurrentTarget,
   index: number,
 ): Promise<PreparedOneFileMember | Refusal> {
-  const { writer, address, data, derivation, causedByIndex, producedBy } = member;
+  const { writer, address, data } = member;
   const { relativePath, text, token } = target;
   let candidateBytes: string;
   try {
@@ -299,10 +140,6 @@ async function prepareMember(
     candidateBytes,
     candidateByteHash: entryByteHash(candidateBytes),
     expectedCurrentByteHash: token,
-    operation: text === null ? "create" : "update",
-    derivation,
-    ...(causedByIndex !== undefined && { causedByIndex }),
-    ...(producedBy !== undefined && { producedBy }),
   };
 }
 
@@ -319,31 +156,19 @@ export function identityInBytes(kind: OneFileObjectKind, bytes: string): unknown
 export function oneFileIntentProblems(
   request: OneFileIntentRequest,
 ): { error: string; member?: number } | null {
-  const { intent, subsystem, origin, members } = request;
+  const { intent, subsystem, members } = request;
   if (!hasText(intent)) return { error: "every intent states the user action it serves" };
   if (!hasText(subsystem)) return { error: "every intent names the subsystem acting" };
   if (!Array.isArray(members) || members.length === 0)
     return { error: "an intent carries at least one object" };
-  const isSystem = origin?.kind === "system";
-  if (isSystem && !isSystemWriterId(origin.writer)) {
-    return { error: `'${origin.writer}' is not a system writer with a policy` };
-  }
 
   const named = new Set<string>();
   for (const [index, member] of members.entries()) {
     const problem =
-      targetProblem(member, named) ??
-      tokenProblem(member, members.length) ??
-      causeProblem(members, index, isSystem);
+      targetProblem(member, named) ?? tokenProblem(member, members.length) ?? causeProblem(members, index);
     if (problem) return { error: `member ${index}: ${problem}`, member: index };
   }
 
-  if (!isSystem && !members.some((member) => member.derivation === "authored")) {
-    return { error: "a user intent has at least one authored member" };
-  }
-  if (isSystem && !members.every((member) => member.derivation === "automatic-system")) {
-    return { error: "a system writer's intent is made only of automatic-system members" };
-  }
   return null;
 }
 
@@ -375,69 +200,16 @@ function tokenProblem({ expected }: OneFileIntentMember, memberCount: number): s
   return typeof expected === "string" && expected !== "" ? null : "the expected token is not a token";
 }
 
-function causeProblem(members: OneFileIntentMember[], index: number, isSystem: boolean): string | null {
+function causeProblem(members: OneFileIntentMember[], index: number): string | null {
   const { derivation, causedByIndex } = members[index] as OneFileIntentMember;
-  switch (derivation) {
-    case "generated": {
-      const isEarlier = Number.isInteger(causedByIndex) && (causedByIndex as number) < index;
-      const cause = isEarlier ? members[causedByIndex as number] : undefined;
-      return cause?.derivation === "authored"
-        ? null
-        : "a generated member must name an earlier authored member as its cause";
-    }
-    case "automatic-system":
-      if (!isSystem) return "only a system writer's intent may carry automatic-system members";
-      break;
-    case "authored":
-      break;
-    default:
-      return `'${String(derivation satisfies never)}' is not a derivation`;
+  if (derivation === "authored") {
+    return causedByIndex === undefined ? null : "only a generated member names a cause";
   }
-  return causedByIndex === undefined ? null : "only a generated member names a cause";
-}
-
-/**
- * An intent as the page may send it: always the user's own. Checks shape only, and carries the known fields alone.
- */
-export function readOneFileIntentRequest(raw: unknown): OneFileIntentRequest | { error: string } {
-  if (!isMapping(raw)) return { error: "no intent was described" };
-  const { intent, subsystem, members } = raw;
-  if (typeof intent !== "string" || typeof subsystem !== "string") {
-    return { error: "an intent states its action and subsystem" };
-  }
-  if (!Array.isArray(members)) return { error: "an intent carries its objects" };
-  const read: OneFileIntentMember[] = [];
-  for (const [index, member] of (members as unknown[]).entries()) {
-    const answer = readMember(member);
-    if (typeof answer === "string") return { error: `member ${index}${answer}` };
-    read.push(answer);
-  }
-  return { intent, subsystem, members: read };
-}
-
-function readMember(raw: unknown): OneFileIntentMember | string {
-  if (!isMapping(raw)) return " is not an object";
-  const { writer, address, data, expected, derivation, causedByIndex, producedBy } = raw;
-  if (typeof writer !== "string" || !isMapping(address)) return " names no writer and address";
-  const { kind, id, scope } = address;
-  if (typeof kind !== "string" || typeof id !== "string") return " names no writer and address";
-  if (scope !== undefined && typeof scope !== "string") return " has an invalid scope";
-  if (derivation !== "authored" && derivation !== "generated") return " states no user derivation";
-  if (expected !== undefined && typeof expected !== "string") return " carries an invalid token";
-  if (causedByIndex !== undefined && typeof causedByIndex !== "number") return " names an invalid cause";
-  if (producedBy !== undefined && producedBy !== "human" && producedBy !== "ai") {
-    return `: content is produced by 'human' or 'ai', never '${typeof producedBy === "string" ? producedBy : JSON.stringify(producedBy)}'`;
-  }
-  return {
-    // Whether such a writer and kind exist is judged with the rest of the intent.
-    writer: writer as OneFileIntentMember["writer"],
-    address: { kind: kind as OneFileObjectKind, id, ...(scope !== undefined && { scope }) },
-    data,
-    derivation,
-    ...(expected !== undefined && { expected }),
-    ...(causedByIndex !== undefined && { causedByIndex }),
-    ...(producedBy !== undefined && { producedBy }),
-  };
+  const isEarlier = Number.isInteger(causedByIndex) && (causedByIndex as number) < index;
+  const cause = isEarlier ? members[causedByIndex as number] : undefined;
+  return cause?.derivation === "authored"
+    ? null
+    : "a generated member must name an earlier authored member as its cause";
 }
 
 // ---- Listing -----------------------------------------------------------------------------------------------

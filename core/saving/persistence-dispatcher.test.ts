@@ -2,17 +2,13 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { OneFileIntentRequest } from "../../common/one-file.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import {
   dispatchBuiltCrossFamilyIntent,
-  dispatchEntryIntent,
-  dispatchOneFileIntent,
-  dispatchSingletonIntent,
+  dispatchSingletonIntentLocked,
   readCommittedWorldHistory,
   recoverTrackedWorldForLoad,
 } from "./persistence-dispatcher.ts";
-import type { EntryMutationPlan } from "../disk/persistence-types.ts";
 import { provideTrackedPersistence } from "./tracked-persistence.ts";
 import type { TrackedPersistence } from "./tracked-persistence.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
@@ -53,8 +49,6 @@ function provideEngine(answers: Partial<TrackedPersistence> = {}): void {
         })),
       };
     },
-    readSingletonBase: async () => ({ ok: true, base: { byteHash: "base", entityRevision: 1 } }),
-    persistSingletonLocked: async () => ({ status: "saved", byteHash: "new" }),
     recoverInterrupted: async () => ({ status: "committed" }),
     settleByHandLocked: async () => ({ ok: true, keptFiles: [] }),
     readCommittedChangeSets: async (_root, historyUid) => [historyUid],
@@ -62,49 +56,28 @@ function provideEngine(answers: Partial<TrackedPersistence> = {}): void {
   });
 }
 
-const plan: EntryMutationPlan = {
-  intent: "Save",
-  subsystem: "test",
-  mutations: ["a", "b"].map((id) => ({
-    type: "place",
-    id,
-    frontmatter: {},
-    body: "",
-    expectedByteHash: `hash of ${id}`,
-    relativePath: `places/${id}.md`,
-    derivation: "authored" as const,
-  })),
-};
+const entries = ["a", "b"].map((id) => ({
+  family: "entry" as const,
+  type: "place",
+  id,
+  frontmatter: {},
+  body: "",
+  expected: `hash of ${id}`,
+  derivation: "authored" as const,
+}));
 const saveEntries = () =>
-  dispatchEntryIntent(
+  dispatchBuiltCrossFamilyIntent(
     world,
-    { intent: "Save", subsystem: "test", members: [] },
+    async () => ({ ok: true, intent: { intent: "Save", subsystem: "test", members: entries } }),
     { place: "places" },
-    {
-      planLocked: async () => plan,
-      ordinaryLocked: async () => ({ status: "saved", touchedPaths: ["ordinary"], results: [] }),
-    },
+    async () => ({ ok: true, status: "saved", results: [], notice: "ordinary" }),
   );
 
-const oneFile = (...expected: (string | undefined)[]): OneFileIntentRequest => ({
-  intent: "Save",
-  subsystem: "test",
-  members: expected.map((token, index) => ({
-    writer: "enum_list",
-    address: { kind: "enum_list", id: `list-${index}` },
-    data: {},
-    ...(token !== undefined && { expected: token }),
-    derivation: "authored",
-  })),
-});
-const saveOneFiles = (request: OneFileIntentRequest) =>
-  dispatchOneFileIntent(world, request, async () => ({
-    plan: null,
-    outcome: { ok: true, status: "saved", results: [] },
-  }));
-
-const saveSingletonFile = (more: { expected?: string; origin?: { kind: "system"; writer: string } } = {}) =>
-  dispatchSingletonIntent(
+const saveSingletonFile = (
+  more: { origin?: { kind: "system"; writer: string } } = {},
+  candidate: string | null = "x",
+) =>
+  dispatchSingletonIntentLocked(
     world,
     {
       family: "variables",
@@ -114,13 +87,21 @@ const saveSingletonFile = (more: { expected?: string; origin?: { kind: "system";
       prepare: () => "x",
       ...more,
     },
-    async () => ({ ok: true, status: "saved", token: "ordinary" }),
+    {
+      planLocked: async () => ({
+        ok: true,
+        relativePath: "_world/variables.yaml",
+        priorRaw: "before",
+        current: "base",
+        candidate,
+      }),
+      ordinaryLocked: async () => ({ ok: true, status: "saved", token: "ordinary" }),
+    },
   );
 
 test("a world without history takes the ordinary road, and never asks for a proof of identities", async () => {
   provideEngine();
-  expect((await saveEntries()).outcome).toMatchObject({ touchedPaths: ["ordinary"] });
-  expect((await saveOneFiles(oneFile(undefined))).outcome).toMatchObject({ ok: true });
+  expect(await saveEntries()).toMatchObject({ notice: "ordinary" });
   expect(await saveSingletonFile()).toMatchObject({ token: "ordinary" });
   expect(await recoverTrackedWorldForLoad(world)).toEqual({ kind: "not-tracked" });
   expect(await readCommittedWorldHistory(world)).toEqual({ kind: "ordinary" });
@@ -132,10 +113,7 @@ test.each([
   ["while this build has no way to record", 2, "cannot record into it"],
 ])("a history %s refuses every save", async (_, minimumReader, sentence) => {
   await turnHistoryOn(minimumReader);
-  const fenced = { status: "lineage-active-fenced" };
-  expect((await saveEntries()).outcome).toEqual({ ...fenced, detail: expect.stringContaining(sentence) });
-  const refusal = { ok: false, ...fenced, error: expect.stringContaining(sentence) };
-  expect((await saveOneFiles(oneFile(undefined))).outcome).toEqual(refusal);
+  const refusal = { ok: false, status: "lineage-active-fenced", error: expect.stringContaining(sentence) };
   expect(await saveSingletonFile()).toEqual(refusal);
   const neverRun = () => Promise.reject(new Error("must not run"));
   expect(await dispatchBuiltCrossFamilyIntent(world, neverRun, {}, neverRun)).toEqual(refusal);
@@ -145,43 +123,15 @@ test.each([
 test("a recorded save hands over every member and answers in its caller's words", async () => {
   await turnHistoryOn();
   provideEngine();
-  expect((await saveEntries()).outcome).toEqual({
+  expect(await saveEntries()).toMatchObject({
     status: "saved",
-    touchedPaths: ["file 0", "file 1"],
-    results: ["a", "b"].map((id, index) => ({
-      type: "place",
-      id,
-      relativePath: `file ${index}`,
-      byteHash: "new",
-      identity: { state: "absent" },
-      created: false,
-    })),
+    results: [{ relativePath: "file 0" }, { relativePath: "file 1" }],
   });
-  expect(seen).toEqual([
-    { typeToFolder: { place: "places" } },
-    [
-      expect.objectContaining({ family: "entry", id: "a", expected: "hash of a" }),
-      expect.objectContaining({ family: "entry", id: "b", expected: "hash of b" }),
-    ],
-  ]);
+  expect(seen).toEqual([{ typeToFolder: { place: "places" } }, entries]);
 
-  await mkdir(path.join(world, "_enums"));
-  await writeFile(path.join(world, "_enums/list-0.yaml"), "old");
-  seen = [];
-  expect((await saveOneFiles(oneFile(undefined))).outcome).toEqual({
-    ok: true,
-    status: "saved",
-    results: [{ kind: "enum_list", id: "list-0", relativePath: "file 0", token: "new", created: false }],
-  });
-  // A lone member without a token stands on what the file holds now; several may not.
-  expect(seen[1]).toEqual([expect.objectContaining({ expected: entryByteHash("old") })]);
-  expect((await saveOneFiles(oneFile(undefined, "x"))).outcome).toMatchObject({
-    status: "invalid-intent",
-    member: 0,
-  });
-
-  expect(await saveSingletonFile({ expected: "base" })).toEqual({ ok: true, status: "saved", token: "new" });
-  expect(await saveSingletonFile({ expected: "older" })).toMatchObject({ ok: false, status: "editor-stale" });
+  expect(await saveSingletonFile()).toEqual({ ok: true, status: "saved", token: entryByteHash("x") });
+  expect(seen.at(-1)).toMatchObject([{ family: "singleton", expected: "base", text: "x" }]);
+  expect(await saveSingletonFile({}, null)).toMatchObject({ status: "unchanged", token: "base" });
   // The ordinary body holds the policy of system writers.
   const system = { kind: "system", writer: "x" } as const;
   expect(await saveSingletonFile({ origin: system })).toMatchObject({ token: "ordinary" });
@@ -198,10 +148,9 @@ test.each([
 ])("a recorded save that ends as %s answers %s", async (ending, status, sentence) => {
   await turnHistoryOn();
   const refuse = async () => ({ status: ending, detail: "why", member: 1 });
-  provideEngine({ persistCrossFamilyLocked: refuse, persistSingletonLocked: refuse });
+  provideEngine({ persistCrossFamilyLocked: refuse });
   const error = expect.stringMatching(sentence);
-  expect((await saveEntries()).outcome).toMatchObject({ status, detail: error });
-  expect((await saveOneFiles(oneFile("x"))).outcome).toMatchObject({ status, error });
+  expect(await saveEntries()).toMatchObject({ status, error });
   expect(await saveSingletonFile()).toMatchObject({ status, error });
 });
 
@@ -222,9 +171,10 @@ test("nothing is recorded into the history of another world, or without proven i
   provideEngine({
     attestIdentityMigrationLocked: async () => ({ status: "refused", reason: "x", detail: "Two share one." }),
   });
-  expect((await saveEntries()).outcome).toEqual({
+  expect(await saveEntries()).toEqual({
+    ok: false,
     status: "lineage-refused",
-    detail:
+    error:
       "This world keeps a revision history, and this change cannot be recorded in it: Two share one. Nothing was written.",
   });
 });

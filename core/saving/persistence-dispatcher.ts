@@ -6,14 +6,9 @@
 // Operations whose names end in `Locked` are for a caller inside the world's transaction. Lock order: the world's
 // lock, then the asset manifest's.
 
-import path from "node:path";
-import type {
-  OneFileIntentOutcome,
-  OneFileIntentRequest,
-  SingletonSaveOutcome,
-} from "../../common/one-file.ts";
-import { ABSENT, AT_NEXT_OPENING, NOT_RECORDABLE } from "../../common/persistence.ts";
-import type { ByteToken, EntryIntentRequest, PersistenceStatus } from "../../common/persistence.ts";
+import type { SingletonSaveOutcome } from "../../common/one-file.ts";
+import { AT_NEXT_OPENING, NOT_RECORDABLE } from "../../common/persistence.ts";
+import type { PersistenceStatus } from "../../common/persistence.ts";
 import {
   ordinaryPersistenceRefusalMessage,
   persistenceRouteOf,
@@ -21,24 +16,20 @@ import {
   worldOpenCompatibility,
 } from "../disk/lineage-fence.ts";
 import type { PersistenceRoute } from "../disk/lineage-fence.ts";
-import { oneFileAddressOfPath, oneFileObjectPath } from "../formats/one-file-address.ts";
-import type { PlannedOneFileSave } from "./one-file-intent.ts";
+import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { afterOneFileLanding } from "./one-file-writers.ts";
 import { savedStatusOf } from "./landing-answer.ts";
-import { readPriorBytes } from "../disk/prior-bytes.ts";
 import { withRefusalCause } from "./refusal-cause.ts";
-import type { SingletonSaveRequest } from "./singleton-save.ts";
+import type { SingletonMemberPlan, SingletonSaveRequest } from "./singleton-save.ts";
 import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
-import type { EntryMutationPlan, EntryPersistenceOutcome } from "../disk/persistence-types.ts";
 import { ADOPT_CURRENT, currentTrackedPersistence } from "./tracked-persistence.ts";
 import type {
   AttestationClaims,
   IdentityAttestation,
   ToleratedCollision,
   TrackedCrossFamilyOutcome,
-  TrackedEntryMember,
   TrackedIntent,
   TrackedMember,
   TrackedMemberResult,
@@ -108,247 +99,42 @@ async function openTrackedLocked(
   return { ok: true, tracked, attestation };
 }
 
-// ---- Entries -----------------------------------------------------------------------------------------------
+// ---- A settings file by itself -----------------------------------------------------------------------------
 
-export function dispatchEntryIntent(
-  root: string,
-  request: EntryIntentRequest,
-  typeToFolder: FolderMap,
-  steps: {
-    planLocked: () => Promise<EntryMutationPlan>;
-    ordinaryLocked: (plan: EntryMutationPlan) => Promise<EntryPersistenceOutcome>;
-  },
-): Promise<{ plan: EntryMutationPlan; outcome: EntryPersistenceOutcome }> {
-  return withWorldTransaction(root, async () => {
-    // Planned first, so that an intent which cannot be planned fails the same way in every world.
-    const plan = await steps.planLocked();
-    const route = await persistenceRouteLocked(root);
-    switch (route.route) {
-      case "refused":
-        return { plan, outcome: { status: route.status, detail: route.message } };
-      case "ordinary":
-        return { plan, outcome: await steps.ordinaryLocked(plan) };
-      case "tracked":
-        return { plan, outcome: await saveTrackedEntriesLocked(root, route, request, plan, typeToFolder) };
-    }
-  });
-}
-
-async function saveTrackedEntriesLocked(
-  root: string,
-  route: TrackedRoute,
-  { intent, subsystem }: EntryIntentRequest,
-  plan: EntryMutationPlan,
-  typeToFolder: FolderMap,
-): Promise<EntryPersistenceOutcome> {
-  const opened = await openTrackedLocked(root, route, { typeToFolder });
-  if (!opened.ok) return { status: opened.status as "lineage-refused", detail: opened.error };
-
-  const members = plan.mutations.map((mutation): TrackedEntryMember => {
-    const { type, id, frontmatter, body, expectedByteHash, derivation } = mutation;
-    const { causedByIndex, producedBy, restoreBytes } = mutation;
-    return {
-      family: "entry",
-      type,
-      id,
-      frontmatter,
-      body,
-      expected: expectedByteHash,
-      derivation,
-      ...(causedByIndex !== undefined && { causedByIndex }),
-      ...(producedBy !== undefined && { producedBy }),
-      ...(restoreBytes !== undefined && { restoreBytes }),
-    };
-  });
-  const outcome = await withAssetManifestLock(root, () =>
-    recordLocked(root, opened, { intent, subsystem, members }),
-  );
-  return entryOutcomeOfTracked(outcome, plan);
-}
-
-function entryOutcomeOfTracked(
-  outcome: TrackedCrossFamilyOutcome,
-  plan: EntryMutationPlan,
-): EntryPersistenceOutcome {
-  if (isLanded(outcome)) {
-    return {
-      ...savedStatusOf(outcome),
-      touchedPaths: outcome.results.map(({ relativePath }) => relativePath),
-      results: plan.mutations.map(({ type, id }, index) => {
-        const { relativePath, token, identity, created } = outcome.results[index] as TrackedMemberResult;
-        return {
-          type,
-          id,
-          relativePath,
-          byteHash: token,
-          identity: identity ?? { state: "absent" },
-          created,
-        };
-      }),
-    };
-  }
-  const { status, detail, member } = outcome;
-  switch (status) {
-    case "editor-stale": {
-      const mutation = member === undefined ? undefined : plan.mutations[member];
-      if (!mutation) return { status, detail, stale: [] };
-      const { type, id, relativePath, expectedByteHash: expected } = mutation;
-      return { status, detail, stale: [{ type, id, relativePath, expected, actual: "changed" }] };
-    }
-    case "unreadable-target":
-      return { status, detail, unreadable: [] };
-    case "invalid-intent":
-    case "recovery-pending":
-    case "write-failed":
-      return { status, detail };
-    case "interrupted-write":
-      return {
-        status: "interrupted-recoverable",
-        touchedPaths: [],
-        detail: trackedInterruptionDetail(detail),
-      };
-    default:
-      return { status: "lineage-refused", detail: trackedRefusalDetail(detail) };
-  }
-}
-
-// ---- One-file objects --------------------------------------------------------------------------------------
-
-export function dispatchOneFileIntent(
-  root: string,
-  request: OneFileIntentRequest,
-  ordinaryLocked: () => Promise<PlannedOneFileSave>,
-): Promise<PlannedOneFileSave> {
-  return withWorldTransaction(root, async () => {
-    // The ordinary body holds the policy of system writers, and refuses them in any world with a history.
-    if (request.origin?.kind === "system") return ordinaryLocked();
-    const route = await persistenceRouteLocked(root);
-    switch (route.route) {
-      case "refused":
-        return { plan: null, outcome: refused(route.status, route.message) };
-      case "ordinary":
-        return ordinaryLocked();
-      case "tracked":
-        return { plan: null, outcome: await saveTrackedOneFilesLocked(root, route, request) };
-    }
-  });
-}
-
-async function saveTrackedOneFilesLocked(
-  root: string,
-  route: TrackedRoute,
-  { intent, subsystem, members: requested }: OneFileIntentRequest,
-): Promise<OneFileIntentOutcome> {
-  const opened = await openTrackedLocked(root, route);
-  if (!opened.ok) return opened;
-
-  const members: TrackedOneFileMember[] = [];
-  for (const [index, member] of requested.entries()) {
-    const { writer, address, data, derivation, causedByIndex, producedBy } = member;
-    if (member.expected === undefined && requested.length > 1) {
-      return refused(
-        "invalid-intent",
-        `member ${index} carries no byte token; every member of a multi-object intent must`,
-        index,
-      );
-    }
-    members.push({
-      family: "one-file",
-      writer,
-      address,
-      data,
-      // An old save of a single object brings no token, and replaces what is there.
-      expected: member.expected ?? (await tokenOnDisk(root, oneFileObjectPath(address))),
-      derivation: derivation === "generated" ? "generated" : "authored",
-      ...(causedByIndex !== undefined && { causedByIndex }),
-      ...(producedBy !== undefined && { producedBy }),
-    });
-  }
-
-  const outcome = await withAssetManifestLock(root, () =>
-    recordLocked(root, opened, { intent, subsystem, members }),
-  );
-  if (!isLanded(outcome)) return crossFamilyRefusal(outcome, { except: "identity-changed" });
-  await afterOneFileLanding(root, requested);
-  return {
-    ok: true,
-    ...savedStatusOf(outcome),
-    results: requested.map(({ address: { kind, scope, id } }, index) => {
-      const { relativePath, token, created } = outcome.results[index] as TrackedMemberResult;
-      return { kind, ...(scope !== undefined && { scope }), id, relativePath, token, created };
-    }),
-  };
-}
-
-// ---- Files of fixed role -----------------------------------------------------------------------------------
-
-export function dispatchSingletonIntent(
-  root: string,
-  request: SingletonSaveRequest,
-  ordinaryLocked: () => Promise<SingletonSaveOutcome>,
-): Promise<SingletonSaveOutcome> {
-  return withWorldTransaction(root, () => dispatchSingletonIntentLocked(root, request, ordinaryLocked));
-}
-
+/** `planLocked` decides the file's new text for the history; the ordinary body does so itself. */
 export async function dispatchSingletonIntentLocked(
   root: string,
-  request: SingletonSaveRequest,
-  ordinaryLocked: () => Promise<SingletonSaveOutcome>,
+  { origin, family, intent, subsystem, derivation }: SingletonSaveRequest,
+  steps: {
+    planLocked: () => Promise<SingletonMemberPlan>;
+    ordinaryLocked: () => Promise<SingletonSaveOutcome>;
+  },
 ): Promise<SingletonSaveOutcome> {
-  if (request.origin?.kind === "system") return ordinaryLocked();
+  // The ordinary body holds the policy of system writers, and refuses them in any world with a history.
+  if (origin?.kind === "system") return steps.ordinaryLocked();
   const route = await persistenceRouteLocked(root);
-  switch (route.route) {
-    case "refused":
-      return refused(route.status, route.message);
-    case "ordinary":
-      return ordinaryLocked();
-    case "tracked":
-      return saveTrackedSingletonLocked(root, route, request);
-  }
-}
+  if (route.route === "refused") return refused(route.status, route.message);
+  if (route.route === "ordinary") return steps.ordinaryLocked();
 
-async function saveTrackedSingletonLocked(
-  root: string,
-  route: TrackedRoute,
-  request: SingletonSaveRequest,
-): Promise<SingletonSaveOutcome> {
   const opened = await openTrackedLocked(root, route);
   if (!opened.ok) return opened;
-
-  const { family, prepare, derivation, intent, subsystem, expected } = request;
-  const read = await opened.tracked.readSingletonBase(root, family);
-  if (!read.ok) return refused("lineage-refused", trackedRefusalDetail(read.detail));
-  const { base } = read;
-  if (expected !== undefined && expected !== base.byteHash) {
-    return refused(
-      "editor-stale",
-      "the file changed on disk after this save was prepared, so saving now would overwrite that change. Nothing was written. Reload to see the current version.",
-    );
-  }
-
-  const save = { family, base, prepare, derivation, intent, subsystem };
-  const outcome = await opened.tracked.persistSingletonLocked(root, save);
-  if ("byteHash" in outcome) return { ok: true, status: outcome.status, token: outcome.byteHash };
-  if (!("detail" in outcome)) {
-    return { ok: true, status: "saved", token: await tokenOnDisk(root, outcome.relativePath) };
-  }
-  const { status, detail, cause } = outcome;
-  switch (status) {
-    case "editor-stale":
-    case "target-exists":
-    case "unreadable-target":
-    case "invalid-intent":
-    case "recovery-pending":
-    case "write-failed":
-      return refused(status, detail);
-    case "unpreparable":
-      return withRefusalCause(refused(status, detail), cause);
-    case "interrupted-write":
-      // The change set stays open and the next opening of the world may finish it: "nothing was written" would be false.
-      return refused("interrupted-recoverable", trackedInterruptionDetail(detail));
-    default:
-      return refused("lineage-refused", trackedRefusalDetail(detail));
-  }
+  const plan = await steps.planLocked();
+  if (!plan.ok) return plan;
+  const { current: expected, candidate: text } = plan;
+  if (text === null) return { ok: true, status: "unchanged", token: expected };
+  const member = {
+    family: "singleton",
+    action: { family },
+    text,
+    expected,
+    derivation: derivation === "generated" ? "generated" : "authored",
+  } as const;
+  const outcome = await withAssetManifestLock(root, () =>
+    recordLocked(root, opened, { intent, subsystem, members: [member] }),
+  );
+  if (!isLanded(outcome)) return crossFamilyRefusal(outcome);
+  const { notice } = savedStatusOf(outcome);
+  return { ok: true, status: "saved", token: entryByteHash(text), ...(notice && { notice }) };
 }
 
 // ---- Intents across families -------------------------------------------------------------------------------
@@ -504,13 +290,10 @@ function isLanded(
   return "results" in outcome;
 }
 
-function crossFamilyRefusal(
-  { status, detail, member, cause }: TrackedRefusal,
-  { except }: { except?: PersistenceStatus } = {},
-): Refused {
+function crossFamilyRefusal({ status, detail, member, cause }: TrackedRefusal): Refused {
   if (status === "interrupted-write")
     return refused("interrupted-recoverable", trackedInterruptionDetail(detail));
-  const shared = SHARED_CROSS_FAMILY_STATUSES.find((known) => known === status && known !== except);
+  const shared = SHARED_CROSS_FAMILY_STATUSES.find((known) => known === status);
   const refusal = shared
     ? refused(shared, detail, member)
     : refused("lineage-refused", trackedRefusalDetail(detail), member);
@@ -519,9 +302,4 @@ function crossFamilyRefusal(
 
 function refused(status: PersistenceStatus, error: string, member?: number): Refused {
   return { ok: false, status, error, ...(member !== undefined && { member }) };
-}
-
-async function tokenOnDisk(root: string, relativePath: string): Promise<ByteToken> {
-  const text = await readPriorBytes(path.join(root, relativePath));
-  return text === null ? ABSENT : entryByteHash(text);
 }

@@ -14,12 +14,13 @@ import type {
 import { hasText, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash, tokenOfText } from "../disk/byte-token.ts";
 import { commitPreparedWrites } from "../disk/landing.ts";
-import { dispatchSingletonIntent } from "./persistence-dispatcher.ts";
+import { dispatchSingletonIntentLocked } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { lineageDoubt, readLineageActivation } from "../disk/lineage-fence.ts";
 import { isSystemWriterId, systemWriteAllowed } from "../disk/system-writers.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { refusalOfLanding, savedStatusOf } from "./landing-answer.ts";
 import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
 import { isSingletonFamily, singletonLabel, singletonPath } from "../formats/singleton-keys.ts";
@@ -79,23 +80,30 @@ function refuse(
   return withRefusalCause({ ok: false, status, error, ...(reason !== undefined && { reason }) }, cause);
 }
 
-export async function persistSingletonIntent(
+export function persistSingletonIntent(
   root: string,
   request: SingletonSaveRequest,
 ): Promise<SingletonSaveOutcome> {
-  const problem = singletonRequestProblem(request);
-  if (problem) return refuse("invalid-intent", problem);
-  return dispatchSingletonIntent(root, request, () => persistSingletonIntentLocked(root, request));
+  return withWorldTransaction(root, () => persistSingletonIntentLocked(root, request));
 }
 
-/** The ordinary body, for a caller inside the world's lock. */
+/** For a caller inside the world's lock. */
 export async function persistSingletonIntentLocked(
   root: string,
   request: SingletonSaveRequest,
 ): Promise<SingletonSaveOutcome> {
   const problem = singletonRequestProblem(request);
   if (problem) return refuse("invalid-intent", problem);
+  return dispatchSingletonIntentLocked(root, request, {
+    planLocked: () => planSingletonMemberLocked(root, request),
+    ordinaryLocked: () => saveOrdinarilyLocked(root, request),
+  });
+}
 
+async function saveOrdinarilyLocked(
+  root: string,
+  request: SingletonSaveRequest,
+): Promise<SingletonSaveOutcome> {
   const refusal = (await writerRefusal(root, request)) ?? (await unfinishedLandingRefusal(root));
   if (refusal) return refusal;
 

@@ -1,8 +1,6 @@
 // What saving into a world's revision history offers the dispatcher. The history's executors call back into the save
 // engine, so they are handed over when the application starts instead of being imported. Imports nothing but types.
 
-import type { SingletonFamily } from "../../common/one-file.ts";
-import type { ByteToken, IntentDerivation } from "../../common/persistence.ts";
 import type { SetAside } from "../../common/world.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, LandedMember, MemberOf } from "./cross-family-types.ts";
 
@@ -34,7 +32,6 @@ export const ADOPT_CURRENT = "adopt-current";
 
 /** A recorded save takes the same members as any other, and answers each of them in the same words. */
 export type TrackedMember = CrossFamilyMember;
-export type TrackedEntryMember = MemberOf<"entry">;
 export type TrackedOneFileMember = MemberOf<"one-file">;
 export type TrackedIntent = CrossFamilyIntent;
 export type TrackedMemberResult = LandedMember;
@@ -58,16 +55,6 @@ export type TrackedCrossFamilyOutcome =
     }
   | TrackedRefusal;
 
-export interface TrackedSingletonBase {
-  byteHash: ByteToken;
-  entityRevision: number | "absent";
-}
-
-export type TrackedSingletonOutcome =
-  | { status: "saved" | "unchanged"; byteHash: ByteToken }
-  | { status: "saved-sidecar-lagging"; relativePath: string }
-  | TrackedRefusal;
-
 export type TrackedRecovery =
   | { status: "nothing-to-recover" | "committed" | "abandoned" }
   | { status: string; detail?: string };
@@ -83,21 +70,6 @@ export interface TrackedPersistence {
     intent: TrackedIntent & { bases: typeof ADOPT_CURRENT },
     attestation: IdentityAttestation,
   ): Promise<TrackedCrossFamilyOutcome>;
-  readSingletonBase(
-    root: string,
-    family: SingletonFamily,
-  ): Promise<{ ok: true; base: TrackedSingletonBase } | { ok: false; status: string; detail: string }>;
-  persistSingletonLocked(
-    root: string,
-    save: {
-      family: SingletonFamily;
-      base: TrackedSingletonBase;
-      prepare: (prior: string | null) => string | null | Promise<string | null>;
-      derivation: IntentDerivation;
-      intent: string;
-      subsystem: string;
-    },
-  ): Promise<TrackedSingletonOutcome>;
   /** Takes its own locks. */
   recoverInterrupted(root: string, historyUid: string): Promise<TrackedRecovery>;
   /** For a person who goes on without what keeps the world shut. The caller holds the world's lock. */

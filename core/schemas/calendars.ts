@@ -11,7 +11,7 @@ import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { presentObjects, readObjectFiles } from "../formats/one-file-folder.ts";
 import type { ObjectFileText } from "../formats/one-file-folder.ts";
-import { saveOneFileObject } from "../saving/one-file-intent.ts";
+import { saveOneFileObject } from "../entries/one-file-saves.ts";
 import { BUNDLED_CALENDARS } from "../../common/built-in-calendars.ts";
 import { readCalendarYaml, serialiseCalendarYaml } from "../formats/calendar-format.ts";
 import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "../formats/calendar-names.ts";

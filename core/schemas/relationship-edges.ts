@@ -8,7 +8,7 @@ import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relat
 import { entryFileExists } from "../disk/world-file-access.ts";
 import { presentObjects, readObjectFiles } from "../formats/one-file-folder.ts";
 import type { ObjectFileText } from "../formats/one-file-folder.ts";
-import { saveOneFileObject } from "../saving/one-file-intent.ts";
+import { saveOneFileObject } from "../entries/one-file-saves.ts";
 import { assignRelationshipEdgeId, parseRelationshipEdgeYaml } from "../formats/relationship-edge-format.ts";
 import { RELATIONSHIPS_FOLDER_NAME, RESERVED_FILENAMES } from "../formats/relationship-names.ts";
 

@@ -2,8 +2,8 @@
 import { freeEntryFolder } from "../../common/new-ids.ts";
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { saveOneFileObject } from "../entries/one-file-saves.ts";
 import { activeTemplateBundle, listSchemaFolders } from "../formats/entry-types/schema-store.ts";
-import { saveOneFileObject } from "../saving/one-file-intent.ts";
 
 /** Throws on any refusal. Without `expected` the save does not notice that the file changed since it was read. */
 export async function saveSchemaToDisk(root: string, schema: Schema, expected?: ByteToken): Promise<void> {

@@ -4,10 +4,9 @@ import { dirname, join } from "node:path";
 
 import { ABSENT } from "../../common/persistence.ts";
 import { entryByteHash } from "../../core/disk/byte-token.ts";
-import { planEntryMutations } from "../../core/entries/entry-mutation-plan.ts";
 import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
 import { commitPreparedWrites } from "../../core/disk/landing.ts";
-import { persistEntryMutation } from "../../core/entries/ordinary-entry-save.ts";
+import { persistEntryIntent } from "../../core/entries/entry-intents.ts";
 import type { PreparedWrite } from "../../core/disk/persistence-types.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
 
@@ -17,11 +16,12 @@ const hero = "---\nid: hero\nname: Hero\n---\nOnce upon a time.\n";
 export const editAndCreate: KillScenario = {
   prepare: (folder) => fill(folder, { "characters/hero.md": hero }),
   async operate(folder) {
-    const plan = planEntryMutations(
+    const outcome = await persistEntryIntent(
+      folder,
       {
         intent: "Save character hero",
         subsystem: "entries:save",
-        mutations: [
+        members: [
           {
             type: "character",
             id: "hero",
@@ -43,7 +43,6 @@ export const editAndCreate: KillScenario = {
       },
       { character: "characters", place: "places" },
     );
-    const outcome = await persistEntryMutation(folder, plan);
     if (outcome.status !== "saved") throw new Error(JSON.stringify(outcome));
   },
   recover: recoverInterruptedTransactions,

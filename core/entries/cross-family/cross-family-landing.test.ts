@@ -253,7 +253,7 @@ test("removals with one key become one item of the Bin, which knows what to atta
     { type: "event", id: "battle" },
   ];
   const seen: unknown[] = [];
-  const feast = { mutation: { type: "event", id: "feast" }, frontmatter: {} };
+  const feast = { type: "event", id: "feast", frontmatter: {} };
   const planned = [{ family: "entry", prepared: feast, proposedByteHash: "after" }] as unknown as Parameters<
     typeof planRemovalsLocked
   >[3];

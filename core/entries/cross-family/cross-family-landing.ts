@@ -62,12 +62,13 @@ export function persistBuiltCrossFamilyIntent(
   root: string,
   build: BuildCrossFamilyIntent,
   typeToFolder: FolderMap,
+  words?: SaveWords,
 ): Promise<CrossFamilyOutcome> {
   return dispatchBuiltCrossFamilyIntent(
     root,
     () => build(root),
     typeToFolder,
-    () => persistBuiltCrossFamilyIntentLocked(root, build, typeToFolder),
+    () => persistBuiltCrossFamilyIntentLocked(root, build, typeToFolder, words),
   );
 }
 
@@ -76,8 +77,9 @@ export async function persistBuiltCrossFamilyIntentLocked(
   root: string,
   build: BuildCrossFamilyIntent,
   typeToFolder: FolderMap,
+  words: SaveWords = WORDS,
 ): Promise<CrossFamilyOutcome> {
-  const refusal = (await historyRefusal(root)) ?? (await unfinishedLandingRefusal(root));
+  const refusal = (await historyRefusal(root)) ?? (await unfinishedLandingRefusal(root, words));
   if (refusal) return refusal;
 
   const built = await build(root);
@@ -90,7 +92,11 @@ export async function persistBuiltCrossFamilyIntentLocked(
   const writes = members.flatMap(plannedWrites);
   const landing = await commitPreparedWrites(root, writes);
   if (landing.outcome !== "landed") {
-    return { ok: false, ...refusalOfLanding(landing, writes.length, REFUSAL_WORDS) };
+    return {
+      ok: false,
+      ...refusalOfLanding(landing, writes.length, words),
+      ...(landing.outcome === "interrupted" && { touchedPaths: landing.touchedPaths }),
+    };
   }
 
   await afterOneFileLanding(root, members.flatMap(landedOneFileObject));
@@ -99,10 +105,7 @@ export async function persistBuiltCrossFamilyIntentLocked(
 
   return {
     ok: true,
-    ...savedStatusOf(
-      landing,
-      "Every file was written and verified; only Tavro's own note about the change could not be removed.",
-    ),
+    ...savedStatusOf(landing, words.recordLeft),
     results: crossFamilyMemberResults(members),
   };
 }
@@ -119,18 +122,31 @@ async function historyRefusal(root: string): Promise<CrossFamilyRefusal | null> 
   );
 }
 
-async function unfinishedLandingRefusal(root: string): Promise<CrossFamilyRefusal | null> {
-  const problem = await unfinishedLandingProblem(root);
+async function unfinishedLandingRefusal(
+  root: string,
+  { what }: SaveWords,
+): Promise<CrossFamilyRefusal | null> {
+  const problem = await unfinishedLandingProblem(root, what);
   return problem === null ? null : refuse("recovery-pending", problem);
 }
 
-const REFUSAL_WORDS: RefusalWords = {
+/** How a save speaks of what it changes. */
+export interface SaveWords extends RefusalWords {
+  what: "files" | "entries";
+  /** Follows the reason why the landing's own record is still there. */
+  recordLeft: string;
+}
+
+const WORDS: SaveWords = {
+  what: "files",
   notBegun: NOTHING_REPLACED,
   changed: (message) => `${message}. Nothing was removed or written.`,
   taken: (relativePath) =>
     `${relativePath} was created by something else just before this change could publish it. Nothing was written.`,
   interrupted: (replaced) =>
     `${replaced}; nothing is reported as saved. Tavro recorded the WHOLE change and will finish it ${AT_NEXT_OPENING}.`,
+  recordLeft:
+    "Every file was written and verified; only Tavro's own note about the change could not be removed.",
 };
 
 function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {

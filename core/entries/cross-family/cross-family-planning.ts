@@ -31,12 +31,10 @@ import type {
 } from "../../saving/cross-family-types.ts";
 import { crossFamilyIntentProblems } from "./cross-family-validation.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
-import { describePersistenceFailure } from "../entry-intents.ts";
-import { EntryMutationPlanError, planEntryMutations } from "../entry-mutation-plan.ts";
 import { planEntryRenameLocked } from "../entry-rename-planning.ts";
 import { hashFileContent } from "../../disk/file-content-hash.ts";
-import { prepareTransaction } from "../ordinary-entry-save.ts";
-import type { EntryMutationPlan, PreparedWrite } from "../../disk/persistence-types.ts";
+import { prepareEntries } from "../prepare-entries.ts";
+import type { PreparedWrite } from "../../disk/persistence-types.ts";
 import { confinedFullPath, linkProblem } from "../../disk/world-file-access.ts";
 
 export type CrossFamilyPlanning = { ok: true; plan: CrossFamilyPlan } | CrossFamilyRefusal;
@@ -106,58 +104,20 @@ function membersOf<Family extends PersistenceFamily>(
 
 // ---- Entries -----------------------------------------------------------------------------------------------
 
-const ENTRY_STATUSES: readonly PersistenceStatus[] = ["editor-stale", "target-conflict", "unreadable-target"];
-
 async function planEntries({ root, intent, typeToFolder, planned }: Planning) {
   const entries = membersOf(intent, "entry");
-  if (entries.length === 0) return null;
-  let plan: EntryMutationPlan;
-  try {
-    plan = planEntryMutations(
-      {
-        intent: intent.intent,
-        subsystem: intent.subsystem,
-        mutations: entries.map(
-          ({ member: { type, id, frontmatter, body, expected, restoreBytes, newUid } }) => ({
-            type,
-            id,
-            frontmatter,
-            body,
-            expectedByteHash: expected,
-            // Whether causes are sound was judged across all families; an entry's cause may be of another one.
-            derivation: "authored",
-            ...(restoreBytes !== undefined && { restoreBytes, producedBy: "historical" }),
-            ...(newUid !== undefined && { newUid }),
-          }),
-        ),
-      },
-      typeToFolder,
-    );
-  } catch (error) {
-    if (!(error instanceof EntryMutationPlanError)) throw error;
-    return refuse("invalid-intent", error.message);
+  const answer = await prepareEntries(
+    root,
+    entries.map(({ member }) => member),
+    typeToFolder,
+  );
+  if (!answer.ok) {
+    const { status, error, member } = answer;
+    return refuse(status, error, member === undefined ? undefined : entries[member]?.index);
   }
-  const preparation = await prepareTransaction(root, plan);
-  if (!preparation.ok) {
-    const { result } = preparation;
-    const status = ENTRY_STATUSES.find((known) => known === result.status) ?? "invalid-intent";
-    const [stale] = "stale" in result ? result.stale : [];
-    const changed =
-      stale && entries.find(({ member: { type, id } }) => type === stale.type && id === stale.id);
-    return refuse(status, describePersistenceFailure(result), changed?.index);
-  }
-  for (const [position, prepared] of preparation.transaction.prepared.entries()) {
+  for (const [position, one] of answer.planned.entries()) {
     const { index } = entries[position]!;
-    const { relativePath, currentByteHash, proposedBytes, proposedByteHash } = prepared;
-    planned[index] = {
-      family: "entry",
-      index,
-      relativePath,
-      currentByteHash,
-      proposedBytes,
-      proposedByteHash,
-      prepared,
-    };
+    planned[index] = { ...one, index };
   }
   return null;
 }
@@ -204,7 +164,12 @@ async function planOneFiles({ root, intent, planned }: Planning) {
   const problem = oneFileIntentProblems(request);
   if (problem) return refuse("invalid-intent", problem.error, indexOf(problem.member));
   const answer = await planOneFileMembersLocked(root, request);
-  if (!answer.ok) return refuse(answer.status, answer.error, indexOf(answer.member));
+  if (!answer.ok) {
+    return withRefusalCause(
+      refuse(answer.status, answer.error, indexOf(answer.member)),
+      causeOfRefusal(answer),
+    );
+  }
   for (const [position, prepared] of answer.members.entries()) {
     const { index, member } = objects[position]!;
     planned[index] = {
@@ -230,13 +195,14 @@ async function planSingletons({ root, intent, planned }: Planning) {
       return withRefusalCause(refuse("unpreparable", `member ${index}: ${messageOf(error)}`, index), error);
     }
     const { family } = member.action;
+    const { text } = member;
     if (action.family !== family) {
       return refuse("invalid-intent", `member ${index}: a derived member cannot change its family`, index);
     }
     const answer = await planSingletonMemberLocked(root, {
       family,
       expected: member.expected,
-      prepare: planSingletonAction(root, action),
+      prepare: text === undefined ? planSingletonAction(root, action) : () => text,
     });
     if (!answer.ok) {
       return withRefusalCause(refuse(answer.status, answer.error, index), causeOfRefusal(answer));

@@ -120,6 +120,5 @@ function withReattachTokens(
 
 /** An entry may state another id than its file's name. */
 function isEntry({ prepared }: PlannedEntry, type: unknown, id: unknown): boolean {
-  const { mutation, frontmatter } = prepared;
-  return mutation.type === type && (mutation.id === id || frontmatter["id"] === id);
+  return prepared.type === type && (prepared.id === id || prepared.frontmatter["id"] === id);
 }

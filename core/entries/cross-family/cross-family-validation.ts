@@ -4,13 +4,19 @@
  */
 import { isAbsolute } from "node:path";
 
-import { isAddressableId, isListItemList } from "../../../common/cross-family.ts";
+import {
+  isAddressableId,
+  isListItemList,
+  MAX_TOMBSTONE_EXTRA_BYTES,
+  MAX_TRASH_KEY_LENGTH,
+  MAX_TRASH_LABEL_LENGTH,
+  WORLD_TRASH_KINDS,
+} from "../../../common/cross-family.ts";
 import { ABSENT, type PersistenceFamily } from "../../../common/persistence.ts";
 import { isMapping, isText, isFilledText, hasText, shown } from "../../../common/unknown-values.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
 import { isSingletonFamily } from "../../formats/singleton-keys.ts";
 import { isContentToken } from "../../disk/byte-token.ts";
-import { isRemoval, isReturn, trashItemHintProblem } from "./cross-family-request.ts";
 import type {
   AuthoringScope,
   CrossFamilyIntent,
@@ -222,6 +228,40 @@ function returnProblem(member: { action: string; tombstoneUid?: string; expected
   return isText(tombstoneUid) && expected !== ABSENT
     ? null
     : `a ${action} names one removal and carries its token`;
+}
+
+export function isRemoval(action: unknown): action is "trash" | "delete" {
+  return action === "trash" || action === "delete";
+}
+
+export function isReturn(action: unknown): action is "restore" | "purge" {
+  return action === "restore" || action === "purge";
+}
+
+// ---- Bin items ---------------------------------------------------------------------------------------------
+
+/** Why this names no item of the Bin, or null when it does. */
+export function trashItemHintProblem(hint: unknown): string | null {
+  if (!isMapping(hint)) return "a Bin item names its key, kind and label";
+  const { key, kind, label, extra, ...others } = hint;
+  if (Object.keys(others).length > 0) return "a Bin item carries only its key, kind, label and extra";
+  if (!isText(key) || key === "" || key.length > MAX_TRASH_KEY_LENGTH) return "a Bin item has a key";
+  if (!(WORLD_TRASH_KINDS as readonly unknown[]).includes(kind)) {
+    return `'${shown(kind)}' is not a Bin item kind`;
+  }
+  if (!isText(label) || label.length > MAX_TRASH_LABEL_LENGTH) return "a Bin item has a label";
+  return extra === undefined ? null : extraProblem(extra);
+}
+
+function extraProblem(extra: unknown): string | null {
+  if (!isMapping(extra)) return "a Bin item's extra is an object";
+  let text: string;
+  try {
+    text = JSON.stringify(extra);
+  } catch {
+    return "a Bin item's extra is plain data";
+  }
+  return text.length > MAX_TOMBSTONE_EXTRA_BYTES ? "a Bin item's extra is too large" : null;
 }
 
 // ---- Renames -----------------------------------------------------------------------------------------------

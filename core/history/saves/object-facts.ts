@@ -60,7 +60,7 @@ export type Facts = MemberFacts | TrackedSaveRefusal;
 // ---- Saves -------------------------------------------------------------------------------------------------
 
 export function entryFacts(planned: PlannedEntry, context: FactsContext): Facts {
-  const { relativePath: path, index, currentByteHash, prepared } = planned;
+  const { relativePath: path, index, prepared } = planned;
   const uid = uidOf(prepared.identity);
   if (uid === null) {
     return refusal(
@@ -69,14 +69,7 @@ export function entryFacts(planned: PlannedEntry, context: FactsContext): Facts 
       index,
     );
   }
-  if ((currentByteHash === ABSENT) !== (prepared.operation === "create")) {
-    return refusal(
-      "editor-stale",
-      `${path}: whether this is a create or an update changed while it was planned. Nothing was written`,
-      index,
-    );
-  }
-  const place = { kind: "entry", type: prepared.mutation.type, id: prepared.mutation.id } as const;
+  const place = { kind: "entry", type: prepared.type, id: prepared.id } as const;
   return saveFacts(planned, context, objectTarget(place, uid), prepared.currentBytes, (text) =>
     objectContent(place, text),
   );

@@ -10,7 +10,7 @@ import { abandonChangeSet, commitChangeSet, provingFramesOnce } from "../journal
 import { enrol, newHeader, openWithOperations } from "./change-set-steps.ts";
 import { standingOnDisk } from "./tracked-recovery.ts";
 import type { OutsideChange } from "./tracked-save-types.ts";
-import { settledState } from "./tracked-singleton-save.ts";
+import { settledState } from "./tracked-state.ts";
 
 /** The activity knows them by this name. */
 export const OUTSIDE_SUBSYSTEM = "outside-change";

@@ -38,7 +38,6 @@ import { compareWithJournal } from "../journal/revision-catch-up.ts";
 import * as revisionState from "../journal/revision-state.ts";
 import type { TrackedCrossFamilyIntent } from "./tracked-save-types.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "./tracked-save.ts";
-import { persistTrackedSingletonLocked, readTrackedSingletonBase } from "./tracked-singleton-save.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -247,7 +246,7 @@ test.each([
     for (const variable of earlier) await upsertVariable(world.root, variable);
     onceRecorded(() => writeFile(join(world.root, VARIABLES), "variables: []\n"));
     await expect(upsertVariable(world.root, { ...tide, name: "moon" })).rejects.toThrow(
-      "Nothing of this save landed",
+      "Nothing was written",
     );
     expect([await world.read(VARIABLES), await world.states()]).toEqual(["variables: []\n", states]);
   },
@@ -265,24 +264,6 @@ test("bytes that match do not make an old revision current", async () => {
     expected: 0,
     actual: 1,
   });
-
-  const put = async (text: string, read = readTrackedSingletonBase(world.root, "variables")) => {
-    const found = await read;
-    if (!found.ok) throw new Error(found.detail);
-    const save = { family: "variables", derivation: "authored", intent: "Set", subsystem: "test" } as const;
-    return (
-      await persistTrackedSingletonLocked(world.root, { ...save, base: found.base, prepare: () => text })
-    ).status;
-  };
-  await put("a: 1\n");
-  const early = await readTrackedSingletonBase(world.root, "variables");
-  expect([await put("a: 1\n"), await put("- 1\n"), await put("a: 2\n"), await put("a: 1\n")]).toEqual([
-    "unchanged",
-    "invalid-intent",
-    "saved",
-    "saved",
-  ]);
-  expect(await put("a: 3\n", Promise.resolve(early))).toBe("revision-stale");
 });
 
 test.each<[string, Partial<TrackedCrossFamilyIntent>]>([

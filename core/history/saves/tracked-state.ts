@@ -54,6 +54,14 @@ export async function settledHistory(
   }
 }
 
+/** The state that a save begins from, once nothing is left of an earlier one. */
+export async function settledState(root: string): Promise<RevisionState | TrackedSaveRefusal> {
+  const lineage = await worldLineage(root);
+  if (!lineage.ok) return refusal("collaboration-ineligible", lineage.detail);
+  const history = await settledHistory(root, lineage.worldUid);
+  return "status" in history ? history : history.state;
+}
+
 /** Writes nothing in a world without history: the state's file alone would make it one that has. */
 export async function currentTrackedState(
   root: string,

@@ -4,7 +4,6 @@ import type { PackRegistryAction } from "../../../common/studio/registry.ts";
 import type { SystemWriterId } from "../../disk/system-writers.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
-import { dispatchSingletonIntentLocked } from "../../saving/persistence-dispatcher.ts";
 import {
   persistSingletonIntent,
   persistSingletonIntentLocked,
@@ -33,10 +32,7 @@ export async function landRegistryAction(
 }
 
 export async function landRegistryActionLocked(root: string, action: Action): Promise<RegistryLanding> {
-  const request = requestFor(action);
-  return landingOf(
-    await dispatchSingletonIntentLocked(root, request, () => persistSingletonIntentLocked(root, request)),
-  );
+  return landingOf(await persistSingletonIntentLocked(root, requestFor(action)));
 }
 
 function requestFor(action: Action, writer?: SystemWriterId): SingletonSaveRequest {

@@ -1,20 +1,118 @@
 /*
- * Reads an intent that a page sent. Shape alone is checked here, and only known fields are carried on: what may come
- * from the core alone (the bytes of an earlier version, a file to copy) cannot arrive this way. Whether the intent makes
- * sense is judged afterwards, for every intent alike.
+ * Reads what a page asks to save. Shape alone is checked here, and only known fields are carried on: what may come from the
+ * core alone (the bytes of an earlier version, a file to copy) cannot arrive this way. Whether an intent makes sense is
+ * judged afterwards, for every intent alike.
  */
+import { isListItemList, type PageCrossFamilyMember } from "../../common/cross-family.ts";
+import type { OneFileIntentMember, OneFileIntentRequest, OneFileObjectKind } from "../../common/one-file.ts";
+import type { EntryIntentMember, EntryIntentRequest } from "../../common/persistence.ts";
+import { hasText, isMapping, isText, shown } from "../../common/unknown-values.ts";
 import {
-  isListItemList,
-  MAX_TOMBSTONE_EXTRA_BYTES,
-  MAX_TRASH_KEY_LENGTH,
-  MAX_TRASH_LABEL_LENGTH,
-  WORLD_TRASH_KINDS,
-  type OneFileMember,
-  type PageCrossFamilyMember,
-} from "../../../common/cross-family.ts";
-import type { OneFileIntentRequest } from "../../../common/one-file.ts";
-import { isMapping, isText, shown } from "../../../common/unknown-values.ts";
-import type { CrossFamilyIntent } from "../../saving/cross-family-types.ts";
+  isRemoval,
+  isReturn,
+  trashItemHintProblem,
+} from "../entries/cross-family/cross-family-validation.ts";
+import type { CrossFamilyIntent } from "../saving/cross-family-types.ts";
+
+// ---- Entries -----------------------------------------------------------------------------------------------
+
+export function readEntryIntentRequest(raw: unknown): EntryIntentRequest | { error: string } {
+  if (!isMapping(raw)) return { error: "no intent was described" };
+  const { intent, subsystem, members } = raw;
+  if (!hasText(intent)) return { error: "every intent states the user action it serves" };
+  if (!hasText(subsystem)) return { error: "every intent names the subsystem acting" };
+  if (!Array.isArray(members) || members.length === 0)
+    return { error: "an intent carries at least one Entry" };
+
+  const read: EntryIntentMember[] = [];
+  for (const [index, member] of (members as unknown[]).entries()) {
+    const answer = readEntry(member);
+    if (typeof answer === "string") return { error: `member ${index} ${answer}` };
+    const badCause = causeProblem(answer, read);
+    if (badCause) return { error: `'${answer.type}/${answer.id}' ${badCause}` };
+    read.push(answer);
+  }
+  return { intent, subsystem, members: read };
+}
+
+function readEntry(raw: unknown): EntryIntentMember | string {
+  if (!isMapping(raw)) return "is not an Entry";
+  const { type, id, frontmatter, body, expectedByteHash, derivation, causedByIndex } = raw;
+  if (typeof type !== "string" || typeof id !== "string") return "names no type and id";
+  if (!isMapping(frontmatter) || Array.isArray(frontmatter)) return "carries no frontmatter";
+  if (typeof body !== "string") return "carries no body";
+  if (expectedByteHash !== undefined && typeof expectedByteHash !== "string") {
+    return "carries an invalid expected-bytes token";
+  }
+  if (derivation !== "authored" && derivation !== "generated") return "states no derivation";
+  if (causedByIndex !== undefined && !Number.isInteger(causedByIndex)) return "names an invalid cause";
+  return {
+    type,
+    id,
+    frontmatter,
+    body,
+    derivation,
+    ...(expectedByteHash === undefined ? {} : { expectedByteHash }),
+    ...(causedByIndex === undefined ? {} : { causedByIndex: causedByIndex as number }),
+  };
+}
+
+function causeProblem(
+  { derivation, causedByIndex: cause }: EntryIntentMember,
+  earlier: readonly EntryIntentMember[],
+): string | null {
+  if (derivation === "authored") {
+    return cause === undefined ? null : "is authored, so it has no causing operation";
+  }
+  if (cause === undefined) return "is generated, so it must name the authored mutation that caused it";
+  if (cause >= earlier.length) return `names a cause at index ${cause}, which is not EARLIER in the set`;
+  return earlier[cause]?.derivation === "authored" ? null : "names a cause that is not an authored operation";
+}
+
+// ---- Objects that have a file each -------------------------------------------------------------------------
+
+export function readOneFileIntentRequest(raw: unknown): OneFileIntentRequest | { error: string } {
+  if (!isMapping(raw)) return { error: "no intent was described" };
+  const { intent, subsystem, members } = raw;
+  if (typeof intent !== "string" || typeof subsystem !== "string") {
+    return { error: "an intent states its action and subsystem" };
+  }
+  if (!Array.isArray(members)) return { error: "an intent carries its objects" };
+  const read: OneFileIntentMember[] = [];
+  for (const [index, member] of (members as unknown[]).entries()) {
+    const answer = readOneFileObject(member);
+    if (typeof answer === "string") return { error: `member ${index}${answer}` };
+    read.push(answer);
+  }
+  return { intent, subsystem, members: read };
+}
+
+function readOneFileObject(raw: unknown): OneFileIntentMember | string {
+  if (!isMapping(raw)) return " is not an object";
+  const { writer, address, data, expected, derivation, causedByIndex, producedBy } = raw;
+  if (typeof writer !== "string" || !isMapping(address)) return " names no writer and address";
+  const { kind, id, scope } = address;
+  if (typeof kind !== "string" || typeof id !== "string") return " names no writer and address";
+  if (scope !== undefined && typeof scope !== "string") return " has an invalid scope";
+  if (derivation !== "authored" && derivation !== "generated") return " states no user derivation";
+  if (expected !== undefined && typeof expected !== "string") return " carries an invalid token";
+  if (causedByIndex !== undefined && typeof causedByIndex !== "number") return " names an invalid cause";
+  if (producedBy !== undefined && producedBy !== "human" && producedBy !== "ai") {
+    return `: content is produced by 'human' or 'ai', never '${typeof producedBy === "string" ? producedBy : JSON.stringify(producedBy)}'`;
+  }
+  return {
+    // Whether such a writer and kind exist is judged with the rest of the intent.
+    writer: writer as OneFileIntentMember["writer"],
+    address: { kind: kind as OneFileObjectKind, id, ...(scope !== undefined && { scope }) },
+    data,
+    derivation,
+    ...(expected !== undefined && { expected }),
+    ...(causedByIndex !== undefined && { causedByIndex }),
+    ...(producedBy !== undefined && { producedBy }),
+  };
+}
+
+// ---- Changes of several kinds ------------------------------------------------------------------------------
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -154,58 +252,4 @@ function foreignField(raw: Fields, own: readonly string[]): string | undefined {
 
 function given(fields: Fields): Fields {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-}
-
-export function isRemoval(action: unknown): action is "trash" | "delete" {
-  return action === "trash" || action === "delete";
-}
-
-export function isReturn(action: unknown): action is "restore" | "purge" {
-  return action === "restore" || action === "purge";
-}
-
-// ---- Bin items ---------------------------------------------------------------------------------------------
-
-/** Why this names no item of the Bin, or null when it does. */
-export function trashItemHintProblem(hint: unknown): string | null {
-  if (!isMapping(hint)) return "a Bin item names its key, kind and label";
-  const { key, kind, label, extra, ...others } = hint;
-  if (Object.keys(others).length > 0) return "a Bin item carries only its key, kind, label and extra";
-  if (!isText(key) || key === "" || key.length > MAX_TRASH_KEY_LENGTH) return "a Bin item has a key";
-  if (!(WORLD_TRASH_KINDS as readonly unknown[]).includes(kind)) {
-    return `'${shown(kind)}' is not a Bin item kind`;
-  }
-  if (!isText(label) || label.length > MAX_TRASH_LABEL_LENGTH) return "a Bin item has a label";
-  return extra === undefined ? null : extraProblem(extra);
-}
-
-function extraProblem(extra: unknown): string | null {
-  if (!isMapping(extra)) return "a Bin item's extra is an object";
-  let text: string;
-  try {
-    text = JSON.stringify(extra);
-  } catch {
-    return "a Bin item's extra is plain data";
-  }
-  return text.length > MAX_TOMBSTONE_EXTRA_BYTES ? "a Bin item's extra is too large" : null;
-}
-
-// ---- Requests of one family --------------------------------------------------------------------------------
-
-/** The same changes as one intent across families, the form in which a world's history records them. */
-export function crossFamilyIntentFromOneFileRequest(
-  request: OneFileIntentRequest,
-): CrossFamilyIntent | { error: string } {
-  const { intent, subsystem, origin, members } = request;
-  if (origin && origin.kind !== "user") return { error: "a system one-file write has no user tracked form" };
-  const converted: OneFileMember[] = [];
-  for (const [index, member] of members.entries()) {
-    const { expected, derivation, ...others } = member;
-    if (!expected) {
-      return { error: `member ${index} carries no byte token, so its tracked base cannot be proved` };
-    }
-    if (derivation === "automatic-system") return { error: `member ${index} is not a user derivation` };
-    converted.push({ family: "one-file", ...others, expected, derivation });
-  }
-  return { intent, subsystem, members: converted };
 }

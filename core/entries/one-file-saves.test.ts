@@ -5,14 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EnumList, OneFileIntentMember, OneFileIntentRequest } from "../../common/one-file.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import {
-  OneFileIntentRefused,
-  listWithTokens,
-  persistOneFileIntent,
-  readOneFileIntentRequest,
-} from "./one-file-intent.ts";
+import { OneFileIntentRefused, persistOneFileIntent } from "./one-file-saves.ts";
+import { listWithTokens } from "../saving/one-file-intent.ts";
 import { InvalidEnumListIdError, prepareEnumListBytes, listEnumLists } from "../formats/pick-list-format.ts";
-import { upsertEnumList } from "../singletons/pick-list-save.ts";
+import { upsertEnumList } from "../schemas/pick-list-save.ts";
 
 let world: string;
 beforeEach(async () => {
@@ -84,7 +80,10 @@ test("several objects land together and answer the tokens of what is on disk", a
       },
     ],
   });
-  expect((await listEnumLists(world)).map(({ values }) => values[0]?.value)).toEqual(["blue", "red"]);
+  // A lone save without a token replaces what is there.
+  const blind = member("moods", { data: list("moods", "grey") });
+  expect(await persistOneFileIntent(world, intent(blind))).toMatchObject({ ok: true });
+  expect((await listEnumLists(world)).map(({ values }) => values[0]?.value)).toEqual(["blue", "grey"]);
 });
 
 test.each<[string, string | Buffer | null, Partial<OneFileIntentMember>, string, string]>([
@@ -146,7 +145,6 @@ test.each<[OneFileIntentMember[], string]>([
     "member 0: a generated member must name an earlier",
   ],
   [[member("a", { causedByIndex: 0 })], "member 0: only a generated member names a cause"],
-  [[member("a", { derivation: "automatic-system" })], "member 0: only a system writer's intent"],
   [[member("a", { writer: "schema" })], "member 0: the schema writer does not write 'enum_list' objects"],
   [[member("a", { writer: "toString" as "schema" })], "member 0: 'toString' is not a one-file writer"],
   [[member("../a")], "member 0: '../a' is not a usable object id"],
@@ -180,20 +178,6 @@ test("an unfinished earlier save and a world with a history refuse every save", 
     status: "lineage-active-fenced",
   });
   expect(await readdir(at("_enums"))).toEqual([]);
-});
-
-test("what the page sends carries known fields alone and is always the user's", () => {
-  const sent = { ...member("a", { expected: "absent", producedBy: "ai" }), restoreBytes: "x" };
-  const origin = { kind: "system", writer: "readme:ensure" };
-  expect(readOneFileIntentRequest({ ...intent(sent), origin })).toEqual(
-    intent(member("a", { expected: "absent", producedBy: "ai" })),
-  );
-  expect(readOneFileIntentRequest(intent(member("a", { producedBy: "historical" })))).toEqual({
-    error: "member 0: content is produced by 'human' or 'ai', never 'historical'",
-  });
-  expect(readOneFileIntentRequest(intent(member("a", { derivation: "automatic-system" })))).toEqual({
-    error: "member 0 states no user derivation",
-  });
 });
 
 test("a list counts only when nothing changed while it was read", async () => {

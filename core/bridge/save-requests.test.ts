@@ -1,8 +1,12 @@
 import { expect, test } from "vitest";
 
-import { crossFamilyIntentFromOneFileRequest, readCrossFamilyIntentRequest } from "./cross-family-request.ts";
-import type { CrossFamilyIntent } from "../../saving/cross-family-types.ts";
-import { crossFamilyIntentProblems } from "./cross-family-validation.ts";
+import { crossFamilyIntentProblems } from "../entries/cross-family/cross-family-validation.ts";
+import type { CrossFamilyIntent } from "../saving/cross-family-types.ts";
+import {
+  readCrossFamilyIntentRequest,
+  readEntryIntentRequest,
+  readOneFileIntentRequest,
+} from "./save-requests.ts";
 
 const token = "a".repeat(64);
 const uid = (digit: string) => `${digit.repeat(8)}-1111-4111-8111-111111111111`;
@@ -179,19 +183,39 @@ test.each<[string, unknown[], string, number?]>([
   });
 });
 
-test("a save of one-file objects can be recorded as it was asked for", () => {
-  const member = {
-    writer: "edge",
-    address: { kind: "edge", id: "a" },
-    data: {},
-    expected: token,
-    derivation: "authored",
-  } as const;
-  const request = { intent: "Save", subsystem: "test", members: [member] };
-  expect(crossFamilyIntentFromOneFileRequest(request)).toEqual({
-    ...request,
-    members: [{ family: "one-file", ...member }],
-  });
-  const { expected: _expected, ...blind } = member;
-  expect(crossFamilyIntentFromOneFileRequest({ ...request, members: [blind] })).toHaveProperty("error");
+// ---- Requests of one kind ----------------------------------------------------------------------------------
+
+const { family: _entry, expected: _token, ...loneEntry } = { ...entry, expectedByteHash: token };
+const effectOf = (causedByIndex?: number) => ({ ...loneEntry, derivation: "generated", causedByIndex });
+const pickList = {
+  writer: "enum_list",
+  address: { kind: "enum_list", id: "a" },
+  data: {},
+  expected: "absent",
+  derivation: "authored",
+  producedBy: "ai",
+};
+
+test("nor can a request of one kind bring in an earlier version, or speak for the system", () => {
+  const smuggled = { ...loneEntry, restoreBytes: "x", producedBy: "historical" };
+  expect(readEntryIntentRequest(intent(smuggled, effectOf(0)))).toEqual(intent(loneEntry, effectOf(0)));
+  const origin = { kind: "system", writer: "readme:ensure" };
+  expect(readOneFileIntentRequest({ ...intent({ ...pickList, restoreBytes: "x" }), origin })).toEqual(
+    intent(pickList),
+  );
+});
+
+test.each([
+  [readEntryIntentRequest, [{ type: "place", id: "home" }], "member 0 carries no frontmatter"],
+  [readEntryIntentRequest, [effectOf(1), loneEntry], "not EARLIER"],
+  [readEntryIntentRequest, [loneEntry, effectOf()], "must name the authored mutation"],
+  [
+    readEntryIntentRequest,
+    [loneEntry, effectOf(0), effectOf(1)],
+    "a cause that is not an authored operation",
+  ],
+  [readOneFileIntentRequest, [{ ...pickList, producedBy: "historical" }], "never 'historical'"],
+  [readOneFileIntentRequest, [{ ...pickList, derivation: "automatic-system" }], "states no user derivation"],
+])("%o refuses what is not described soundly (%#)", (read, members, sentence) => {
+  expect(read(intent(...members))).toEqual({ error: expect.stringContaining(sentence) });
 });

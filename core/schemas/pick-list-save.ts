@@ -1,6 +1,6 @@
 import type { EnumList } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { saveOneFileObject } from "../saving/one-file-intent.ts";
+import { saveOneFileObject } from "../entries/one-file-saves.ts";
 import { assertEnumListWritable, listEnumLists } from "../formats/pick-list-format.ts";
 
 /**
