@@ -2,6 +2,9 @@
 import type { FrontMatter } from "./entries.ts";
 import type { ByteToken, PersistedIdentity, PersistenceStatus } from "./persistence.ts";
 
+/** The register's own file. */
+export const ASSET_MANIFEST_PATH = "_world/asset-manifest.yaml";
+
 /** One file that was brought into the world. */
 export interface AssetRecord {
   /** Stays with the file when it moves. */

@@ -1,13 +1,16 @@
 /** Computers that hold the same world and are signed in to the same account, each with a real core of its own. */
 import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 
 import { assert, onTestFinished } from "vitest";
 
+import { type ImageRef, resolveImageRefPath } from "../common/assets.ts";
+import type { PageCrossFamilyMember } from "../common/cross-family.ts";
 import { parseMarkdownUncached } from "../common/markdown-text.ts";
 import type { SyncSummary } from "../common/sync/sync-results.ts";
 import { entryByteHash } from "../core/disk/byte-token.ts";
 import { turnHistoryOn } from "./history-on.ts";
+import { buildPack, packEntry, putInCache, TEST_PACK } from "./packs/build-pack.ts";
 import { accountStandIn } from "./services/account.ts";
 import { startStandIns } from "./services/frame/stand-ins.ts";
 import { signIn } from "./signed-in.ts";
@@ -16,7 +19,16 @@ import { worldOnDisk } from "./world-on-disk.ts";
 
 export type Computer = Awaited<ReturnType<typeof computerWith>>;
 
-export const placeFile = (id: string) => `places/${id}.md`;
+const FOLDERS = { place: "places", song: "songs" };
+export type EntryType = keyof typeof FOLDERS;
+const fileOf = (type: EntryType, id: string) => `${FOLDERS[type]}/${id}.md`;
+export const placeFile = (id: string) => fileOf("place", id);
+const SONGS = "_schemas/song.yaml";
+
+const PACK = {
+  "characters/ada.md": packEntry("ada", "Of the river.", { images: [{ path: "images/ada.png" }] }),
+  "images/ada.png": "A picture of Ada",
+};
 
 /** The second has a copy of the first one's folder, and both have synced once. */
 export async function twoComputers({ history = false, places = ["harbour", "mill"] } = {}) {
@@ -48,7 +60,39 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
     await home[Symbol.asyncDispose]();
   });
   await signIn(core.bridge);
-  const textOf = (id: string) => home.read(placeFile(id)).catch(() => null);
+  const textOf = (id: string, type: EntryType) => home.read(fileOf(type, id)).catch(() => null);
+
+  /** The page asks about a file that shares its identity with another one, here or in the Bin: it gets one of its own. */
+  async function answerAbout(path: string) {
+    for (;;) {
+      const { asks } = await core.bridge.identityResolveOnLoad(home.world);
+      const ask = asks.find((one) =>
+        one.kind === "bin-clash" ? one.livePath === path : one.paths.includes(path),
+      );
+      if (!ask) return;
+      const answer = await core.bridge.identityReidentify({ path, fromUid: ask.fromUid });
+      if (!answer.ok) assert.fail(answer.detail);
+    }
+  }
+
+  async function removalOf(id: string, type: EntryType) {
+    const path = fileOf(type, id);
+    await answerAbout(path);
+    const expected = entryByteHash(await home.read(path));
+    return {
+      family: "entry-lifecycle",
+      action: "trash",
+      type,
+      id,
+      expected,
+      derivation: "authored",
+    } as const;
+  }
+
+  async function persist(intent: string, members: readonly PageCrossFamilyMember[]) {
+    const answer = await core.bridge.crossFamilySaveIntent({ intent, subsystem: "entry-editor", members });
+    if (!answer.ok) assert.fail(answer.error);
+  }
 
   return {
     ...home,
@@ -61,21 +105,15 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       const result = await core.bridge.personalSyncRun();
       return result.ok ? result : assert.fail(result.message);
     },
-    /** Null when there is no such place. */
-    async bodyOf(id: string) {
-      const text = await textOf(id);
+    /** Null when there is no such entry. */
+    async bodyOf(id: string, type: EntryType = "place") {
+      const text = await textOf(id, type);
       return text === null ? null : parseMarkdownUncached(text).content.trim();
     },
-    async save(id: string, body: string) {
-      const text = await textOf(id);
+    async save(id: string, body: string, type: EntryType = "place") {
+      const text = await textOf(id, type);
       const expected = text === null ? "absent" : entryByteHash(text);
-      const answer = await core.bridge.saveEntry(
-        "place",
-        id,
-        { id, type: "place", name: id },
-        body,
-        expected,
-      );
+      const answer = await core.bridge.saveEntry(type, id, { id, type, name: id }, body, expected);
       if (!answer.ok) assert.fail(answer.error);
     },
     async rename(fromId: string, toId: string) {
@@ -91,32 +129,64 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
         expected: entryByteHash(text),
         derivation: "authored",
       } as const;
-      const request = { intent: "Rename", subsystem: "entry-editor", members: [member] };
-      const answer = await core.bridge.crossFamilySaveIntent(request);
-      if (!answer.ok) assert.fail(answer.error);
+      await persist("Rename", [member]);
     },
-    async moveToBin(id: string) {
-      // An entry that outlived its removal elsewhere shares its identity with the Bin. The page asks, and the person agrees.
-      for (const ask of (await core.bridge.identityResolveOnLoad(home.world)).asks) {
-        if (ask.kind !== "bin-clash" || ask.livePath !== placeFile(id)) continue;
-        await core.bridge.identityReidentify({ path: ask.livePath, fromUid: ask.fromUid });
+    async moveToBin(id: string, type: EntryType = "place") {
+      await persist("Move to the Bin", [await removalOf(id, type)]);
+    },
+    hasSongs: () =>
+      home.read(SONGS).then(
+        () => true,
+        () => false,
+      ),
+    async addSongs() {
+      const type = { id: "song", name: "Song", folder: "songs", sort_order: 145, custom: true, fields: [] };
+      await core.bridge.schemasSave(type, "absent");
+    },
+    /** With all songs. */
+    async removeSongs() {
+      await answerAbout(SONGS);
+      const type = {
+        family: "one-file-lifecycle",
+        action: "trash",
+        address: { kind: "schema", id: "song" },
+        expected: entryByteHash(await home.read(SONGS)),
+        derivation: "authored",
+      } as const;
+      const songs = await readdir(join(home.world, "songs")).catch(() => []);
+      const entries = [];
+      for (const song of songs.filter((name) => name.endsWith(".md")))
+        entries.push(await removalOf(basename(song, ".md"), "song"));
+      await persist("Move songs to the Bin", [type, ...entries]);
+    },
+    /** Answers where it lies. */
+    async addPicture(name: string, content: string) {
+      const bytes = Buffer.from(content);
+      const request = { lane: "image", sourcePath: `${name}.png`, bytes, destSubfolder: "" } as const;
+      const answer = await core.bridge.assetsImportIntent(request);
+      return answer.ok ? answer.relativePath : assert.fail(answer.error);
+    },
+    async draw(name: string, drawing: string) {
+      const answer = await core.bridge.writeMapDrawing(`images/maps/${name}.map.svg`, drawing);
+      if (!answer.ok) assert.fail(answer.reason);
+    },
+    async installPack() {
+      await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(PACK));
+      return core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
+    },
+    /** What each entry shows, by its path; null for a picture that is not found. */
+    async picturesShown() {
+      const manifest = await core.bridge.assetManifestLoad();
+      const assets = manifest.state === "valid" ? manifest.assets : [];
+      const shown: Record<string, string | null> = {};
+      for (const [path, text] of Object.entries(await textsBelow(home.world))) {
+        const images = /^[^._][^/]*\/[^/]+\.md$/.test(path)
+          ? parseMarkdownUncached(text).data["images"]
+          : null;
+        for (const image of (images ?? []) as ImageRef[])
+          shown[path] = await home.read(resolveImageRefPath(assets, image)).catch(() => null);
       }
-      const expected = entryByteHash(await home.read(placeFile(id)));
-      const answer = await core.bridge.crossFamilySaveIntent({
-        intent: "Move to the Bin",
-        subsystem: "entry-editor",
-        members: [
-          {
-            family: "entry-lifecycle",
-            action: "trash",
-            type: "place",
-            id,
-            expected,
-            derivation: "authored",
-          },
-        ],
-      });
-      if (!answer.ok) assert.fail(answer.error);
+      return shown;
     },
     /** As another program would. */
     async put(path: string, content: string | Buffer) {
@@ -129,7 +199,7 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
     async binText() {
       const kept = [await textsBelow(join(home.world, ".trash")), await textsBelow(home.dataFolder)];
       const isBinned = ([path]: [string, string]) =>
-        path.endsWith(".md") && !path.startsWith("personal-sync-kept");
+        /\.(?:md|png|svg)$/.test(path) && !path.startsWith("personal-sync-kept");
       return kept
         .flatMap((texts) =>
           Object.entries(texts)
@@ -145,7 +215,7 @@ export async function textsBelow(folder: string): Promise<Record<string, string>
   const texts: Record<string, string> = {};
   for (const item of await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])) {
     const file = join(item.parentPath, item.name);
-    if (item.isFile() && /\.(?:md|yaml|json)$/.test(file))
+    if (item.isFile() && /\.(?:md|yaml|json|png|svg)$/.test(file))
       texts[relative(folder, file)] = await readFile(file, "utf8");
   }
   return texts;

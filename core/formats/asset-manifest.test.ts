@@ -8,6 +8,7 @@ import {
   assetManifestPath,
   attachImageRefAssetUids,
   loadAssetManifest,
+  mergeAssetManifests,
   parseAssetManifestText,
   prepareAssetManifestBytes,
   stripImageRefAssetUids,
@@ -106,6 +107,29 @@ test("a path is taken over only after its old row is removed", () => {
   expect(
     prepareAssetManifestBytes(current, [{ op: "remove", assetUid: uid("1"), path: "a.png" }, add]),
   ).toMatchObject({ ok: true, assets: [record("2", "a.png")] });
+});
+
+test("two copies become one: the row that is true of its file, then the pack's, and else theirs", () => {
+  // Here a pack pushed the person's coast aside, and there an older row still has its place.
+  const ours = [
+    record("1", "coast-kept.png"),
+    record("2", "coast.png", "pack:x:coast.png"),
+    record("3", "a"),
+  ];
+  const theirs = [record("1", "coast.png"), record("4", "b"), record("5", "a"), record("6", "quay.png")];
+  const untrue = ["coast.png", "quay.png"];
+  const isTrue = ({ path: place, source }: AssetRecord) => source !== undefined || !untrue.includes(place);
+  const merged = mergeAssetManifests(fileOf(...ours, record("7", "quay.png")), fileOf(...theirs), isTrue);
+  const state = parseAssetManifestText(merged ?? "");
+  const rows = state.state === "valid" ? state.assets : [];
+  expect(rows.map(({ asset_uid, path: place }) => `${asset_uid[0]} ${place}`)).toEqual([
+    "4 b",
+    "5 a",
+    "6 quay.png",
+    "1 coast-kept.png",
+    "2 coast.png",
+  ]);
+  expect(mergeAssetManifests("damaged", fileOf(...theirs), isTrue)).toBeNull();
 });
 
 test("no foreign identity survives on the pictures of an arriving entry", () => {

@@ -7,16 +7,14 @@
 import path from "node:path";
 
 import { readPlainText } from "../base/plain-files.ts";
-import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
+import { ASSET_MANIFEST_PATH, type AssetManifestState, type AssetRecord } from "../../common/assets.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import { isContentToken } from "../disk/byte-token.ts";
 import { isValidObjectUid } from "../disk/object-uid.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { WORLD_DIRNAME } from "./world-identity-file.ts";
 
-export const ASSET_MANIFEST_FILE_NAME = "asset-manifest.yaml";
-export const assetManifestRelativePath = `${WORLD_DIRNAME}/${ASSET_MANIFEST_FILE_NAME}`;
+export const assetManifestRelativePath = ASSET_MANIFEST_PATH;
 
 export type AssetManifestChange =
   | { op: "add"; record: AssetRecord }
@@ -32,7 +30,7 @@ type Mapping = Record<string, unknown>;
 type Rows = Mapping[];
 
 export function assetManifestPath(root: string): string {
-  return path.join(root, WORLD_DIRNAME, ASSET_MANIFEST_FILE_NAME);
+  return path.join(root, assetManifestRelativePath);
 }
 
 export async function loadAssetManifest(root: string): Promise<AssetManifestState> {
@@ -69,6 +67,9 @@ function readDocument(text: string): { document: Mapping; rows: Rows } | string 
   return problemInRows(rows) ?? { document, rows: rows as Rows };
 }
 
+/** No two rows share one of these. */
+const UNIQUE_KEYS = ["asset_uid", "path", "source"] as const;
+
 function problemInRows(rows: readonly unknown[]): string | null {
   const seen = { asset_uid: new Set<unknown>(), path: new Set<unknown>(), source: new Set<unknown>() };
   for (const [index, row] of rows.entries()) {
@@ -80,7 +81,7 @@ function problemInRows(rows: readonly unknown[]): string | null {
     if (row["kind"] !== "image" && row["kind"] !== "attachment") {
       return `${place}.kind is not image|attachment`;
     }
-    for (const key of ["asset_uid", "path", "source"] as const) {
+    for (const key of UNIQUE_KEYS) {
       const value = row[key];
       if (!isFilledText(value)) continue;
       if (seen[key].has(value)) return `duplicate ${key} ${value} (${place})`;
@@ -128,7 +129,7 @@ export function prepareAssetManifestBytes(
     const problem = applyChange(rows, change);
     if (problem !== null) return refused(problem);
   }
-  const bytes = yamlCompat.dump({ ...read.document, assets: rows }, { lineWidth: 120, noRefs: true });
+  const bytes = textOf(read.document, rows);
   // Judged as a reader will, so that nothing is written which that reader would refuse.
   const written = parseAssetManifestText(bytes);
   if (written.state === "invalid") {
@@ -137,11 +138,50 @@ export function prepareAssetManifestBytes(
   return { ok: true, bytes, assets: written.assets };
 }
 
+function textOf(document: Mapping, rows: Rows): string {
+  return yamlCompat.dump({ ...document, assets: rows }, { lineWidth: 120, noRefs: true });
+}
+
+/**
+ * One text of two copies that went on separately. A row that only one of them has stays. Where they disagree about a
+ * picture or its place, that row counts which tells the truth of the file, then one that says where the picture came
+ * from, and else theirs. Null when either copy is not valid.
+ */
+export function mergeAssetManifests(
+  ours: string,
+  theirs: string,
+  isTrue: (row: AssetRecord) => boolean,
+): string | null {
+  const [own, other] = [readDocument(ours), readDocument(theirs)];
+  if (typeof own === "string" || typeof other === "string") return null;
+  const worthOf = (row: Mapping) => (isTrue(toRecord(row)) ? 2 : 0) + (isFilledText(row["source"]) ? 1 : 0);
+  const marksOf = (row: Mapping) =>
+    UNIQUE_KEYS.flatMap((key) => (isFilledText(row[key]) ? `${key} ${row[key]}` : []));
+
+  const merged = new Set(other.rows);
+  const holders = new Map<string, Mapping>();
+  for (const row of other.rows) for (const mark of marksOf(row)) holders.set(mark, row);
+  let isChanged = false;
+  for (const row of own.rows) {
+    const rivals = new Set(marksOf(row).flatMap<Mapping>((mark) => holders.get(mark) ?? []));
+    if ([...rivals].some((rival) => worthOf(rival) >= worthOf(row))) continue;
+    for (const rival of rivals) {
+      merged.delete(rival);
+      for (const mark of marksOf(rival)) holders.delete(mark);
+    }
+    merged.add(row);
+    for (const mark of marksOf(row)) holders.set(mark, row);
+    isChanged = true;
+  }
+  return isChanged ? textOf({ ...own.document, ...other.document }, [...merged]) : theirs;
+}
+
 /** Changes the rows in place; answers why it could not. */
 function applyChange(rows: Rows, change: AssetManifestChange): string | null {
   if (change.op === "add") {
-    const { asset_uid, sha256, path: place, kind, imported_at, source } = change.record;
-    rows.push({ asset_uid, sha256, path: place, kind, imported_at, ...(source && { source }) });
+    const { asset_uid, sha256, path: place, kind, imported_at, source, retouched } = change.record;
+    const origin = { ...(source && { source }), ...(retouched && { retouched }) };
+    rows.push({ asset_uid, sha256, path: place, kind, imported_at, ...origin });
     return null;
   }
   const index = rows.findIndex((row) => row["asset_uid"] === change.assetUid);

@@ -54,6 +54,7 @@ import {
 import { inPortions } from "../base/in-portions.ts";
 import { readPlainFile } from "../base/plain-files.ts";
 import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
+import type { IdentityOccupancy } from "../world/occupancy/identity-occupancy.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid, objectUidOf } from "../disk/object-uid.ts";
@@ -233,13 +234,10 @@ async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Pro
   let given: GivenIdentity[] = [];
   const skippedStale: string[] = [];
   const failed: EntryIdentityMigrationResult["failed"] = [];
-  const { holdersOf, reservedBy } = await occupancyForProof(root, world.folderToType);
-  const prepared = await inPortions(toMigrate, (record) => {
-    // Another computer that has the same file gives it the same identity, so a sync finds one entry and not two.
-    const uid = objectUidOf(world.expect.world_uid, record.relativePath, record.contentHash ?? "");
-    const isFree = holdersOf(uid).length === 0 && !reservedBy(uid);
-    return prepareIdentity(root, record, giveIdentity, isFree ? uid : undefined);
-  });
+  const occupancy = await occupancyForProof(root, world.folderToType);
+  const prepared = await inPortions(toMigrate, (record) =>
+    prepareIdentity(root, record, giveIdentity, newIdentityOf(record, world.expect.world_uid, occupancy)),
+  );
   for (const [index, outcome] of prepared.entries()) {
     const record = toMigrate[index]!;
     if (outcome.status === "ready") given.push({ record, ...outcome });
@@ -312,12 +310,25 @@ type PreparedIdentity =
   | { status: "stale" }
   | { status: "failed"; message: string };
 
+/**
+ * Another computer that has the same file gives it the same identity. So a sync finds one entry there and not two, and a
+ * collaborator's proposal finds the entry that it is for.
+ */
+export function newIdentityOf(
+  { relativePath, contentHash }: ObjectIdentityRecord,
+  worldUid: string,
+  { holdersOf, reservedBy }: IdentityOccupancy,
+): string {
+  const uid = objectUidOf(worldUid, relativePath, contentHash ?? "");
+  return holdersOf(uid).length === 0 && !reservedBy(uid) ? uid : generateObjectUid();
+}
+
 /** Reads the file again and gives it its line. Writes nothing. */
 export async function prepareIdentity(
   root: string,
   { relativePath, kind, contentHash }: ObjectIdentityRecord,
-  give = giveIdentity,
-  objectUid = generateObjectUid(),
+  give: typeof giveIdentity,
+  objectUid: string,
 ): Promise<PreparedIdentity> {
   let bytes: Buffer | null;
   try {

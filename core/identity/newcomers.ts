@@ -7,6 +7,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { discardStaged, finaliseStagedWrites, stagePreparedWrites } from "../disk/landing.ts";
+import { generateObjectUid } from "../disk/object-uid.ts";
 import type { PreparedWrite } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
@@ -14,21 +15,28 @@ import { beginWithIdentity, giveIdentity, mendIdentity, reidentifyBytes } from "
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { inspectIdentityPath } from "../world/occupancy/identity-scan.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
-import { IDENTITY_MIGRATION_OBJECTS, recordIdentityMigration } from "../world/world-manifest.ts";
-import { prepareIdentity } from "./identity-migration.ts";
+import {
+  IDENTITY_MIGRATION_OBJECTS,
+  loadManifest,
+  recordIdentityMigration,
+} from "../world/world-manifest.ts";
+import { newIdentityOf, prepareIdentity } from "./identity-migration.ts";
 
 /** A file that cannot be read is left as it is. The caller holds the world's lock. */
 export async function identifyNewcomersLocked(root: string): Promise<void> {
   if ((await unresolvedRecoveryState(root)).state !== "none") return;
   const { folderToType } = folderMapsOf(await listSchemaFolders(root));
-  const { withoutIdentity } = await occupancyForProof(root, folderToType);
-  const prepared = await inPortions(withoutIdentity, async (path) => {
+  const occupancy = await occupancyForProof(root, folderToType);
+  const identity = await loadManifest(root);
+  const worldUid = identity.state === "valid" ? identity.manifest.world_uid : generateObjectUid();
+  const prepared = await inPortions(occupancy.withoutIdentity, async (path) => {
     const found = await inspectIdentityPath(root, path, folderToType);
     if (found.kind !== "record") return null;
     const { record } = found;
-    if (record.state === "missing") return prepareIdentity(root, record, giveIdentity);
-    if (record.state === "malformed") return prepareIdentity(root, record, mendIdentity);
-    return record.state === "no-frontmatter" ? prepareIdentity(root, record, beginWithIdentity) : null;
+    const uid = newIdentityOf(record, worldUid, occupancy);
+    if (record.state === "missing") return prepareIdentity(root, record, giveIdentity, uid);
+    if (record.state === "malformed") return prepareIdentity(root, record, mendIdentity, uid);
+    return record.state === "no-frontmatter" ? prepareIdentity(root, record, beginWithIdentity, uid) : null;
   });
   const writes = prepared.flatMap((one) => (one?.status === "ready" ? [one.write] : []));
   if (writes.length > 0 && !(await writeIdentities(root, writes))) return;
@@ -48,9 +56,9 @@ export async function identifyReturnedLocked(
   const { folderToType } = folderMapsOf(await listSchemaFolders(root));
   const found = await inspectIdentityPath(root, path, folderToType);
   if (found.kind !== "record") return null;
-  const prepared = await prepareIdentity(root, found.record, (bytes, kind, uid) =>
-    reidentifyBytes(bytes, kind, spentUid, uid),
-  );
+  const newUid = generateObjectUid();
+  const replaceUid: typeof giveIdentity = (bytes, kind, uid) => reidentifyBytes(bytes, kind, spentUid, uid);
+  const prepared = await prepareIdentity(root, found.record, replaceUid, newUid);
   if (prepared.status !== "ready" || !(await writeIdentities(root, [prepared.write]))) return null;
   return prepared.write.proposedByteHash;
 }

@@ -17,13 +17,14 @@ import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { caseInsensitiveSibling } from "../entries/entry-rename-planning.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
-import { assetManifestRelativePath } from "../formats/asset-manifest.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
+import { readJournal } from "../history/journal/change-journal.ts";
 import { getEntityRevision, readRevisionState } from "../history/journal/revision-state.ts";
+import { assetsWithHistory } from "../history/saves/asset-facts.ts";
 import { objectTarget } from "../history/saves/revision-targets.ts";
 import { identifyNewcomersLocked } from "../identity/newcomers.ts";
 import type {
@@ -52,7 +53,15 @@ import {
   renamedEntry,
 } from "./incoming-changes.ts";
 import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
-import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
+import { keepNeededTypes } from "./needed-types.ts";
+import {
+  isPicture,
+  type KnownPictures,
+  picturesToRename,
+  readPictureList,
+  takePictureList,
+  withPictureRows,
+} from "./picture-list.ts";
 import { isBinPath, type SyncAction } from "./sync-plan.ts";
 import {
   beginToBringIn,
@@ -82,7 +91,9 @@ export async function syncHistoryWorld(
   await withWorldTransaction(root, () => identifyNewcomersLocked(root));
   const run = await compareSides(setting, worldUid, { takesPart: (path) => !isBinPath(path) });
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
-  const classified = await withoutUnregistrablePictures(run, await classifyArrivals(run, folderToType));
+  keepNeededTypes(run, typeToFolder);
+  const known = await knownPictures(run);
+  const classified = await withRecordablePictures(run, known, await classifyArrivals(run, folderToType));
   const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);
   const conflictCopies = await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
@@ -93,7 +104,8 @@ export async function syncHistoryWorld(
     members.length > 0
       ? await persistBuiltCrossFamilyIntent(
           root,
-          async () => syncIntentLocked(root, await withFreeIdentitiesLocked(run, members, folderToType)),
+          async () =>
+            syncIntentLocked(root, await withFreeIdentitiesLocked(run, members, folderToType), known),
           typeToFolder,
         )
       : null;
@@ -228,8 +240,7 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
     const step = makesWay ? ({ kind: "remove", path, localHash } as const) : change;
     const verdict = await withoutRefused(run.root, classifyIncoming(step, folderToType, free));
     if ("skip" in verdict) {
-      // Pictures are listed here as they land, so the other computer's list is never missed.
-      run.leftAlone.set(verdict.path, verdict.path === assetManifestRelativePath ? "" : verdict.skip);
+      run.leftAlone.set(verdict.path, verdict.skip);
       continue;
     }
     recorded.push(makesWay ? { ...verdict, from: path } : verdict);
@@ -354,13 +365,24 @@ function changeOf({ local, arrived }: SyncRun, { kind, path }: SyncAction): Inco
   return content ? { kind: "upsert", path, content, localHash } : null;
 }
 
-async function withoutUnregistrablePictures(
+async function knownPictures(run: SyncRun): Promise<KnownPictures> {
+  const rows = await takePictureList(run);
+  const isAsked = rows.length > 0;
+  return {
+    rows,
+    spent: new Set(isAsked ? assetsWithHistory(await readJournal(run.root, run.worldUid)) : []),
+  };
+}
+
+async function withRecordablePictures(
   run: SyncRun,
+  known: KnownPictures,
   recorded: RecordedArrival[],
 ): Promise<RecordedArrival[]> {
   const pictures = recorded.filter(({ member }) => isPicture(member));
-  const list = pictures.length > 0 ? await readPictureList(run.root) : null;
-  if (!list || list.ok) return recorded;
+  if (pictures.length === 0 && known.rows.length === 0) return recorded;
+  const list = await readPictureList(run.root);
+  if (list.ok) return [...recorded, ...(await picturesToRename(run, list, known))];
   for (const { path } of pictures) {
     run.leftAlone.set(
       path,
@@ -423,13 +445,14 @@ async function withFreeIdentitiesLocked(
 async function syncIntentLocked(
   root: string,
   arrivals: readonly CrossFamilyMember[],
+  known: KnownPictures,
 ): Promise<BuiltIntent<CrossFamilyIntent>> {
   const list = arrivals.some(isPicture) ? await readPictureList(root) : null;
   if (list && !list.ok) {
     const error = `${list.reason}, so the pictures that arrived could not be registered`;
     return { ok: false, status: "unreadable-target", error };
   }
-  const members = list ? withPictureRows(arrivals, list, new Date()) : arrivals;
+  const members = list ? withPictureRows(arrivals, list, new Date(), known) : arrivals;
   return { ok: true, intent: { intent: PERSONAL_SYNC_INTENT, subsystem: PERSONAL_SYNC_SUBSYSTEM, members } };
 }
 

@@ -13,9 +13,9 @@ import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { oneFileObjectFamily } from "../formats/one-file-families.ts";
 import type { StoredTombstone } from "../formats/tombstone-store.ts";
-import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
+import type { CrossFamilyMember, OpaqueMember } from "../saving/cross-family-types.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
-import { PICTURE_FILE } from "./world-listing.ts";
+import { isPictureFile } from "./world-listing.ts";
 
 interface Upsert {
   kind: "upsert";
@@ -62,8 +62,17 @@ function decide(change: IncomingChange, folderToType: FolderMap, bin: Bin): Deci
   const family = identityFamilyOf(change.path, folderToType);
   if (family?.kind === "entry") return decideEntry(change, family.type, bin);
   if (family) return decideOneFile(change, bin);
-  if (PICTURE_FILE.test(change.path) && !/(?:^|\/)\./.test(change.path)) return decidePicture(change);
+  if (isPictureFile(change.path) && !/(?:^|\/)\./.test(change.path)) return decidePicture(change);
+  if (isEntryWithoutType(change))
+    return "is an entry of a type that this computer does not have, so it was not brought in. It comes with the sync that brings the type.";
   return "is not an entry, a calendar, an entry type, a list, a relationship, a word or a picture, so on a world with Vodeziz' Eviz history it was not brought in.";
+}
+
+/** An entry names itself as its file does, which a note of another program hardly ever does. */
+function isEntryWithoutType(change: IncomingChange): boolean {
+  if (change.kind === "remove" || !/^[^/_][^/]*\/[^/]+\.md$/.test(change.path)) return false;
+  const page = readPage(change.content);
+  return !isText(page) && page.frontmatter["id"] === posix.parse(change.path).name;
 }
 
 function decideEntry(change: IncomingChange, type: string, bin: Bin): Decision {
@@ -133,16 +142,19 @@ function decidePicture(change: IncomingChange): Decision {
     return "was removed on another device. On a world with Vodeziz' Eviz history, a removed picture is not removed here yet: remove it on this computer if you meant to.";
   }
   const { path, content, localHash } = change;
-  return {
-    family: "opaque",
-    relativePath: path,
+  return pictureMember(path, {
     sourceBytes: content,
     contentHash: sha256OfBytes(content),
     size: content.length,
-    media: "image",
     expected: localHash ?? "absent",
-    ...BY_HAND,
-  };
+  });
+}
+
+export function pictureMember(
+  relativePath: string,
+  picture: Pick<OpaqueMember, "sourceBytes" | "sourcePath" | "contentHash" | "size" | "expected">,
+): OpaqueMember {
+  return { family: "opaque", relativePath, media: "image", ...picture, ...BY_HAND };
 }
 
 function restoring({ record, token }: StoredTombstone) {

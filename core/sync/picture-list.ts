@@ -1,16 +1,26 @@
-/** History records a picture only together with its row in the world's picture list. */
+/**
+ * The list of a world's pictures, by which entries find them. History records a picture only together with its row there.
+ */
+import { stat } from "node:fs/promises";
+
 import type { AssetRecord } from "../../common/assets.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import {
   type AssetManifestChange,
   assetManifestRelativePath,
+  mergeAssetManifests,
   parseAssetManifestText,
 } from "../formats/asset-manifest.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
+import { pictureMember, type RecordedArrival } from "./incoming-changes.ts";
+import { takesAccountFile } from "./sync-plan.ts";
+import { overtakenPaths, type SyncRun } from "./sync-steps.ts";
+import { isPictureFile, readSyncable, resolveInside } from "./world-listing.ts";
 
 interface UsablePictureList {
   ok: true;
@@ -38,27 +48,157 @@ export function isPicture(member: CrossFamilyMember) {
   return member.family === "opaque";
 }
 
+// ---- Two lists of one world --------------------------------------------------------------------------------
+
+const LIST = assetManifestRelativePath;
+
+/**
+ * Entries find their pictures by this list, and both sides write into it. So neither replaces the other: they are put
+ * together, and where that says more than the account's, the account gets it. Null when nothing could be put together.
+ */
+async function joinPictureLists(run: SyncRun): Promise<Buffer | null> {
+  const { root, remote, worldUid, arrived, local, account, plan } = run;
+  const found = arrived.get(LIST) ?? (await remote.fetchFiles(worldUid, [LIST])).get(LIST);
+  const ours = await readSyncable(resolveInside(root, LIST));
+  if (!found || !ours) return found?.content ?? null;
+  const theirs = found.content.toString();
+  const replaced = new Set(plan.actions.filter(takesAccountFile).map(({ path }) => path));
+  const hashAfter = (path: string) => (replaced.has(path) ? undefined : local.get(path)) ?? account.get(path);
+  const joined = mergeAssetManifests(
+    ours.toString(),
+    theirs,
+    ({ path, sha256 }) => hashAfter(path) === sha256,
+  );
+  if (joined === null) return null;
+  if (joined === theirs) return found.content;
+  const content = Buffer.from(joined);
+  const file = { path: LIST, hash: sha256OfBytes(content), content: joined, encoding: "utf8" } as const;
+  if ((await overtakenPaths(run, [file])).size > 0) return null;
+  await remote.putFiles(worldUid, [{ ...file, deleted: false }]);
+  return content;
+}
+
+/** Without history, the joined list arrives in place of the account's. */
+export async function joinArrivingPictureList(run: SyncRun): Promise<void> {
+  const { root, plan, arrived, local, account, leftAlone } = run;
+  const theirs = arrived.get(LIST)?.content.toString();
+  // One that is damaged here gives way to theirs like any other file.
+  if (theirs === undefined || !local.has(LIST) || !(await readPictureList(root)).ok) return;
+  const isUsable = parseAssetManifestText(theirs).state === "valid";
+  const content = isUsable ? await joinPictureLists(run) : null;
+  if (!content) {
+    const damaged = `${LIST} was left as it is: the copy in your account is damaged. Mend it on the device that it comes from.`;
+    leftAlone.set(LIST, isUsable ? "" : damaged);
+    return;
+  }
+  arrived.set(LIST, { content, isFromDesktop: true });
+  account.set(LIST, sha256OfBytes(content));
+  plan.actions = plan.actions.map((action) => (action.path === LIST ? { kind: "pull", path: LIST } : action));
+  run.unseen = run.unseen.filter((path) => path !== LIST);
+}
+
+/**
+ * With history, a row lands together with its picture, and the list itself stays out of the plan. Answers the rows of both
+ * sides.
+ */
+export async function takePictureList(run: SyncRun): Promise<readonly AssetRecord[]> {
+  const { plan, twins, account, local, arrived, leftAlone } = run;
+  const action = plan.actions.find(({ path }) => path === LIST);
+  // Until the account knows of pictures that are not here, this computer's own list says it all.
+  if (action?.kind === "push" && !twins.has(LIST)) return [];
+  const needsRows = action !== undefined || [...arrived.keys()].some(isPictureFile);
+  plan.actions = plan.actions.filter(({ path }) => path !== LIST);
+  run.unseen = run.unseen.filter((path) => path !== LIST);
+  const content = needsRows && account.has(LIST) ? await joinPictureLists(run) : null;
+  arrived.delete(LIST);
+  const here = local.get(LIST);
+  const list = content && parseAssetManifestText(content.toString());
+  if (list?.state !== "valid") {
+    if (action) leftAlone.set(LIST, "");
+    return [];
+  }
+  if (here !== undefined) {
+    twins.set(LIST, { account: sha256OfBytes(content!), here });
+    account.set(LIST, here);
+  }
+  return list.assets;
+}
+
+// ---- Rows for what lands with history ----------------------------------------------------------------------
+
+/** What both computers know of the pictures, and which identities cannot begin here any more. */
+export interface KnownPictures {
+  rows: readonly AssetRecord[];
+  spent: ReadonlySet<string>;
+}
+
+/**
+ * Both computers have the same picture under different identities, as when each installed the pack that brought it. Here it
+ * lands once more, for the entries that arrive name the other identity.
+ */
+export async function picturesToRename(
+  { root, local, plan }: SyncRun,
+  list: UsablePictureList,
+  { rows: known, spent }: KnownPictures,
+): Promise<RecordedArrival[]> {
+  const identities = new Map(list.rows.map((row) => [row.path, row.asset_uid]));
+  const arriving = new Set(plan.actions.map(({ path }) => path));
+  const renamed: RecordedArrival[] = [];
+  for (const { path, sha256, asset_uid: uid } of known) {
+    const before = identities.get(path);
+    if (before === undefined || before === uid || spent.has(uid) || arriving.has(path)) continue;
+    if (local.get(path) !== sha256 || !isPictureFile(path)) continue;
+    const sourcePath = resolveInside(root, path);
+    const { size } = await stat(sourcePath);
+    const member = pictureMember(path, { sourcePath, contentHash: sha256, size, expected: sha256 });
+    renamed.push({ path, restore: false, member });
+  }
+  return renamed;
+}
+
 /** The members, followed by the change of the list that their pictures need, if they need one. */
 export function withPictureRows(
   members: readonly CrossFamilyMember[],
   list: UsablePictureList,
   now: Date,
+  { rows: known, spent }: KnownPictures = { rows: [], spent: new Set() },
 ): readonly CrossFamilyMember[] {
-  const rows = new Map(list.rows.map((row) => [row.path, row]));
-  const changes = members.filter(isPicture).flatMap((picture): AssetManifestChange[] => {
-    const { relativePath: path, contentHash: sha256 } = picture;
-    const row = rows.get(path);
+  const byPath = new Map(list.rows.map((row) => [row.path, row]));
+  const byUid = new Map(list.rows.map((row) => [row.asset_uid, row]));
+  const bySource = new Map(list.rows.map((row) => [row.source, row.asset_uid]));
+  const pictures = members.filter(isPicture);
+  const paths = new Set(pictures.map(({ relativePath }) => relativePath));
+  const toldOf = new Map(
+    known
+      .filter(({ path, asset_uid: uid }) => paths.has(path) && (byUid.has(uid) || !spent.has(uid)))
+      .map((row) => [row.path, row]),
+  );
+  const landing = new Set([...toldOf.values()].map(({ asset_uid: uid }) => uid));
+  const changes = pictures.flatMap(({ relativePath: path, contentHash: sha256 }): AssetManifestChange[] => {
+    const there = byPath.get(path);
+    const told = toldOf.get(path) ?? (there && !landing.has(there.asset_uid) ? there : undefined);
+    const assetUid = told?.asset_uid ?? generateObjectUid();
+    const displaced: AssetManifestChange[] =
+      there && there.asset_uid !== assetUid && !landing.has(there.asset_uid)
+        ? [{ op: "remove", assetUid: there.asset_uid, path }]
+        : [];
+    // Who changed it on the other computer is not known: perhaps the person, whose work no pack may replace.
+    const isRetouched = told?.source !== undefined && (told.retouched || sha256 !== told.sha256);
+    const retouched = isRetouched && ({ retouched: true } as const);
+    const own = byUid.get(assetUid);
     // Also when the row is right and only its file was gone: history takes no picture without a change of its row.
-    if (row) {
-      const { asset_uid: assetUid, kind, source, retouched } = row;
-      // Who changed it on the other computer is not known: perhaps the person, whose work no pack may replace.
-      const isRetouched = source !== undefined && (retouched || sha256 !== row.sha256);
-      return [{ op: "update", assetUid, sha256, path, kind, ...(isRetouched && { retouched: true }) }];
-    }
-    const imported_at = now.toISOString();
-    return [
-      { op: "add", record: { asset_uid: generateObjectUid(), sha256, path, kind: "image", imported_at } },
-    ];
+    if (own) return [...displaced, { op: "update", assetUid, sha256, path, kind: own.kind, ...retouched }];
+    const holder = bySource.get(told?.source);
+    const isSourceFree = holder === undefined || holder === there?.asset_uid;
+    const record: AssetRecord = {
+      asset_uid: assetUid,
+      sha256,
+      path,
+      kind: "image",
+      imported_at: told?.imported_at || now.toISOString(),
+      ...(told?.source !== undefined && isSourceFree && { source: told.source, ...retouched }),
+    };
+    return [...displaced, { op: "add", record }];
   });
   if (changes.length === 0) return members;
   const causedByIndex = members.findIndex(isPicture);

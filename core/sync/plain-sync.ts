@@ -17,6 +17,8 @@ import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
+import { keepNeededTypes } from "./needed-types.ts";
+import { joinArrivingPictureList } from "./picture-list.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
@@ -36,6 +38,8 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
   const run = await compareSides(setting, worldUid, { makesWay: true });
+  keepNeededTypes(run, folderMapsOf(await listSchemaFolders(root)).typeToFolder);
+  await joinArrivingPictureList(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
   await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);

@@ -4,23 +4,29 @@ import { setTimeout as pause } from "node:timers/promises";
 import { assert, expect, test, vi } from "vitest";
 
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { isSafetyCopy } from "../../common/safety-copies.ts";
 import { compareWithJournal } from "../history/journal/revision-catch-up.ts";
 import { loadManifest } from "../world/world-manifest.ts";
 import { type Computer, textsBelow, twoComputers } from "../../test/synced-computers.ts";
 
+/** A quick walk by default. After a change of the sync, take longer ones from several seeds. */
 const SEED = Number(process.env.TAVRO_SYNC_SEED ?? 7);
-const STEPS = 160;
+const STEPS = Number(process.env.TAVRO_SYNC_STEPS ?? 80);
 const PLACES = ["harbour", "mill", "tower", "ford", "abbey"];
+const SONGS = ["eel", "heron"];
+const PICTURES = ["images/crest.png", "images/seal.png", "images/maps/coast.map.svg"];
 const REQUESTS = [
   "personal_sync_worlds",
   "path%2Chash",
   "path%2Ccontent",
   "POST /rest/v1/personal_sync_files",
 ];
+/** Each computer keeps its own of these in a world with history, and says so. */
+const STAYS_WITH_HISTORY = /^(?:\.|_config\/|_world\/asset-manifest\.yaml$)/;
 
 test.for([{ history: false }, { history: true }])(
   `edits, removals, dropped lines and kills end equal and lose no text (history: $history, seed ${SEED})`,
-  { timeout: 240_000 },
+  { timeout: 480_000 },
   async ({ history }) => {
     const { desk, laptop, server } = await twoComputers({ history });
     let state = SEED;
@@ -29,6 +35,10 @@ test.for([{ history: false }, { history: true }])(
     /** Every text that was saved, until somebody who had it before their eyes wrote over it. */
     const owed = new Set<string>();
     const wordsOf = new Map<string, string>();
+    const write = async (before: string | null, text: string, save: (text: string) => Promise<unknown>) => {
+      await save(text);
+      owed.add(text).delete(before ?? "");
+    };
 
     /** Players read what has an identity that was shared with them. So it never gets the words of another entry. */
     async function expectOwnWords({ world }: Computer) {
@@ -39,6 +49,25 @@ test.for([{ history: false }, { history: true }])(
         expect([identity, entry]).toEqual([identity, wordsOf.get(identity) ?? entry]);
         wordsOf.set(identity, entry);
       }
+    }
+
+    /** A picture, a drawing, a song or its type, or a pack. */
+    async function changeAnother(computer: Computer, step: number) {
+      const text = `Made in step ${step}.`;
+      const dice = below(10);
+      if (dice === 0) return computer.installPack();
+      if (dice < 5) {
+        const path = oneOf(PICTURES);
+        const before = await computer.read(path).catch(() => null);
+        const name = path.replace(/^.*\/|\..*$/g, "");
+        if (path.endsWith(".svg")) return write(before, text, (drawing) => computer.draw(name, drawing));
+        if (before === null) return write(null, text, (picture) => computer.addPicture(name, picture));
+        return write(before, text, (picture) => computer.put(path, picture));
+      }
+      if (!(await computer.hasSongs())) return computer.addSongs();
+      if (dice === 5) return computer.removeSongs();
+      const song = oneOf(SONGS);
+      return write(await computer.bodyOf(song, "song"), text, (body) => computer.save(song, body, "song"));
     }
 
     for (let step = 0; step < STEPS; step++) {
@@ -57,13 +86,14 @@ test.for([{ history: false }, { history: true }])(
         });
         await pause(below(history ? 40 : 10));
         await computer.killAndRestart();
-      } else if (dice < 40) {
+      } else if (dice < 25) {
         const text = `${before?.split(":")[0] ?? `Entry ${step}`}: text ${step}.`;
-        await computer.save(place, text);
-        owed.add(text).delete(before ?? "");
-      } else if (dice < 48) {
+        await write(before, text, (body) => computer.save(place, body));
+      } else if (dice < 45) {
+        await changeAnother(computer, step);
+      } else if (dice < 51) {
         if (before !== null) await computer.moveToBin(place);
-      } else if (dice < 52) {
+      } else if (dice < 55) {
         const name = oneOf(PLACES);
         if (before !== null && (await computer.bodyOf(name)) === null) await computer.rename(place, name);
       } else if (dice < 80) {
@@ -77,13 +107,26 @@ test.for([{ history: false }, { history: true }])(
       await expectOwnWords(computer);
     }
 
-    for (let round = 0; round < 3; round++) for (const computer of [desk, laptop]) await computer.sync();
+    // What the Bin gives back to one arrives, changed elsewhere meanwhile, only after several.
+    for (let round = 0; round < 5; round++) for (const computer of [desk, laptop]) await computer.sync();
+    const stays = (path: string) => isSafetyCopy(path) || (history && STAYS_WITH_HISTORY.test(path));
     for (const computer of [desk, laptop]) {
-      const { same: _same, ...rest } = await computer.sync();
+      const { same: _same, skipped = [], ...rest } = await computer.sync();
       expect(rest).toEqual({ ok: true, pushed: 0, pulled: 0, deleted: 0, conflicts: [] });
+      expect(skipped.filter(({ path }) => !stays(path))).toEqual([]);
     }
-    const world = await sharedFiles(desk, { history });
-    expect(await sharedFiles(laptop, { history })).toEqual(world);
+    // With history, a type or the like may have another identity on each computer.
+    const asShared = ([path, text]: [string, string]) =>
+      path.endsWith(".yaml") ? [path, text.replace(/^object_uid: .*\n/m, "")] : [path, text];
+    const sharedFiles = async ({ world }: Computer): Promise<Record<string, string>> => {
+      const files = Object.entries(await textsBelow(world));
+      return Object.fromEntries(files.filter(([path]) => !stays(path)).map(asShared));
+    };
+    const world = await sharedFiles(desk);
+    expect(await sharedFiles(laptop)).toEqual(world);
+    const pictures = await desk.picturesShown();
+    expect(await laptop.picturesShown()).toEqual(pictures);
+    expect(Object.values(pictures)).not.toContain(null);
     const everything = [...Object.values(world), await desk.binText(), await laptop.binText()].join("\n");
     expect([...owed].filter((text) => !everything.includes(text))).toEqual([]);
 
@@ -94,9 +137,3 @@ test.for([{ history: false }, { history: true }])(
     }
   },
 );
-
-/** With history, each computer has a Bin and a journal of its own. */
-async function sharedFiles({ world }: Computer, { history }: { history: boolean }) {
-  const files = Object.entries(await textsBelow(world));
-  return Object.fromEntries(files.filter(([path]) => !history || !path.startsWith(".")));
-}

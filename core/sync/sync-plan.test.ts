@@ -22,7 +22,7 @@ test.for([
   expect([plan.actions[0]?.kind, baseAfterSync(local, remote, plan).get("a.md")]).toEqual([kind, remembered]);
 });
 
-test("a device's own files, and paths that lead out, take no part", () => {
+test("a device's own files and safety copies, and paths that lead out, take no part", () => {
   const own = [
     "",
     "/a.md",
@@ -32,7 +32,18 @@ test("a device's own files, and paths that lead out, take no part", () => {
     ".trashy/a.md",
     "a/.git/b.md",
     "a/Thumbs.db",
+    "_pack-install-backup-2026-10-08T09-00-00-000Z/places/mill.md",
+    "relationships.backup-2026-10-08T09-00-00-2/types.yaml",
+    "places/mill.md.other-version-20261008T090000000Z.txt",
+    "images/maps/coast-replaced-2026-10-08T09-00-00-000Z.map.svg",
   ];
-  const shared = [".trash/1/a.md", "images/.cache/a.png", "a..b.md", "my.git/a.md"];
+  const shared = [
+    ".trash/1/a.md",
+    "images/.cache/a.png",
+    "a..b.md",
+    "my.git/a.md",
+    "_my-backup-plans/a.md",
+    "images/maps/coast-replaced.map.svg",
+  ];
   expect([...own, ...shared].filter(isSyncablePath)).toEqual(shared);
 });

@@ -2,6 +2,7 @@
  * The three-way comparison of this computer, the account's copy and what both held after the last sync (the base). Every
  * device that shares a copy must plan by these same rules.
  */
+import { isSafetyCopy } from "../../common/safety-copies.ts";
 import { TRASH_DIR } from "../disk/real-place.ts";
 
 /** The SHA-256 of each file's bytes, by its world-relative path. */
@@ -26,6 +27,7 @@ export function isBinPath(path: string): boolean {
 
 export function isSyncablePath(path: string): boolean {
   if (path === "" || path.startsWith("/") || path.includes("\\") || NEVER_SYNCED.test(path)) return false;
+  if (isSafetyCopy(path)) return false;
   // The dot folders at a world's top are this device's own; the Bin is the world's.
   return !path.startsWith(".") || isBinPath(path);
 }

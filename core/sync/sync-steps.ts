@@ -55,7 +55,7 @@ export interface SyncRun extends SyncSetting {
   store: SyncBase;
   local: Map<string, string>;
   /** With this computer's hash in the place of its twin's. */
-  account: FileHashes;
+  account: Map<string, string>;
   /** As the account listed them. */
   listed: FileHashes;
   twins: Twins;
@@ -68,7 +68,7 @@ export interface SyncRun extends SyncSetting {
   base: FileHashes;
   plan: SyncPlan;
   /** The account's bytes, for each path that the plan takes from it and that is not left alone. */
-  arrived: ReadonlyMap<string, FetchedFile>;
+  arrived: Map<string, FetchedFile>;
   /**
    * The reason, by path; empty where nobody need be told. Such a path keeps its base value, so the next sync decides
    * about it anew.

@@ -16,6 +16,11 @@ export const MAX_BYTES = 6 * 1024 * 1024;
 export const PICTURE_FILE = /\.(?:png|jpe?g|webp|gif|avif)$/i;
 const TEXT_FILE = /\.(?:md|ya?ml|json|txt|csv|svg)$/i;
 
+/** Vector pictures, and the drawings of maps with them, are texts as well. */
+export function isPictureFile(path: string): boolean {
+  return PICTURE_FILE.test(path) || /\.svg$/i.test(path);
+}
+
 /** The hash of every file that syncs. Throws for a file or folder that cannot be read: left out, it would pass for removed. */
 export async function listWorldFiles(root: string, stop: AbortSignal): Promise<Map<string, string>> {
   const hashes = new Map<string, string>();

@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
@@ -240,6 +240,72 @@ test("with history, arrivals land as one recorded change and both computers come
     "Changed after the laptop took it.",
   ]);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+describe.each([{ history: false }, { history: true }])("history: $history", ({ history }) => {
+  const syncAll = async (...computers: Computer[]) => {
+    for (const computer of computers) await computer.sync();
+  };
+
+  test("a pack's pictures and a person's show on both computers, also when both installed the pack", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    await laptop.installPack();
+    await desk.addPicture("crest", "A crest");
+    await syncAll(desk, laptop, desk);
+    const ada = { "characters/ada.md": "A picture of Ada" };
+    for (const computer of [desk, laptop]) {
+      expect(await computer.picturesShown()).toEqual(ada);
+      expect(await computer.read("_world/asset-manifest.yaml")).toContain("images/crest.png");
+    }
+    for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+
+    const both = await twoComputers({ history });
+    for (const computer of [both.desk, both.laptop]) await computer.installPack();
+    await syncAll(both.desk, both.laptop, both.desk, both.laptop);
+    for (const computer of [both.desk, both.laptop]) expect(await computer.picturesShown()).toEqual(ada);
+  });
+
+  test("a map's drawing arrives, and of two that were drawn at once none is lost", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    const file = "images/maps/coast.map.svg";
+    await desk.draw("coast", "The coast");
+    await syncAll(desk, laptop);
+    expect(await laptop.read(file)).toBe("The coast");
+    await laptop.draw("coast", "With a bay");
+    await syncAll(laptop, desk);
+    expect(await desk.read(file)).toBe("With a bay");
+
+    await desk.draw("coast", "With a bay and a pier");
+    await laptop.draw("coast", "With a bay and a wreck");
+    await syncAll(desk, laptop);
+    expect(await laptop.read(file)).toBe("With a bay and a pier");
+    expect(await laptop.binText()).toContain("With a bay and a wreck");
+    for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+  });
+
+  test("a type that was removed elsewhere stays with the entry that was written meanwhile", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    await desk.addSongs();
+    await desk.save("eel", "Pull, sisters.", "song");
+    await syncAll(desk, laptop);
+    await desk.removeSongs();
+    await laptop.save("eel", "Pull, sisters, pull.", "song");
+    await syncAll(desk, laptop, laptop, desk, desk, laptop);
+    for (const computer of [desk, laptop]) {
+      expect(await computer.hasSongs()).toBe(true);
+      expect(await computer.bodyOf("eel", "song")).toBe("Pull, sisters, pull.");
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
+  });
+});
+
+test("with history, a note that another program put into both folders is one entry", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  for (const computer of [desk, laptop]) {
+    await computer.put(placeFile("ford"), "Here the road wades through the river.\n");
+    await computer.bridge().identityResolveOnLoad(computer.world);
+  }
+  expect(await identityOf(laptop, "ford")).toBe(await identityOf(desk, "ford"));
 });
 
 test("with history, what cannot be saved here holds up nothing else, and a relationship written by hand arrives", async () => {

@@ -1,5 +1,6 @@
-import type { AssetRecord } from "../../common/assets.ts";
+import { ASSET_MANIFEST_PATH, type AssetRecord } from "../../common/assets.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { commitAlong } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 export type { AssetRecord } from "../../common/assets.ts";
@@ -14,3 +15,9 @@ export const useAssetManifestStore = createWorldData<{ assets: readonly AssetRec
   },
   actions: () => ({}),
 });
+
+/** After the core has brought in a file, and its row with it. An earlier version needs that to find the picture, too. */
+export function takeInNewPicture(): Promise<void> {
+  commitAlong(ASSET_MANIFEST_PATH);
+  return useAssetManifestStore.getState().refresh();
+}

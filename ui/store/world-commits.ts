@@ -1,6 +1,7 @@
 import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-file.ts";
+import { isSafetyCopy } from "../../common/safety-copies.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
@@ -34,6 +35,14 @@ export function commitWorldPaths(
   });
   lastCommit = Promise.all([lastCommit, committed]).then(() => undefined);
   return lastCommit;
+}
+
+/** What changed together with something that is saved next. */
+const changedAlong = new Set<string>();
+
+/** For a file that no save names, because it only follows from another change: the next commit takes it along. */
+export function commitAlong(path: string): void {
+  changedAlong.add(path);
 }
 
 /**
@@ -74,11 +83,11 @@ export function commitSavedFiles(
  * Neither Tavro's own records and backups, nor what a scan found and finds again, nor pictures, which are large and which
  * no save puts into the history.
  */
-const WRITTEN = /^(?!\.|[^/]*backup-|_world\/[a-z-]+-findings\.).*\.(?:md|ya?ml|json)$/;
+const WRITTEN = /^(?!\.|_world\/[a-z-]+-findings\.).*\.(?:md|ya?ml|json)$/;
 
 /** What no version holds: the next save would replace it for good. */
 export function textsWithoutVersion({ notAdded }: GitStatus): string[] {
-  return notAdded.filter((file) => WRITTEN.test(file));
+  return notAdded.filter((file) => WRITTEN.test(file) && !isSafetyCopy(file));
 }
 
 /** They say that a world has its entry types. To a clone without them the built-in ones would be given anew. */
@@ -118,9 +127,11 @@ async function commit(
       "[devadidov] git auto-commit race-dodge: gitStore was still loading; awaited before commit",
     );
   }
+  const along = [...changedAlong];
+  changedAlong.clear();
   try {
     const result = (await bridge().gitCommitPaths(
-      [...paths, ...marksWithoutVersion(status)],
+      [...paths, ...along, ...marksWithoutVersion(status)],
       message,
     )) as GitCommitResult;
     if (result.committed) console.log(`[devadidov] git: ${message} (${result.commitHash.slice(0, 7)})`);

@@ -27,7 +27,10 @@ import {
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 export type LocalRead =
-  | { state: "absent" }
+  | {
+      state: "absent";
+      /** Another entry has its name, or the same one by another identity. */ hasNamesake?: true;
+    }
   | { state: "present"; entry: ObjectState; byteHash?: ByteToken }
   /** Never the same as absent: a change applied over it could overwrite something real. */
   | { state: "unreadable"; reason: string };
@@ -116,6 +119,13 @@ function reviewObject(
     );
   }
   const { objectUid, label, objectKind, base, proposed, causedByObjectUid, descendants } = object;
+  if (read.state === "absent" && read.hasNamesake) {
+    return blockedObject(
+      object,
+      "your entry of this name has another identity, so Tavro cannot confirm that the change is about it",
+      "gone",
+    );
+  }
   const local = read.state === "present" ? read.entry : null;
   return {
     ...compareObject({ objectUid, label, objectKind, base, local, proposed }, rules),

@@ -49,3 +49,21 @@ export function snapshotsOf(
   }
   return snapshots;
 }
+
+/**
+ * The identities in these proposals that no entry here has, though one has the name. It may be another entry, or the same
+ * one where each computer gave the file of another program an identity of its own.
+ */
+export function identitiesOfNamesakes(
+  entries: readonly ParsedEntry[],
+  sets: readonly ProposedChangeSet[],
+): ReadonlySet<string> {
+  const identities = new Set(entries.map(identityOfEntry));
+  const names = new Set<unknown>(entries.map(({ id }) => id));
+  const objects = sets.flatMap((set) => set.objects);
+  return new Set(
+    objects.flatMap(({ objectUid, base }) =>
+      !identities.has(objectUid) && names.has(base?.frontmatter["id"]) ? objectUid : [],
+    ),
+  );
+}

@@ -235,6 +235,13 @@ test("an entry whose file is damaged is not taken for a deleted one, and nothing
   });
 });
 
+test("an entry that has another identity here is not said to be gone", async () => {
+  const theirs = { frontmatter: { object_uid: "their-mill", id: "mill" }, body: "" };
+  expect(await load(undefined, [proposalOf([editOf(theirs, { depth: 3 })])])).toMatchObject({
+    sets: [{ objects: [{ reason: expect.stringContaining("another identity"), offeredFields: [] }] }],
+  });
+});
+
 test("a link to an entry that the owner renamed since leads to it, and makes no conflict", async () => {
   const { root, read, save, writing, tokenOf } = await trackedWorld({
     "places/mill.md": place("mill"),

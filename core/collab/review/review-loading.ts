@@ -17,7 +17,7 @@ import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
 import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
 import { readEarlierRulings } from "./earlier-rulings.ts";
 import { readerOfFormerNames } from "./former-names.ts";
-import { snapshotsOf } from "./owner-snapshots.ts";
+import { identitiesOfNamesakes, snapshotsOf } from "./owner-snapshots.ts";
 import { attested } from "./proposal-attestation.ts";
 import { retainServedProposals, type ReviewDesk, servedReconciliation } from "./served-proposals.ts";
 import { type HistoryReading, labelStoredDispositions, readDurableHistory } from "./stored-decisions.ts";
@@ -141,6 +141,7 @@ async function listOpenWorld(
   const proposals = { deliveries, source: nameOf(source) };
   const mine = {
     snapshots: snapshotsOf(entries, delivered, schemas),
+    namesakes: identitiesOfNamesakes(entries, delivered),
     assets: "rows" in register ? register.rows : [],
     asNamedHere,
   };

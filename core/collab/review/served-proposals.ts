@@ -101,6 +101,8 @@ export interface ReviewDesk {
 
 interface OwnersSide {
   snapshots: ReadonlyMap<string, OwnerSnapshot>;
+  /** See `identitiesOfNamesakes`. */
+  namesakes: ReadonlySet<string>;
   assets: readonly AssetRecord[];
   asNamedHere: ReadProposal;
 }
@@ -109,14 +111,16 @@ interface OwnersSide {
 export function retainServedProposals(
   desk: ReviewDesk,
   { deliveries, source }: { deliveries: readonly AttestedProposal[]; source: ProposalSourceName },
-  { snapshots, assets, asNamedHere }: OwnersSide,
+  { snapshots, namesakes, assets, asNamedHere }: OwnersSide,
   observed: WorldBinding,
   history: DurableHistory,
 ): ReviewableChangeSet[] {
   if (!bindingsMatch(observed, currentWorldBinding())) return [];
   // What was sent is proved as it came.
   const sets = deliveries.map(({ set }) => asNamedHere(set));
-  const inbox = buildInbox(sets, (uid) => localRead(snapshots.get(uid)), {
+  const readLocal = (uid: string): LocalRead =>
+    namesakes.has(uid) ? { state: "absent", hasNamesake: true } : localRead(snapshots.get(uid));
+  const inbox = buildInbox(sets, readLocal, {
     policy: DEFAULT_MERGE_POLICY,
     assets,
     hasTypeField: (uid) => snapshots.get(uid)?.hasTypeField === true,

@@ -91,7 +91,8 @@ function assetTarget({ asset_uid, kind }: AssetRecord): AssetRef {
   return { target_class: "asset", asset_uid, asset_kind: kind };
 }
 
-function assetsWithHistory(journal: JournalReadResult): Set<string> {
+/** None of them can begin once more. */
+export function assetsWithHistory(journal: JournalReadResult): Set<string> {
   const operations = committedChangeSetsInCommitOrder(journal).flatMap((set) => set.operations);
   return new Set(
     operations.flatMap(({ target }) => (target.target_class === "asset" ? [target.asset_uid] : [])),

@@ -9,7 +9,7 @@ import type {
 } from "../../../common/ai/pictures/picture-maker.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
-import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { pictureFailureSentence } from "./picture-failures.ts";
 
@@ -69,7 +69,7 @@ export function usePictureMaker({ entryId, onKept }: PictureMakerProps) {
       .pictureKeep({ pictureId: picture.pictureId, destSubfolder: DESTINATION_SUBFOLDER, entryId })
       .catch((): KeepPictureAnswer => ({ kind: "error", message: "The picture could not be saved." }));
     // Whoever lists the picture names it by its new identity.
-    if (answer.kind === "ok") await useAssetManifestStore.getState().refresh();
+    if (answer.kind === "ok") await takeInNewPicture();
     if (!isStillWanted()) return;
     if (answer.kind === "ok") return onKept(answer.relativePath);
     if (answer.kind === "gone")

@@ -50,6 +50,7 @@ test("offers each file once: the entry's own pictures first, then the others", (
   const assets = [
     { ...record, asset_uid: "u1", path: "images/moved.png" },
     { ...record, asset_uid: "u2", path: "images/loose.png" },
+    { ...record, asset_uid: "u3", path: "images/maps/coast.layers/layer-1.png" },
   ];
   const choices = assetChoices(entries, assets, { kinds: ["image"], ownPicturesOf: port });
   expect(choices.map(({ path, entryId }) => [path, entryId])).toEqual([

@@ -1,6 +1,7 @@
 /** The files of a world that a picker offers. */
 import type { AssetRecord } from "../../../common/assets.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
+import { isMapDrawingPath, isMapPaintPath } from "../../../common/maps/map-paths.ts";
 import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -68,7 +69,10 @@ export function assetChoices(
     }
   }
   for (const path of byPath.keys()) offerFile(path);
-  for (const { path } of assets) offerFile(slashedPath(path));
+  for (const { path } of assets) {
+    // A pack or a sync brings these too, and they are of use to their map alone.
+    if (!isMapDrawingPath(path) && !isMapPaintPath(path)) offerFile(slashedPath(path));
+  }
   return [...choices.values()];
 }
 

@@ -6,6 +6,7 @@ import { useNotificationStore } from "../../services/notifications.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useGitStore } from "../../store/git-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { importAttachmentAsset, importImageAsset, importWorldAsset } from "./asset-import.ts";
 import { bringInFiles } from "./file-drop.ts";
@@ -74,7 +75,8 @@ function landImports(): Request[] {
     });
     if (!saved.ok) return saved;
     const { byteHash: token, ...entry } = saved.results[0]!;
-    return { ok: true, relativePath, bytesCopied: 3, sourceFilename: id, entry: { ...entry, token } };
+    const file = { relativePath, bytesCopied: 3, sourceFilename: id, assetUid: `uid of ${id}` };
+    return { ok: true, ...file, entry: { ...entry, token } };
   });
   return requests;
 }
@@ -83,6 +85,8 @@ const rowOf = (id: string) => useWorldStore.getState().getEntryById(id, "asset")
 
 test("a picture is among the world's entries once it has landed", async () => {
   const requests = landImports();
+  core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true }));
+  await useGitStore.getState().refresh();
   const asset = await importImageAsset("C:\\Pictures\\Old_harbour--map.PNG");
   expect(asset).toMatchObject({
     assetId: "old-harbour-map",
@@ -98,6 +102,8 @@ test("a picture is among the world's entries once it has landed", async () => {
     file_path: "images/assets/old-harbour-map",
   });
   expect(useAssetManifestStore.getState().status).toBe("ready");
+  const versioned = [expect.stringContaining("old-harbour-map"), "_world/asset-manifest.yaml"];
+  await expect.poll(() => core.requestsOf("gitCommitPaths")).toEqual([[versioned, "Create old-harbour-map"]]);
 });
 
 test("a portrait does not get the id of the person it shows, and the links with it", async () => {

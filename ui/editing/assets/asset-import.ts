@@ -7,7 +7,7 @@ import { SUPPORTED_IMAGE_EXTS } from "../../../common/assets.ts";
 import { HELD_STATUS, worldAssetAddressFor, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
@@ -203,7 +203,7 @@ export async function persistAssetImport({ entry, ...file }: WorldImport): Promi
   const [written] = await Promise.all([
     answer.entry && bridge().loadEntry(answer.entry.relativePath),
     // Whoever lists the picture names it by its new identity.
-    useAssetManifestStore.getState().refresh(),
+    takeInNewPicture(),
   ]);
   if (written) applySavedRows(store, world, [toLoadedEntry(written)], `Create ${answer.entry!.id}`);
   return answer;

@@ -3,7 +3,7 @@ import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { bringInFiles, onlyPictures } from "../../editing/assets/file-drop.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
-import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { takeInNewPicture, useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { Size } from "../drawing/drawing.ts";
 import { naturalSize } from "./world-pictures.ts";
 
@@ -40,7 +40,7 @@ export async function importMapPicture(): Promise<MapPicture | null> {
     });
     return null;
   }
-  void useAssetManifestStore.getState().refresh();
+  void takeInNewPicture();
   return ifShown({ path: answer.relativePath, ...(answer.assetUid && { asset_uid: answer.assetUid }) });
 }
 

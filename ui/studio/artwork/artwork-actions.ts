@@ -15,6 +15,7 @@ import {
 import { pictureFieldOf } from "../../../common/schemas.ts";
 import { isMapping, listOrNone, textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import {
   assetEntryOfFile,
   ensureAssetEntryForFile,
@@ -219,6 +220,7 @@ async function attachPicture(packId: string, picture: ArtworkImportView): Promis
   );
   if (copy.relativePath === "")
     throw new Error(copy.error || "The picture could not be copied into your world.");
+  await takeInNewPicture();
   const item = { ...galleryItem(copy.relativePath), ...(copy.assetUid && { asset_uid: copy.assetUid }) };
   const attached = await note(copy.relativePath, "gallery");
   await changeEntry(entry_type, entry_id, ({ images }) => ({ images: [...listOrNone(images), item] }));
