@@ -110,8 +110,8 @@ export function bareReferencesOf(
   return keys;
 }
 
-/** A markdown link to an entry's page, as in `[the gate](#/entries/north-gate)`. */
-const PAGE_LINK = /(\]\(\s*<?#?\/?entries\/)([^/?#\s()<>]+)(?=[?\s)>])/g;
+/** The address of an entry's page, as in `[the gate](#/entries/north-gate)`, `[1]: #/entries/north-gate` or an HTML link. */
+const PAGE_LINK = /((?:\]\(|\]:|\bhref=["']?)\s*<?#?\/?(?:entries|documents)\/)([^/?#\s()<>"']+)/g;
 
 function retargetText(text: string, types: PossibleTypes, { mayBeIn, idFor }: Retargeting): string {
   if (!mayBeIn(text)) return text;
@@ -119,7 +119,6 @@ function retargetText(text: string, types: PossibleTypes, { mayBeIn, idFor }: Re
     const toId = idFor(id, types, "link");
     return toId === id ? null : toId;
   });
-  if (!next.includes("entries/")) return next;
   return next.replace(PAGE_LINK, (link: string, before: string, written: string) => {
     const id = decodeUriSafely(written);
     const toId = idFor(id, null, "bare");

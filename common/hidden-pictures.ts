@@ -2,6 +2,7 @@
  * A picture's own entry says who may see it. Texts and other entries may name the file by its path, and a path or a
  * caption can tell as much as the picture.
  */
+import { replaceAddressed } from "./address-links.ts";
 import { decodeUriSafely } from "./decoded-uri.ts";
 import type { FrontMatter } from "./entries.ts";
 import { isMapping, isText, textOrEmpty } from "./unknown-values.ts";
@@ -23,43 +24,13 @@ export function filesOfAssets(assets: readonly FrontMatter[]): ReadonlySet<strin
   return new Set(places.filter((place) => place !== ""));
 }
 
-/** In angle brackets stands any path, also one with half a pair of brackets in it. */
-const ADDRESS = /\((?:[ \t]*<[^<>\n]*>)?(?:[^()\n]|\([^()\n]*\))*\)/.source;
-const WORDS = `(?:\\[(?:!\\[[^[\\]]*\\]${ADDRESS}|[^[\\]])*)?\\]`;
-/**
- * A picture or a link with its address, an HTML picture, and the definition of an address further down. Words with brackets
- * among them are found from their end: looked for from each bracket, ten thousand in a row would take minutes.
- */
-const WITH_ADDRESS = new RegExp(
-  `(${WORDS})${ADDRESS}|${/<img\b(?:(?!<img\b)[^>])*>|^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:\n[ \t>]*\S+[ \t]*|.*)$/.source}`,
-  "gim",
-);
-
 export function withoutPicturesIn(text: string, files: ReadonlySet<string>): string {
   if (files.size === 0) return text;
-  let shown = "";
-  let from = 0;
-  for (const { 0: found, 1: words, index } of text.matchAll(WITH_ADDRESS)) {
-    const places = placesInText(found);
-    if (![...files].some((file) => places.includes(file))) continue;
-    const before = text.slice(from, words === undefined ? index : index + words.length - 1);
-    shown += words === undefined ? before : withoutLastWords(before);
-    from = index + found.length;
-  }
-  return shown + text.slice(from);
-}
-
-/** Without the words of the link that ends there. They can hold brackets, in pairs or with a backslash. */
-function withoutLastWords(text: string): string {
-  let open = 1;
-  let at = text.length;
-  while (open > 0 && --at >= 0) {
-    if (text[at - 1] === "\\") continue;
-    if (text[at] === "]") open += 1;
-    else if (text[at] === "[") open -= 1;
-  }
-  if (at < 0) at = text.lastIndexOf("[");
-  return at < 0 ? text : text.slice(0, text[at - 1] === "!" ? at - 1 : at);
+  const isHidden = (address: string) => {
+    const places = placesInText(address);
+    return [...files].some((file) => places.includes(file));
+  };
+  return replaceAddressed(text, isHidden, () => "");
 }
 
 /** An entry's fields without what names one of the files: from a list, the whole row goes, with its caption. */

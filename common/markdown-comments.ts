@@ -1,6 +1,6 @@
 import { type Token, walkTokens } from "marked";
 
-import { topLevelBlocks } from "./markdown-blocks.ts";
+import { topLevelBlocks } from "./markdown-reader.ts";
 
 /**
  * The beginning of a comment. The second form is a link's definition that leads nowhere, which some writers use for their

@@ -2,18 +2,16 @@
  * Where a quote goes on that keeps a passage from readers, be it by a spoiler level or by an audience. Whatever shows,
  * exports or shares a text asks here, and the editor too, so that all hide the same; in doubt they hide more.
  */
-import { linesWithBlocks } from "./markdown-blocks.ts";
 import { commentsIn } from "./markdown-comments.ts";
+import { type Piece, piecesByLine } from "./markdown-reader.ts";
 
-/** In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. */
-const QUOTED = /^\s*(?:!+\s*)?>/;
-/** Also one in an item. */
-const HOLDS_QUOTE = /^\s*(?:(?:[-*+]|\d+[.)])\s+)*>/;
-/** Heading, code, item or a line across the page: no such line goes on with the words above it. */
-const BEGINS_BLOCK =
-  /^ {0,3}(?:#{1,6}(?:\s|$)|`{3,}[^`]*$|~{3}|[-*+](?:[ \t]|$)|\d{1,9}[.)](?:[ \t]|$)|([-*_])(?:[ \t]*\1){2,}[ \t]*$)/;
-/** As markdown counts: a no-break space, as pasted text has, is a word, and so is a ">" that stands too far in. */
-const HAS_WORDS = /[^ \t>]|^(?: {4}| {0,3}\t)[ \t]*>/;
+/**
+ * How a quote can begin that markdown does not know for one. In a screenplay, a passage of one line stands behind a "!", or
+ * it would read as a transition, and editors of markdown may put a backslash before the sign.
+ */
+const OTHER_SIGN = /^(\s*)(?:!+\s*|\\)>/;
+
+const IN_QUOTE = /^\s*(?:\[\^[^\s[\]]+\]:\s*)?>/;
 
 /** A line of a text. One that ends within a comment goes on behind it, for no reader sees the break. */
 export interface WrittenLine {
@@ -34,25 +32,21 @@ interface WrittenText {
 
 export function readLines(text: string): WrittenText {
   const lines = linesOf(text);
-  let starts: ReadonlySet<number> | undefined;
-  function continuesQuote(index: number): boolean {
-    const { words } = lines[index]!;
-    const above = lines[index - 1]?.words ?? "";
-    const beginsBlock = () => (starts ??= linesThatBeginBlocks(lines)).has(index);
-    // A quote below a list is another one than that in its last item.
-    if (QUOTED.test(words)) return above.startsWith(">") || !isQuoted(index - 1) || !beginsBlock();
-    return HAS_WORDS.test(words) && HAS_WORDS.test(above) && !BEGINS_BLOCK.test(words) && !beginsBlock();
-  }
-  let quoted: boolean[] | undefined;
-  function isQuoted(index: number): boolean {
-    if (!quoted) {
-      quoted = [];
-      for (const [place, { words }] of lines.entries())
-        quoted.push(HOLDS_QUOTE.test(words) || (quoted[place - 1] === true && continuesQuote(place)));
-    }
-    return quoted[index] === true;
-  }
-  return { lines, isQuoted, continuesQuote };
+  let read: readonly (Piece | undefined)[] | undefined;
+  const pieceOf = (index: number) =>
+    (read ??= piecesByLine(lines.map(({ words }) => words.replace(OTHER_SIGN, "$1>")).join("\n")))[index];
+  return {
+    lines,
+    isQuoted: (index) => pieceOf(index)?.isQuote === true,
+    continuesQuote(index) {
+      const [above, piece] = [pieceOf(index - 1), pieceOf(index)];
+      if (!above || !piece) return false;
+      if (piece === above || above.isQuote) return piece === above;
+      // Words that keep something back without a quote may mean the one right below them, and so may its lines where markdown
+      // reads code, or more words of an item.
+      return piece.isQuote || [index - 1, index].every((line) => IN_QUOTE.test(lines[line]!.words));
+    },
+  };
 }
 
 function linesOf(text: string): WrittenLine[] {
@@ -74,25 +68,4 @@ function linesOf(text: string): WrittenLine[] {
     words = "";
   }
   return lines;
-}
-
-/**
- * Only the reader of markdown knows what stands below a table, code or a tag. A comment can part what joins without it, and
- * the other way round: a line begins a block only if it does so with them and without.
- */
-function linesThatBeginBlocks(lines: readonly WrittenLine[]): ReadonlySet<number> {
-  const begins = linesWithBlocks(lines.map(({ words }) => words).join("\n"));
-  if (lines.every(({ text, words }) => text === words)) return begins;
-  const written = lines.map(({ text }) => text.replaceAll(/\r\n?/g, "\n"));
-  const beginsAsWritten = linesWithBlocks(written.join("\n"));
-  let first = 0;
-  return new Set(
-    written.flatMap((text, index) => {
-      const last = first + text.split("\n").length - 1;
-      // A comment above the words of a line may have a line of its own.
-      const place = lines[index]!.words.startsWith(text.slice(0, 1)) ? first : last;
-      first = last + 1;
-      return begins.has(index) && beginsAsWritten.has(place) ? [index] : [];
-    }),
-  );
 }

@@ -1,19 +1,55 @@
-/** Markdown links to an entry's page, as in `[the gate](#/entries/north-gate)`. They name the entry as much as `[[…]]` does. */
+/** Links to an entry's page, as in `[the gate](#/entries/north-gate)`. They name the entry as much as `[[…]]` does. */
+import { replaceAddressed } from "./address-links.ts";
 import { decodeUriSafely } from "./decoded-uri.ts";
+import { withoutLineBreaks } from "./display-words.ts";
+import { HIDDEN_ENTRY } from "./spoiler-levels.ts";
+import { linkTargetIn, WIKI_LINK } from "./wiki-links.ts";
 
-const PAGE_LINK =
-  /(?<!!)\[((?:[^[\]]|\[[^[\]]*\])*)\]\(\s*<?#?\/?entries\/([^/?#\s()<>]+)(?:\?[^\s()<>]*)?>?(?:\s[^()]*)?\)/g;
+/** A document's own page is its desk. */
+const PAGE = /(?<![^\s("'=<:])#?\/?(?:entries|documents)\/([^/?#\s()<>"']+)[^\s()<>"']*/;
 
-export function replacePageLinks(
-  markdown: string,
-  replacement: (id: string, words: string, link: string) => string,
-): string {
-  if (!markdown.includes("entries/")) return markdown;
-  return markdown.replace(PAGE_LINK, (link, words: string, id: string) =>
-    replacement(decodeUriSafely(id), words, link),
-  );
+const BARE = new RegExp(`(?=#\\/)${PAGE.source}`, "g");
+
+export function entryAtAddress(address: string): string | null {
+  const id = PAGE.exec(address)?.[1];
+  return id === undefined ? null : linkTargetIn(decodeUriSafely(id));
 }
 
 /** For whoever judges or names links: one form is enough to know. */
-export const pageLinksAsWikiLinks = (markdown: string): string =>
-  replacePageLinks(markdown, (id, words) => `[[${id}|${words.replace(/[[\]]/g, "")}]]`);
+export function pageLinksAsWikiLinks(markdown: string): string {
+  if (!/(?:entries|documents)\//.test(markdown)) return markdown;
+  return replaceAddressed(
+    markdown,
+    (address) => entryAtAddress(address) !== null,
+    (address, words) => `[[${entryAtAddress(address)}|${words.replace(/[[\]]/g, "")}]]`,
+  );
+}
+
+/**
+ * The text with `words` in place of each link to an entry that is hidden, for a link's id and its words both name what it
+ * leads to. So does a bare address.
+ */
+export function withLinksHidden(
+  text: string,
+  isHidden: (id: string) => boolean,
+  words: (id: string) => string = () => HIDDEN_ENTRY,
+): string {
+  // A long line of a file may be folded within an id.
+  const shown = text.replace(WIKI_LINK, (link, target: string) => {
+    const id = linkTargetIn(withoutLineBreaks(target));
+    return isHidden(id) ? words(id) : link;
+  });
+  if (!/(?:entries|documents)\//.test(shown)) return shown;
+  const hiddenAt = (address: string) => {
+    const id = entryAtAddress(address);
+    return id !== null && isHidden(id) ? id : null;
+  };
+  return replaceAddressed(
+    shown,
+    (address) => hiddenAt(address) !== null,
+    (address) => words(hiddenAt(address)!),
+  ).replace(BARE, (address) => {
+    const id = hiddenAt(address);
+    return id === null ? address : words(id);
+  });
+}

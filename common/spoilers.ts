@@ -53,13 +53,15 @@ export type SpoilerPart =
   | { kind: "spoiler"; level: string; markdown: string };
 
 /**
- * However far in it stands, also in an item or in another quote. In a screenplay, a passage of one line stands behind a
- * "!", and behind two where one was typed. Editors of markdown may put a backslash before each bracket, and go on showing
- * the passage as hidden. A heading is one also by the line below it, which the writer may have meant as a line across the
- * page.
+ * However far in it stands, also in an item, a footnote or another quote. In a screenplay, a passage of one line stands
+ * behind a "!", and behind two where one was typed. Editors of markdown may put a backslash before each bracket, and go on
+ * showing the passage as hidden. A heading is one also by the line below it, which the writer may have meant as a line
+ * across the page.
  */
 const MARKER =
-  /^(\s*(?:(?:>|[-*+]|\d+[.)])\s*)*)(?:!+\s*(?:>\s*)*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
+  /^(\s*(?:(?:>|[-*+]|\d+[.)]|\[\^[^\s[\]]+\]:)\s*)*)(?:!+\s*(?:>\s*)*)?\\?>\s*(#{1,6}\s+)?\\?\[spoiler:(\w+)\\?\] ?/;
+/** Of a footnote, too, when a passage is the first that stands in it. */
+const SIGN_OF_ITEM = /^\s*(?:(?:[-*+]|\d+[.)]|\[\^[^\s[\]]+\]:)[ \t]+)+(?=>)/;
 /** In a quote that goes on without a ">". */
 const BARE_MARKER = /^(\s*)()\\?\[spoiler:(\w+)\\?\] ?/;
 const QUOTE_PREFIX = /^([ \t]*)()(?:!+[ \t]*)?> ?/;
@@ -92,11 +94,36 @@ function linesOf(text: string): Line[] {
 const withoutPrefix = (line: string): string =>
   line.replace([MARKER, BARE_MARKER].find((marker) => marker.test(line)) ?? QUOTE_PREFIX, "$1$2");
 
+/**
+ * The lines that show. Where an item begins with a hidden passage, its sign passes on to what follows in it, which would
+ * read as code without.
+ */
+function shownLines(lines: readonly Line[], threshold: SpoilerThreshold): Line[] {
+  const shown: Line[] = [];
+  let sign = "";
+  for (const line of lines) {
+    const { level, opens, words } = line;
+    // What belongs to a footnote stands four spaces in.
+    const width = sign.replace(/\[\S+\s+/g, "    ").length;
+    const isInItem = words.slice(0, width).trim() === "";
+    if (level !== null && !spoilerVisible(level, threshold)) {
+      const own = opens ? (SIGN_OF_ITEM.exec(words)?.[0] ?? "") : "";
+      if (opens) sign = isInItem ? sign + own.slice(width) : own;
+    } else if (sign === "" || words.trim() === "") shown.push(line);
+    else {
+      const text = isInItem ? sign + words.slice(width) : line.text;
+      shown.push({ ...line, text, words: isInItem ? text : words });
+      sign = "";
+    }
+  }
+  return shown;
+}
+
 /** The text without the blocks that do not show. Carriage returns are not kept. */
 export function stripSpoilerBlocks(text: string, threshold: SpoilerThreshold): string {
   if (!text.includes("[spoiler:")) return text.replaceAll("\r\n", "\n");
   const lines = linesOf(text);
-  const shown = lines.filter(({ level }) => level === null || spoilerVisible(level, threshold));
+  const shown = shownLines(lines, threshold);
   // Without the hidden lines, the others can read as code, which shows the comments in it.
   const isCut = shown.length < lines.length;
   // Nor do all who show the text take its comments out, and one may hold a whole passage.

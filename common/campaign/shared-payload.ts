@@ -27,6 +27,8 @@ export interface SharedEntry {
   complete?: true;
   /** Its picture. */
   artProjectionUid?: string;
+  /** Those in its body, which names them as addresses. */
+  pictures?: readonly string[];
 }
 
 /** `to` is the `relation` of the entry that carries the link: its parent, say. */

@@ -194,6 +194,13 @@ export function inlinePieces(text: string): InlinePiece[] {
   return readInlineMarkdown(rest + text.slice(done)).flatMap((token) => piecesOf(token, links, withLinks));
 }
 
+/** The words of one text without their emphasis. */
+export function plainLine(markdown: string): string {
+  return inlinePieces(markdown)
+    .map(({ kind, text }) => (["bold", "italic", "struck"].includes(kind) ? plainLine(text) : text))
+    .join("");
+}
+
 function piecesOf(
   token: Token,
   links: readonly string[],

@@ -1,10 +1,11 @@
 import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
+import { definitionsIn, withoutDefinitions } from "../../common/markdown-reader.ts";
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
 import { stripSpoilerBlocks, type SpoilerThreshold, unwrapSpoilerBlocks } from "../store/rules/spoilers.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";
 import { characters } from "./entry-body-characters.ts";
-import { withoutDefinitions } from "./markdown-reader.ts";
+
 import { humanizeLabel } from "../widgets/labels.ts";
 
 export interface ExcerptReading {
@@ -59,11 +60,11 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
   return `${(space > limit * 0.6 ? cut.slice(0, space) : cut).trimEnd()}...`;
 }
 
-/** A link that is cut in two would be read as plain words, and so show its target. */
+/** A link that is cut in two, or off its address, would be read as plain words, and so show its target. */
 export function beginningOf(markdown: string): string {
-  return markdown.length <= MOST_READ
-    ? markdown
-    : markdown.slice(0, MOST_READ).replace(/\[\[[^[\]]*\]?$/, "");
+  if (markdown.length <= MOST_READ) return markdown;
+  const beginning = markdown.slice(0, MOST_READ).replace(/\[\[?[^[\]]*(?:\]|\]\([^()]*)?$/, "");
+  return [beginning, ...definitionsIn(markdown)].join("\n\n");
 }
 
 /** Without what the page does not show as it is written: comments, spoilers, the brackets of links, the lines of tables and those between scenes. */
@@ -72,8 +73,9 @@ function withoutMarks(
   threshold: SpoilerThreshold,
   linkText: (link: WikiLink) => string,
 ): string {
-  const told = withTagsInWords(withoutDefinitions(withoutComments(markdown)), () => "");
-  const shown = pageLinksAsWikiLinks(unwrapSpoilerBlocks(stripSpoilerBlocks(told, threshold)));
+  const told = withTagsInWords(withoutComments(markdown), () => "");
+  const open = unwrapSpoilerBlocks(stripSpoilerBlocks(told, threshold));
+  const shown = withoutDefinitions(pageLinksAsWikiLinks(open));
   let text = "";
   let done = 0;
   for (const link of extractWikiLinks(shown)) {

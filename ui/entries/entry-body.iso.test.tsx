@@ -77,6 +77,12 @@ test("a website opens outside the window, after a question; other addresses do n
   expect(screen.getAllByTestId("entry-link-blocked")).toHaveLength(2);
 });
 
+test("the address of a link can stand below a spoiler", async () => {
+  await show("[Guard]: Halt!\n\nSee [the pier][1].\n\n> [spoiler:teased] So.\n\n[1]: https://a.example/x");
+  expect(screen.getByTestId("entry-link-web").textContent).toBe("the pier");
+  expect(screen.getAllByText(/Halt!/)).toHaveLength(1);
+});
+
 test("a link to a heading of the same page reads as its words", async () => {
   await show("See [the cause](#the-cause).");
   expect(screen.getByText(/^See/).textContent).toBe("See the cause.");

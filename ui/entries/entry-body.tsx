@@ -3,12 +3,15 @@ import { Fragment, useMemo, useState, type MouseEvent, type ReactNode } from "re
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
 import type { Audience } from "../../common/campaign/audiences.ts";
+import { withoutPicturesIn } from "../../common/hidden-pictures.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
+import { definitionsIn } from "../../common/markdown-reader.ts";
+import { withLinksHidden } from "../../common/page-links.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { findEntryById } from "../store/entry-index.ts";
-import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { isEntryHidden } from "../store/rules/visible-entries.ts";
+import { splitSpoilerBlocks, stripSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { hiddenFiles, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { parseWikiLink } from "../store/rules/wiki-links.ts";
 import { useWorldStore } from "../store/world-store.ts";
@@ -46,6 +49,9 @@ export interface EntryBodyProps {
 /** Whose eyes the text is drawn for, and the entries that it can link to. */
 interface Reader {
   find: FindEntry;
+  isHidden: (id: string) => boolean;
+  /** Where no link and no picture is drawn, without what names a hidden one. */
+  inCode: (text: string) => string;
   picture: (id: string) => PictureTarget | null;
   pictureAt: (piece: { href: string; text: string }) => PictureTarget | null;
   threshold: SpoilerThreshold;
@@ -56,8 +62,14 @@ function useReader(): Reader {
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return useMemo(() => {
     const find: FindEntry = (id) => findEntryById(entries, id);
+    const isHidden = (id: string) => {
+      const row = find(id);
+      return row !== undefined && isEntryHidden(row, threshold);
+    };
     return {
       find,
+      isHidden,
+      inCode: (text) => withLinksHidden(withoutPicturesIn(text, hiddenFiles(entries, threshold)), isHidden),
       threshold,
       picture: pictureResolver(find, threshold),
       pictureAt: (piece) => pictureAtPath(piece, entries, threshold),
@@ -123,8 +135,13 @@ function Page({ text, lead, onEnlargePicture, className }: EntryBodyProps) {
 
 /** One line of such a text, inside something else. */
 export function EntryBodyLine({ text }: { text: string }) {
-  return <Line text={text} reader={useReader()} />;
+  const reader = useReader();
+  return <Line text={withHiddenLinks(text, reader)} reader={reader} />;
 }
+
+/** An address names what it leads to as well as a link does, and the words of both can. */
+const withHiddenLinks = (text: string, { isHidden }: Reader): string =>
+  withLinksHidden(text, isHidden, (id) => `[[${id}]]`);
 
 type PageBlock =
   | MarkdownBlock
@@ -156,12 +173,13 @@ function readParts(text: string, reader: Reader): PagePart[] {
     return { kind: "pictures", items, firstPicture };
   };
   const told = withTagsInWords(withoutComments(text), ({ kind }) => `**${PASSAGE_FOR[kind]}** `);
-  return splitSpoilerBlocks(told)
-    .filter((part) => part.kind === "prose" || spoilerVisible(part.level, reader.threshold))
-    .map((part) => ({
-      level: part.kind === "spoiler" ? part.level : null,
-      blocks: markdownBlocksAndTables(part.markdown).map(readBlock),
-    }));
+  const parts = splitSpoilerBlocks(stripSpoilerBlocks(withHiddenLinks(told, reader), reader.threshold));
+  // A link's address can stand in another part.
+  const addresses = parts.flatMap(({ markdown }) => definitionsIn(markdown)).join("\n");
+  return parts.map((part) => ({
+    level: part.kind === "spoiler" ? part.level : null,
+    blocks: markdownBlocksAndTables(`${addresses}\n\n${part.markdown}`).map(readBlock),
+  }));
 }
 
 /** The files of a paragraph that consists of nothing else; null for any other. */
@@ -263,13 +281,6 @@ function Line({ text, reader }: { text: string; reader: Reader }): ReactNode {
   return inlinePieces(text).map((piece, index) => <Piece key={index} piece={piece} reader={reader} />);
 }
 
-/** An address names what it leads to as well as a link does. */
-function leadsToHidden(href: string, { find, threshold }: Reader): boolean {
-  const address = classifyAddress(href);
-  const row = address.kind === "entry" && find(address.id);
-  return row ? isEntryHidden(row, threshold) : false;
-}
-
 function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): ReactNode {
   switch (piece.kind) {
     case "text":
@@ -293,14 +304,12 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
         </s>
       );
     case "code":
-      return <code className="hvk-code">{piece.text}</code>;
+      return <code className="hvk-code">{reader.inCode(piece.text)}</code>;
     case "note":
       return <sup>{piece.text}</sup>;
     case "route":
-      if (leadsToHidden(`#${piece.route}`, reader)) return <HiddenLink />;
       return <a href={`#${piece.route}`}>{piece.text}</a>;
     case "link":
-      if (leadsToHidden(piece.href, reader)) return <HiddenLink />;
       return <AddressLink href={piece.href}>{piece.text}</AddressLink>;
     case "wiki":
       return <WikiLink text={piece.text} reader={reader} />;

@@ -1,5 +1,4 @@
 /** A model may repeat whatever it is given, so it is given only what the reader sees. */
-import { withoutLineBreaks } from "../../../common/display-words.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import {
   filesOfAssets,
@@ -7,7 +6,7 @@ import {
   withoutPicturesInFields,
 } from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
-import { replacePageLinks } from "../../../common/page-links.ts";
+import { withLinksHidden } from "../../../common/page-links.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { entryFieldsForThreshold, filterBySpoiler, stripSpoilerBlocks } from "../../../common/spoilers.ts";
@@ -17,7 +16,6 @@ import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { createReadingsKeeper } from "../../formats/file-readings.ts";
 import { folderMapsOf } from "../../schemas/schema-folder-maps.ts";
 import { onWorldChanged } from "../../world/world-lease.ts";
-import { findWikiLinksInString } from "./link-finder.ts";
 import { watchWorld, type WorldWatch } from "./world-watch.ts";
 
 /** Questions come in rows, and so do reviews. */
@@ -144,31 +142,17 @@ export function shownEntries(
     });
 }
 
-/**
- * The id as a page reads it: of the innermost link, and with each accent as part of its letter. A long line of a file may
- * be folded within it.
- */
-const targetOf = (id: string): string =>
-  withoutLineBreaks(id.slice(id.lastIndexOf("[") + 1))
-    .trim()
-    .normalize();
-
 /** A link's id and its words both name what it leads to. */
-export function withoutLinks(text: string, ids: ReadonlySet<string>): string {
-  const links = findWikiLinksInString(text).filter(({ id }) => ids.has(targetOf(id)));
-  return [...new Set(links.map(({ raw }) => raw))].reduce(
-    (rest, link) => rest.replaceAll(link, HIDDEN_ENTRY),
-    replacePageLinks(text, (id, _words, link) => (ids.has(id) ? HIDDEN_ENTRY : link)),
-  );
-}
+export const withoutLinks = (text: string, ids: ReadonlySet<string>): string =>
+  withLinksHidden(text, (id) => ids.has(id));
 
 function withoutLinksInFields(fields: FrontMatter, ids: ReadonlySet<string>): FrontMatter {
-  const isHiddenLink = (text: string) =>
-    findWikiLinksInString(text).some(({ id, raw }) => ids.has(targetOf(id)) && raw === text.trim());
   /** A pin, a relationship, a member: its label, role and notes are about the hidden one. */
   const standsForHidden = (item: unknown) =>
     isMapping(item) &&
-    Object.values(item).some((part) => isText(part) && (ids.has(part) || isHiddenLink(part)));
+    Object.values(item).some(
+      (part) => isText(part) && (ids.has(part) || withoutLinks(part, ids).trim() === HIDDEN_ENTRY),
+    );
   const masked = (value: unknown): unknown => {
     // A field may refer to an entry by its bare id.
     if (isText(value)) return ids.has(value) ? HIDDEN_ENTRY : withoutLinks(value, ids);

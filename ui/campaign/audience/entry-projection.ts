@@ -6,10 +6,11 @@ import { textForAudience, withoutPassages } from "../../../common/campaign/audie
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
 import { isHandle } from "../../../common/campaign/hosted/wire-values.ts";
+import { withoutDefinitions } from "../../../common/markdown-reader.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
-import { withoutDefinitions } from "../../entries/markdown-reader.ts";
+import { PICTURE } from "../../entries/entry-body-links.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, type WikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
@@ -34,7 +35,7 @@ const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
 const PICTURES =
   /!\[\[(?:(?!!\[\[)[^\]])*\]\]|!\[(?:(?:(?!!\[)[^\]])*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)|<img\b(?:(?!<img\b)[^>])*>/gi;
 /** A link that leads anywhere but to the web names a file or an entry. */
-const LINK_INTO_THE_WORLD = /\[([^[\]]*)\]\((?!https?:\/\/)(?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)/gi;
+const LINK_INTO_THE_WORLD = /(?<!!)\[([^[\]]*)\]\((?!https?:\/\/)(?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)/gi;
 
 /** The passages that this reader may read. A spoiler mark counts wherever it stands in its line. */
 export function passagesFor(markdown: string, { audience, roster, threshold }: Viewer): string {
@@ -74,6 +75,24 @@ function linkInWords({ id, display }: WikiLink, { references }: References, view
   return meant[0]?.entryType === "character" ? "someone" : "something";
 }
 
+/** Where a picture is not drawn, its name stands for it. */
+type DrawPicture = (path: string, name: string) => string;
+
+/** Who may not see a picture is not told of it either. Null for a link to anything else. */
+function pictureFor(
+  { id, display }: WikiLink,
+  { references }: References,
+  viewer: Viewer,
+  draw: DrawPicture,
+): string | null {
+  const meant = references.get(id) ?? [];
+  const [picture] = meant;
+  if (!picture || meant.some(({ entryType }) => entryType !== "asset")) return null;
+  if (!meant.every(({ requirement }) => meets(requirement, viewer))) return "";
+  const path = textOrEmpty(picture.fields["file_path"]);
+  return PICTURE.test(path) ? draw(path, display ?? picture.label) : null;
+}
+
 /**
  * Any text of the world or the campaign as it may leave this computer. `reader` chooses the passages, and is more than
  * the viewer only for an entry that is theirs; other entries are always named as the viewer knows them.
@@ -83,20 +102,23 @@ export function proseForAudience(
   source: References,
   viewer: Viewer,
   reader = viewer,
+  draw: DrawPicture = (_path, name) => name,
 ): string {
-  const left = withoutDefinitions(unwrapSpoilerBlocks(passagesFor(markdown, reader)));
-  const told = left.length < markdown.length ? withoutBareHeadings(left) : left;
-  const text = pageLinksAsWikiLinks(told.replaceAll(PICTURES, ""));
+  const told = passagesFor(markdown, reader).replaceAll(PICTURES, "");
+  const text = withoutDefinitions(pageLinksAsWikiLinks(unwrapSpoilerBlocks(told)));
+  let isCut = told.length < markdown.length;
   let spoken = "";
   let from = 0;
   for (const link of extractWikiLinks(text)) {
     spoken += text.slice(from, link.start);
-    const words = linkInWords(link, source, viewer);
+    const words = pictureFor(link, source, viewer, draw) ?? linkInWords(link, source, viewer);
+    isCut ||= words === "";
     const isMasked = words === "someone" || words === "something";
     spoken += isMasked && SENTENCE_BEGINS.test(spoken.slice(-40)) ? `S${words.slice(1)}` : words;
     from = link.end;
   }
-  return (spoken + text.slice(from)).replaceAll(LINK_INTO_THE_WORLD, "$1").trim();
+  spoken = (spoken + text.slice(from)).replaceAll(LINK_INTO_THE_WORLD, "$1");
+  return (isCut ? withoutBareHeadings(spoken) : spoken).trim();
 }
 
 const isSentenceWithLinks = (value: unknown) =>
@@ -171,7 +193,12 @@ export function projectEntry(
     return value === undefined ? [] : [[field, value] as const];
   });
   const picture = reach === "whole" ? pictureOf(entry, source) : "";
-  const body = proseForAudience(entry.body ?? "", source, request, reader);
+  const pictures = new Set<string>();
+  const body = proseForAudience(entry.body ?? "", source, request, reader, (path, name) => {
+    const uid = registry.uidFor("asset", path, audience);
+    pictures.add(uid);
+    return `![${name.replace(/[[\]]/g, "")}](${uid})`;
+  });
   return {
     projectionUid: registry.uidFor("entry", entry.uid, audience),
     fields: Object.fromEntries(fields),
@@ -179,6 +206,7 @@ export function projectEntry(
     ...(capabilityFrom(entry.visibility, audience, roster) === "edit" && { capability: "edit" }),
     ...(reach === "whole" && { complete: true }),
     ...(picture !== "" && { artProjectionUid: registry.uidFor("asset", picture, audience) }),
+    ...(pictures.size > 0 && { pictures: [...pictures] }),
   };
 }
 

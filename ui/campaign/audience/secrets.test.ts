@@ -385,6 +385,21 @@ test.each([
   expect(pictures).toEqual([expect.any(String), undefined]);
 });
 
+test("a picture in a text is drawn for whoever may see it, and others are not told of it", () => {
+  const rows = [
+    row("gate", {}, "It stands.\n\n## At dusk\n\n[[dusk|The gate]]"),
+    row("dusk", { file_path: "images/dusk.png" }, "", "asset"),
+  ];
+  const known = grant(addPlayer(withRuth(), "tom", "Tom"), PARTY, "uid-gate");
+  const shared = grant(known, RUTH, "uid-dusk");
+  const [ruth, tom] = ["ruth", "tom"].map((uid) =>
+    sent(shared, rows, playerAudience(uid)).entries.find(({ fields }) => fields["name"] === "GATE"),
+  );
+  expect(ruth?.pictures).toEqual([expect.any(String)]);
+  expect(ruth?.body).toBe(`It stands.\n\n## At dusk\n\n![The gate](${ruth?.pictures?.[0]})`);
+  expect([tom?.body, tom?.pictures]).toEqual(["It stands.", undefined]);
+});
+
 test("a shared recap reaches the players line by line, without what is for others", () => {
   const text = "We met Ada.\nShe lied.\n\n> [audience:dm] To us all.\n\n> [audience:player:ruth] Not to you.";
   const played = startSession(addPlayer(withRuth(), "tom", "Tom"), "s", NOW.atIso);

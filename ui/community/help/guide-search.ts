@@ -1,5 +1,5 @@
 /** Finding the guides that speak of something. */
-import { inlinePieces, listTexts, markdownBlocks } from "../../entries/entry-body-blocks.ts";
+import { listTexts, markdownBlocks, plainLine } from "../../entries/entry-body-blocks.ts";
 
 export interface HelpGuide {
   slug: string;
@@ -93,10 +93,4 @@ function plainTextOf(guide: HelpGuide): string {
       .replaceAll("\n", " ");
   plainTexts.set(guide, plain);
   return plain;
-}
-
-export function plainLine(markdown: string): string {
-  return inlinePieces(markdown)
-    .map(({ kind, text }) => (["bold", "italic", "struck"].includes(kind) ? plainLine(text) : text))
-    .join("");
 }

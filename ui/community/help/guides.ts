@@ -2,8 +2,8 @@
  * The guides, which ship inside the page. To add one, write `guides/<slug>.md` and give it a line here. It begins with
  * `group:` in its front matter, its title as a heading, and one line in italics on what it covers.
  */
-import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
-import { type HelpGuide, NO_GROUP, plainLine, readGuideFrontMatter } from "./guide-search.ts";
+import { markdownBlocks, plainLine } from "../../entries/entry-body-blocks.ts";
+import { type HelpGuide, NO_GROUP, readGuideFrontMatter } from "./guide-search.ts";
 import accessibilitySettings from "./guides/accessibility-settings.md?raw";
 import accountAndSync from "./guides/account-and-sync.md?raw";
 import askAndHighscribe from "./guides/ask-and-highscribe.md?raw";

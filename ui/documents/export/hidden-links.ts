@@ -5,14 +5,12 @@
 import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { bareReferencesOf } from "../../../common/entry-references.ts";
-import { replacePageLinks } from "../../../common/page-links.ts";
+import { withLinksHidden } from "../../../common/page-links.ts";
 import { isLinkField, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { entriesMeantBy } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { withLinksAs } from "../link-names.ts";
 
 export function linkedIds({ frontmatter, body }: BundleEntry): string[] {
   return [...new Set([...frontmatterLinkIds(frontmatter), ...extractWikiLinks(body).map(({ id }) => id)])];
@@ -35,13 +33,7 @@ export function withoutLinksTo(
 ): BundleEntry {
   if (hiddenIds.size === 0) return entry;
 
-  const inText = (text: string): string => {
-    const links = extractWikiLinks(text).filter(({ id }) => hiddenIds.has(id));
-    return replacePageLinks(
-      withLinksAs(text, () => HIDDEN_ENTRY, links),
-      (id, _words, link) => (hiddenIds.has(id) ? HIDDEN_ENTRY : link),
-    );
-  };
+  const inText = (text: string): string => withLinksHidden(text, (id) => hiddenIds.has(id));
   const isHiddenLink = (value: unknown) => hiddenIds.has(wikiLinkTarget(value) ?? "");
   /** A pin, a relationship, a member: its label, role and notes are about the hidden one. */
   const standsForHidden = (item: unknown): boolean => {

@@ -92,6 +92,7 @@ test.each([
     "> [!tip|wide]- The **tide**\n> Runs.\n\n> [!warning]\n\n~~~\n> [!tip] x\n~~~",
     "> **The tide**\n>\n> Runs.\n\n> **Warning**\n\n~~~\n> [!tip] x\n~~~",
   ],
+  ["---\n%%so%%\n---\nText", "---\n\n> [spoiler:hidden]\n> so\n\n---\nText"],
   ["---\na: [\n---\nText", "~~~yaml\na: [\n~~~\n\nText"],
   ["---\n## Tides\n---\nText", "---\n## Tides\n---\nText"],
   ["---\n\nThe tide runs.\n\n---\nText", "---\n\nThe tide runs.\n\n---\nText"],

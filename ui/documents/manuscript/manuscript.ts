@@ -38,10 +38,10 @@ export function resolveExportLinks(
   nameOf: NameOf,
   isPicture: (id: string) => boolean = () => false,
 ): string {
-  return body
+  return pageLinksAsWikiLinks(body)
     .split(PARAGRAPH_ENDS)
     .filter((paragraph) => !showsOnlyPictures(paragraph, isPicture))
-    .map((paragraph) => withLinksAs(pageLinksAsWikiLinks(paragraph), (link) => linkWords(link, nameOf)))
+    .map((paragraph) => withLinksAs(paragraph, (link) => linkWords(link, nameOf)))
     .join("\n\n");
 }
 

@@ -47,8 +47,10 @@ test.each<{ name: string; fields?: object; body?: string; after: { fields?: obje
   },
   {
     name: "markdown links to the entry's page",
-    body: "[here](#/entries/mill) and [there](/entries/mill-pond), entries/mill",
-    after: { body: "[here](#/entries/old-mill) and [there](/entries/mill-pond), entries/mill" },
+    body: "[here](#/entries/mill), [here][1] and [there](/entries/mill-pond), entries/mill\n\n[1]: #/entries/mill",
+    after: {
+      body: "[here](#/entries/old-mill), [here][1] and [there](/entries/mill-pond), entries/mill\n\n[1]: #/entries/old-mill",
+    },
   },
   {
     name: "link fields, also when the brackets were left out by hand",

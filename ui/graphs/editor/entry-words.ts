@@ -1,6 +1,8 @@
+import { withLinksHidden } from "../../../common/page-links.ts";
+import { plainLine } from "../../entries/entry-body-blocks.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
-import { shownEntryName } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -12,14 +14,12 @@ export function useEntryWords() {
   const nameOf = (link: string) =>
     shownEntryName(entries, linkedId(link), threshold) ?? (linkedId(link) || "…");
   function spoken(written: string): string {
-    const text = stripSpoilerBlocks(written, threshold);
-    return extractWikiLinks(text)
-      .reduceRight(
-        (line, { id, display, start, end }) =>
-          line.slice(0, start) + (display ?? nameOf(id)) + line.slice(end),
-        text,
-      )
-      .trim();
+    const text = withLinksHidden(stripSpoilerBlocks(written, threshold), (id) => nameOf(id) === HIDDEN_ENTRY);
+    const named = extractWikiLinks(text).reduceRight(
+      (line, { id, display, start, end }) => line.slice(0, start) + (display ?? nameOf(id)) + line.slice(end),
+      text,
+    );
+    return plainLine(named).trim();
   }
   return { nameOf, spoken };
 }

@@ -38,6 +38,8 @@ test("stripping removes exactly the block that does not show", () => {
   expect(stripSpoilerBlocks(PROSE, "teased")).toBe(`The king rules.\n${rest}`);
   expect(stripSpoilerBlocks(PROSE, "revealed")).toBe(PROSE.replaceAll("\r", ""));
   expect(stripSpoilerBlocks("> [spoiler:secret] x\n\nafter", "all")).toBe("\nafter");
+  // Without its sign, the rest of the item would be another one's, or code.
+  expect(stripSpoilerBlocks("1. > [spoiler:hidden] x\n\n   after", "public")).toBe("\n1. after");
   expect(stripSpoilerBlocks("before\r> [spoiler:hidden] x", "public")).toBe("before");
 });
 
@@ -49,6 +51,7 @@ test.each([
   "> [spoiler:hidden] x\n```x``` is code within a line",
   "- a\n  > [spoiler:hidden] x\n  > x",
   "- > [spoiler:hidden] x",
+  "[^1]: > [spoiler:hidden] x\n    > x",
   "> > [spoiler:hidden] x\n> x",
   "!> > [spoiler:hidden] x",
   "!!> [spoiler:hidden] x",

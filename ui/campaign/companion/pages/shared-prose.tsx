@@ -1,8 +1,9 @@
-/** Text that a game master shared. It loads nothing and runs nothing, and its only links lead to the web. */
-import { Fragment, memo, type ReactNode } from "react";
+/** Text that a game master shared. It loads only their pictures and runs nothing, and its only links lead to the web. */
+import { Fragment, memo, type ReactNode, use } from "react";
 
 import { inlinePieces, markdownBlocks } from "../../../entries/entry-body-blocks.ts";
 import { drawList } from "../../../entries/entry-body-list.tsx";
+import { MediaContext, useMedia } from "../media/use-media.ts";
 
 const DEEPEST = 6;
 
@@ -15,6 +16,7 @@ function inline(markdown: string, depth = 0): ReactNode {
     if (piece.kind === "code") return <code key={index}>{piece.text}</code>;
     if (piece.kind === "note") return <sup key={index}>{piece.text}</sup>;
     if (piece.text === "\n") return <br key={index} />;
+    if (piece.kind === "picture") return <SharedPicture key={index} id={piece.href} name={piece.text} />;
     if (piece.kind !== "link" || !/^https?:\/\//i.test(piece.href))
       return <Fragment key={index}>{piece.text}</Fragment>;
     return (
@@ -23,6 +25,16 @@ function inline(markdown: string, depth = 0): ReactNode {
       </a>
     );
   });
+}
+
+/** The game master's own preview has no table to fetch it from, and shows its name. */
+function SharedPicture({ id, name }: { id: string; name: string }): ReactNode {
+  return use(MediaContext) ? <FetchedPicture id={id} name={name} /> : name;
+}
+
+function FetchedPicture({ id, name }: { id: string; name: string }): ReactNode {
+  const source = useMedia([{ id, priority: 3, mode: "blob" }]).sourceOf(id);
+  return source ? <img className="companion-portrait" src={source} alt={name} /> : name;
 }
 
 function blocks(markdown: string): ReactNode {

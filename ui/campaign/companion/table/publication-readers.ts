@@ -151,6 +151,7 @@ const entry = shared<Shared.SharedEntry>({
   kin: maybeMany(shared<Shared.KinLink>({ to: filled, relation: word(KIN_RELATIONS) })),
   complete: onlyTrue,
   artProjectionUid: optional(filled),
+  pictures: maybeMany(filled),
 });
 
 const payload = shared<Shared.PublicationPayload>({

@@ -58,7 +58,11 @@ export function buildPublication(input: StageInput): BuiltStage {
   const payloads = keptPayloads(madeFrom, () =>
     audienceChoices(campaign).map(({ audience, key: audienceKey, label: audienceLabel }) => {
       const payload = payloadForAudience(from, audience, registry);
-      const art = payload.entries.flatMap(({ artProjectionUid: sessionMediaUid = "" }): RequiredMedia[] => {
+      const drawn = payload.entries.flatMap(({ artProjectionUid = "", pictures = [] }) => [
+        artProjectionUid,
+        ...pictures,
+      ]);
+      const art = drawn.flatMap((sessionMediaUid): RequiredMedia[] => {
         const gmLocalPath = registry.sourceOf(sessionMediaUid)?.sourceUid;
         return gmLocalPath
           ? [{ sessionMediaUid, gmLocalPath, mediaKind: "image", audienceKey, audienceLabel }]

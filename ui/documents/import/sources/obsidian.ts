@@ -143,7 +143,8 @@ function readProperties(yaml: string): Record<string, unknown> | "prose" | null 
       (room -= 1) > 0 && (typeof inner !== "object" || inner === null || Object.values(inner).every(fits));
     return isMapping(value) && fits(value) ? value : null;
   } catch {
-    return null;
+    // A private comment is none in code, where unread properties are kept.
+    return yaml.includes("%%") ? "prose" : null;
   }
 }
 

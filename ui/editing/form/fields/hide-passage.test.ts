@@ -20,6 +20,11 @@ test.each([
     "|One.\n\n> [spoiler:hidden] Two.| Three.\n\nFour.",
     "> [spoiler:hidden] One.\n>\n> > [spoiler:hidden] Two. Three.\n\nFour.",
   ],
+  [
+    "all of a comment that it cuts",
+    "One. <!-- Two.\n|Three. --> Four.| Five.",
+    "One.\n\n> [spoiler:hidden] <!-- Two.\n> Three. --> Four.\n\nFive.",
+  ],
   ["nothing but spaces", "One |  |two", undefined],
 ])("hides %s", (_what, marked, hidden) => {
   expect(hide(marked)).toBe(hidden);

@@ -1,3 +1,4 @@
+import { commentsIn } from "../../../../common/markdown-comments.ts";
 import { HIDDEN_BLOCK_MARKER, spoilerBlockAt, unwrapSpoilerBlock } from "../../../store/rules/spoilers.ts";
 
 export interface TextSelection {
@@ -26,8 +27,11 @@ export function hideSelected(text: string, selection: TextSelection): SelectedTe
   const selected = text.slice(selection.start, selection.end);
   const words = selected.trim();
   if (words === "") return null;
-  const start = selection.start + selected.indexOf(words);
-  const last = start + words.length;
+  const from = selection.start + selected.indexOf(words);
+  // Without one of its ends, a comment would be read.
+  const cut = commentsIn(text).filter(({ start, end }) => start < from + words.length && from < end);
+  const start = Math.min(from, ...cut.map((comment) => comment.start));
+  const last = Math.max(from + words.length, ...cut.map((comment) => comment.end));
   // The rest of a hidden passage that the selection cuts would be without a mark.
   const passage = text.slice(start, Math.max(last, spoilerBlockAt(text, last - 1)?.end ?? 0));
   const before = text.slice(0, start).replace(/[ \t]+$/, "");

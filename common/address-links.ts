@@ -1,0 +1,67 @@
+/**
+ * Links and pictures that say where they lead: `[the gate](#/entries/north-gate)`, `[the gate][1]` with its address further
+ * down, `<a href="…">`. Whatever names, counts or hides them finds them here.
+ */
+
+/** In angle brackets stands any address, also one with half a pair of brackets in it. */
+const ADDRESS = /\((?:[ \t]*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)/.source;
+/** A tag, with all up to its end where it has one. */
+const TAG = /<a\b(?:(?!<a\b)[^>])*>(?:(?:(?!<a\b)[^])*?<\/a\s*>)?|<img\b(?:(?!<img\b)[^>])*>/.source;
+/** Tells where the links of a name lead: `[1]: #/entries/north-gate "The gate"`. */
+export const DEFINITION =
+  /^(?:[ \t>]|[-*+][ \t]|\d+[.)][ \t])*\[(?!\^)((?:\\.|[^[\]\\\n])+)\]:[ \t]*(?:\n[ \t>]*)?(?:<[^<>\n]*>|\S+)(?:\s+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/gm;
+/** Words with brackets among them are found from their end: looked for from each bracket, ten thousand would take minutes. */
+const LINK = new RegExp(
+  `(?<definition>${DEFINITION.source})|\\[(?<name>[^[\\]]+)\\](?:\\[\\])?(?![[(])|\\](?:(?<address>${ADDRESS}(?:\\]${ADDRESS})?)|\\[(?<other>[^[\\]]+)\\])|(?<tag>${TAG})`,
+  "gim",
+);
+
+const folded = (label = ""): string => label.trim().replace(/\s+/g, " ").toLowerCase();
+
+/**
+ * The text with `inPlace` of each link whose address is meant. What is judged is the address with all that stands around it,
+ * such as a title. The lines that only tell such an address go.
+ */
+export function replaceAddressed(
+  text: string,
+  isMeant: (address: string) => boolean,
+  inPlace: (address: string, words: string, isPicture: boolean) => string,
+): string {
+  const named = new Map<string, string>();
+  if (text.includes("]:")) {
+    for (const [definition, label] of text.matchAll(DEFINITION))
+      if (isMeant(definition)) named.set(folded(label), definition);
+  }
+  let shown = "";
+  let from = 0;
+  for (const { 0: found, index, groups = {} } of text.matchAll(LINK)) {
+    const { definition, name, address, other, tag } = groups;
+    const written = definition ?? address ?? tag ?? named.get(folded(name ?? other));
+    if (written === undefined || index < from || !isMeant(written)) continue;
+    let start = index;
+    let words = name ?? tag?.replace(/<[^<>]*>/g, "") ?? "";
+    if (found.startsWith("]")) {
+      start = openingOf(text, from, index);
+      words = text.slice(start + 1, index);
+    }
+    const isPicture = text[start - 1] === "!" && !tag;
+    if (isPicture) start -= 1;
+    // A picture that is all of a link's words.
+    if (address?.includes(")](") && text[start - 1] === "[") start -= 1;
+    shown += text.slice(from, start) + (definition ? "" : inPlace(written, words, isPicture));
+    from = index + found.length;
+  }
+  return shown + text.slice(from);
+}
+
+/** Where the words begin that end there. They can hold brackets, in pairs or with a backslash. */
+function openingOf(text: string, from: number, end: number): number {
+  let open = 1;
+  let at = end;
+  while (open > 0 && --at >= from) {
+    if (text[at - 1] === "\\") continue;
+    if (text[at] === "]") open += 1;
+    else if (text[at] === "[") open -= 1;
+  }
+  return at >= from ? at : Math.max(from, text.lastIndexOf("[", end));
+}
