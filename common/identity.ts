@@ -2,6 +2,7 @@
 // opened, and the migration that gives old objects an identity.
 
 import type { OneFileObjectKind } from "./one-file.ts";
+import { isFilledText } from "./unknown-values.ts";
 import type { WorldManifestLoad } from "./world.ts";
 
 /** The families of objects that carry an `object_uid`, in the order in which a world is read. */
@@ -21,6 +22,16 @@ export interface ScanProblem {
   /** World-relative; `.` for the world itself. */
   folder: string;
   reason: string;
+}
+
+// ---- Is it still the same thing? ---------------------------------------------------------------------------
+
+/**
+ * Whether what is found at a place, or under a name, is the thing that was known there: a name is free again once its file
+ * has gone, and whatever has it next is something else. Only what had no identity is known by its place alone.
+ */
+export function isSameThing(known: unknown, found: unknown): boolean {
+  return !isFilledText(known) || known === found;
 }
 
 // ---- Who holds an identity ---------------------------------------------------------------------------------

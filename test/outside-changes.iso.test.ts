@@ -1,14 +1,22 @@
 // @vitest-environment happy-dom
 import { execFileSync } from "node:child_process";
-import { readdir, rename, rm, utimes } from "node:fs/promises";
+import { copyFile, readdir, rename, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 
 import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 
+import { parseMarkdownUncached } from "../common/markdown-text.ts";
+import { serializeMarkdown } from "../core/formats/entry-file-format.ts";
 import { turnHistoryOn } from "./history-on.ts";
+import { buildPack, packEntry, putInCache, TEST_PACK } from "./packs/build-pack.ts";
 import { pageOnCore } from "./page-on-core.ts";
+import { textsBelow } from "./synced-computers.ts";
+import { createEntryEditController, type EntryEditController } from "../ui/editing/form/edit-controller.ts";
+import { applyEntryRename, buildRenamePreview } from "../ui/editing/rename/entry-rename.ts";
 import { useCalendarsStore } from "../ui/store/calendars-store.ts";
+import { freeEntryId, isFreeEntryId } from "../ui/store/entry-index.ts";
+import type { LoadedEntry } from "../ui/store/loaded-entry.ts";
 import { useSchemasStore } from "../ui/store/schemas-store.ts";
 import { useVariablesStore } from "../ui/store/variables-store.ts";
 import { useWorldStore } from "../ui/store/world-store.ts";
@@ -160,3 +168,211 @@ test("a copied file holds up no save of a world with history once it is known wh
   await expect(saveBo("Not yet.")).rejects.toThrow("Nothing was written");
   await screen.findByText("Two files claim to be the same thing");
 });
+
+const SEED = Number(process.env["TAVRO_WALK_SEED"] ?? 11);
+const STEPS = Number(process.env["TAVRO_WALK_STEPS"] ?? 80);
+const NAMES = ["harbour", "mill", "tower", "ford", "abbey"];
+
+test.for([{ history: false }, { history: true }])(
+  `whatever Tavro and another program do at once, no words are lost or end up elsewhere (history: $history, seed ${SEED})`,
+  { timeout: 240_000 },
+  async ({ history }) => {
+    await using tavro = await pageOnCore({
+      files: Object.fromEntries(
+        NAMES.slice(1).map((id) => [`places/${id}.md`, `---\nid: ${id}\n---\n${id}:0`]),
+      ),
+      ...(history && { prepare: turnHistoryOn }),
+    });
+    const { bridge } = tavro;
+    let state = SEED;
+    const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit;
+    const oneOf = <Item>(items: readonly Item[]) => items[below(items.length)]!;
+    const log: string[] = [];
+    let step = 0;
+
+    /** Each word says of which entry it tells. It is owed until somebody who had it before their eyes let go of it. */
+    const owed = new Set<string>();
+    const wordsIn = (text: string) => text.match(/[a-z]+[a-z0-9]*:\d+/g)?.map(String) ?? [];
+    const isAbout = (word: string) => word.split(":")[0]!;
+    const withWord = (text: string): string => {
+      const word = `${isAbout(wordsIn(text)[0] ?? `new${step}:`)}:${step}`;
+      owed.add(word);
+      return `${text.trim()} ${word}`;
+    };
+    const letGo = (text: string) => wordsIn(text).forEach((word) => owed.delete(word));
+
+    const pathOf = (id: string) => `places/${id}.md`;
+    const inWorld = (id: string) => join(tavro.world, pathOf(id));
+    const files = async () => (await readdir(join(tavro.world, "places"))).map((name) => name.slice(0, -3));
+    const freeFile = async () => {
+      const there = await files();
+      return NAMES.find((name) => !there.includes(name)) ?? `other${step}`;
+    };
+    const places = () => world().entries.filter(({ type }) => type === "place");
+
+    const open: { editor?: { controller: EntryEditController; end: () => void } | undefined } = {};
+    function openEditor(row: LoadedEntry): void {
+      const controller = createEntryEditController(row, {
+        openEntry: () => {},
+        moveToBin: async () => false,
+        leave: () => {},
+      });
+      open.editor = { controller, end: controller.connect() };
+    }
+    /** As a person who reads what the page says and presses Save again. */
+    async function saveEditor(): Promise<void> {
+      const { controller, end } = open.editor!;
+      for (let presses = 0; !(await controller.handleSave()); presses++) {
+        const { conflict, save } = controller.state.getState();
+        if (presses === 3) throw new Error(`Not saved: ${JSON.stringify(save)}`);
+        await answerQuestions();
+        if (!conflict) continue;
+        const kept = wordsIn(controller.body);
+        // Of the same entry. Those of another are not for this person to give up.
+        const theirs = wordsIn(conflict.newer.body).filter(
+          (word) => !kept.includes(word) && isAbout(word) === isAbout(kept[0]!),
+        );
+        theirs.forEach((word) => owed.delete(word));
+        controller.resolveConflict("mine");
+      }
+      end();
+      open.editor = undefined;
+    }
+
+    async function answerQuestions(): Promise<void> {
+      for (let round = 0; round < 5; round++) {
+        const [ask] = (await bridge.identityResolveOnLoad(tavro.world)).asks;
+        if (!ask) return;
+        const path = ask.kind === "bin-clash" ? ask.livePath : ask.paths.at(-1)!;
+        expect(await bridge.identityReidentify({ path, fromUid: ask.fromUid })).toMatchObject({ ok: true });
+      }
+    }
+
+    async function lookAgain(): Promise<void> {
+      await answerQuestions();
+      await world().takeInChanges();
+    }
+
+    let version = 0;
+    async function changePack(): Promise<string> {
+      const [installed] = await bridge.marketplaceInstalledPacks();
+      if (installed && below(3) === 0) return (await bridge.marketplaceUninstallPack(TEST_PACK)).kind;
+      version += 1;
+      const ids = NAMES.filter(() => below(3) > 0);
+      const entries = ids.map((id) => [pathOf(id), packEntry(id, `pack${id}:${below(3)}`)]);
+      const number = `1.${version}.0`;
+      await putInCache(
+        tavro.dataFolder,
+        TEST_PACK,
+        number,
+        await buildPack(Object.fromEntries(entries), {
+          pack_version: number,
+          entry_type_allowlist: ["place"],
+        }),
+      );
+      if (!installed) {
+        const action = oneOf(["skip-all", "rename-all"] as const);
+        return (await bridge.marketplaceInstallPack(TEST_PACK, number, action)).kind;
+      }
+      const preview = await bridge.marketplacePreviewPackUpdate(TEST_PACK, number);
+      if (preview.kind !== "plan") return preview.kind;
+      const answers = preview.plan.entries.flatMap(({ key, classification, blocking }) =>
+        blocking || classification === "locally-deleted"
+          ? [[key, oneOf(["take-update", "keep-mine"] as const)] as const]
+          : [],
+      );
+      const dispositions = { entries: Object.fromEntries(answers), images: {} };
+      return (await bridge.marketplaceApplyPackUpdate(preview.plan, dispositions)).kind;
+    }
+
+    const inTavro: Record<string, (row: LoadedEntry) => Promise<unknown>> = {
+      async type(row) {
+        if (!open.editor) openEditor(row);
+        const { controller } = open.editor!;
+        controller.setBody(withWord(controller.body));
+        return controller.id;
+      },
+      save: async () => open.editor && saveEditor(),
+      bin: (row) => world().trashEntries([row]),
+      async restore() {
+        const items = (await bridge.listTrash()).filter(({ kind }) => kind === "entry" || kind === "pack");
+        if (items.length === 0) return "none";
+        const { id, scope } = oneOf(items);
+        return (await world().restoreTrashItem(id, scope)).outcome;
+      },
+      async create() {
+        const text = withWord("");
+        const create = () =>
+          world().createEntry("place", { id: freeEntryId(world().entries, oneOf(NAMES)) }, text);
+        return create().catch(() => lookAgain().then(create));
+      },
+      async rename(row) {
+        const toId = oneOf(NAMES);
+        if (!isFreeEntryId(world().entries, "place", toId)) return "taken";
+        return applyEntryRename(await buildRenamePreview(row, toId), "place");
+      },
+      pack: changePack,
+    };
+    const elsewhere: Record<string, (id: string) => Promise<unknown>> = {
+      async remove(id) {
+        letGo(await tavro.read(pathOf(id)));
+        await rm(inWorld(id));
+      },
+      move: async (id) => rename(inWorld(id), inWorld(await freeFile())),
+      copy: async (id) => copyFile(inWorld(id), inWorld(await freeFile())),
+      async replace(id) {
+        if (below(2) === 0) await rename(inWorld(id), inWorld(await freeFile()));
+        else await elsewhere["remove"]!(id);
+        await tavro.write(pathOf(id), withWord(""));
+      },
+      async write(id) {
+        const { data, content } = parseMarkdownUncached(await tavro.read(pathOf(id)));
+        await tavro.write(pathOf(id), serializeMarkdown(data, withWord(content)));
+      },
+    };
+
+    let shown: string[] = [];
+    for (step = 1; step <= STEPS; step++) {
+      const isOurs = below(2) === 0;
+      const [row, there] = [oneOf(places()), await files()];
+      // What is worth seeing happens to an entry that somebody writes in.
+      const edited = open.editor?.controller.id ?? "";
+      const id = there.includes(edited) ? edited : oneOf(there);
+      const name = oneOf(Object.keys(isOurs ? inTavro : elsewhere));
+      log.push(`${step}. ${isOurs ? "Tavro" : "another program"}: ${name} ${isOurs ? row?.entry.id : id}`);
+      await act(async () => {
+        if (!isOurs && id) await elsewhere[name]!(id);
+        else if (isOurs && row) {
+          const answer = await inTavro[name]!(row).catch((error: Error) => error.message);
+          if (typeof answer === "string") log.push(`   ${answer}`);
+        }
+        if (below(3) > 0) await lookAgain();
+      });
+
+      const texts = Object.entries(await textsBelow(tavro.world));
+      const typed = open.editor?.controller.body ?? "";
+      const everything = new Set(wordsIn(typed));
+      for (const [path, text] of texts) {
+        // A safety copy is enough for what a person changed in a pack's entry and then gave up.
+        const isCopy = path.startsWith("_pack-");
+        for (const word of wordsIn(text)) if (!isCopy || word.startsWith("pack")) everything.add(word);
+      }
+      expect(
+        [...owed].filter((word) => !everything.has(word)),
+        log.join("\n"),
+      ).toEqual([]);
+      const before = shown;
+      shown = places().map(({ relativePath }) => relativePath);
+      const hidden = before.filter((path) => !shown.includes(path) && texts.some(([file]) => file === path));
+      expect(hidden, log.join("\n")).toEqual([]);
+      for (const [path, text] of texts) {
+        if (!path.startsWith("places/")) continue;
+        const told = new Set(wordsIn(parseMarkdownUncached(text).content).map(isAbout));
+        expect([path, told.size <= 1 || [...told]], log.join("\n")).toEqual([path, true]);
+      }
+    }
+    if (open.editor) await act(saveEditor);
+    await act(lookAgain);
+    for (const row of places()) await act(() => world().updateEntry({ ...row, body: withWord(row.body) }));
+  },
+);

@@ -1,5 +1,6 @@
 /** The packs that a world holds: its record of them, and the answers about putting one in and taking one out. */
 import type { ByteToken } from "../persistence.ts";
+import { isSameThing } from "../identity.ts";
 import { isMapping, isText } from "../unknown-values.ts";
 import type { PackGameSystemCheck } from "./game-systems.ts";
 import type { PackImportConflict } from "./import.ts";
@@ -37,7 +38,8 @@ export interface InstalledPackRecord {
   forgotten?: NamedPackEntry[];
 }
 
-export type NamedPackEntry = Pick<InstalledPackEntry, "key" | "entry_type" | "entry_id" | "installed_as">;
+export type NamedPackEntry = Pick<InstalledPackEntry, "key" | "entry_type" | "entry_id" | "installed_as"> &
+  Partial<Pick<InstalledPackEntry, "object_uid">>;
 
 /** The record lies in a file that a hand may have edited: only the rows that name an entry. */
 function naming<Row extends NamedPackEntry>(rows: readonly Row[] | undefined): Row[] {
@@ -50,11 +52,38 @@ function naming<Row extends NamedPackEntry>(rows: readonly Row[] | undefined): R
 
 export const trackedEntriesOf = ({ entries }: InstalledPackRecord): InstalledPackEntry[] => naming(entries);
 
+/** The identities of all that other packs brought too, or have taken over. */
+export const heldByOthers = (
+  installed: readonly InstalledPackRecord[],
+  packUid: string,
+): ReadonlySet<string> =>
+  new Set(
+    installed
+      .filter(({ pack_uid }) => pack_uid !== packUid)
+      .flatMap(trackedEntriesOf)
+      .map(({ object_uid }) => object_uid),
+  );
+
 /** Also those that were forgotten: the pack's texts go on calling them what they were called here. */
 export const namedEntriesOf = (record: InstalledPackRecord): NamedPackEntry[] => [
   ...naming(record.forgotten),
   ...trackedEntriesOf(record),
 ];
+
+/** Of an entry of the world. */
+export interface NewFileName {
+  type: string;
+  from: string;
+  to: string;
+  /** Null for an entry without one; absent where only the name is known. */
+  object_uid?: string | null;
+}
+
+/** Whether a pack's row is about the entry, and not about one that had its file name before. */
+export const isAboutEntry = (row: NamedPackEntry, { type, from, object_uid }: NewFileName): boolean =>
+  row.entry_type === type &&
+  row.entry_id === from &&
+  (object_uid === undefined || isSameThing(row.object_uid, object_uid));
 
 /** The same by their keys. A careless author can give one key to two entries; such a pack is never updated. */
 export const knownEntriesOf = (record: InstalledPackRecord): Map<string, NamedPackEntry> =>

@@ -35,7 +35,7 @@ test("variables, presets and name patterns follow, each under the token it was r
     "ignores:rule-integrity": { token: "r", items: [] },
   };
   const rename = { fromId: "mill", toId: "old-mill", renamedType: "place", clashTypes: [] };
-  const { changes, leftAlone } = planWorldFiles(files, rename);
+  const { changes, leftAlone } = planWorldFiles(files, rename, "u");
   expect(leftAlone).toBe(0);
   expect(changes).toMatchObject([
     {
@@ -55,19 +55,22 @@ test("variables, presets and name patterns follow, each under the token it was r
     relationships: { "old-mill::inn": { type: "near", score: 1 } },
   });
 
-  const ofPack = (entry_type: string) => {
-    const items = [{ entries: [{ key: "k", entry_type, entry_id: "mill" }] } as InstalledPackRecord];
-    return planWorldFiles({ ...files, "installed-packs": { token: "i", items } }, rename).changes.at(-1);
+  const ofPack = (entry_type: string, object_uid = "u") => {
+    const row = { key: "k", entry_type, entry_id: "mill", object_uid };
+    const items = [{ entries: [row] as object } as InstalledPackRecord];
+    return planWorldFiles({ ...files, "installed-packs": { token: "i", items } }, rename, "u").changes.at(-1);
   };
   expect(ofPack("place")).toMatchObject({
     action: { family: "installed-packs", renameEntry: { type: "place", from: "mill", to: "old-mill" } },
     expected: "i",
   });
   expect(ofPack("character")?.family).toBe("sim-presets");
+  // It had this file name before.
+  expect(ofPack("place", "another")?.family).toBe("sim-presets");
 
-  const ambiguous = planWorldFiles(files, { ...rename, clashTypes: ["character"] });
+  const ambiguous = planWorldFiles(files, { ...rename, clashTypes: ["character"] }, "u");
   expect(ambiguous.leftAlone).toBe(1);
-  const culture = planWorldFiles(files, { ...rename, renamedType: "culture" });
+  const culture = planWorldFiles(files, { ...rename, renamedType: "culture" }, "u");
   expect(culture.changes.at(-1)?.action).toEqual({
     family: "name-patterns",
     renameCulture: { from: "mill", to: "old-mill" },
@@ -94,7 +97,7 @@ test("what was ignored about an entry stays ignored under its new name", () => {
     ),
   };
   const moved = (renamedType: string, clashTypes: string[] = []) => {
-    const plan = planWorldFiles(files, { fromId: "law", toId: "old-law", renamedType, clashTypes });
+    const plan = planWorldFiles(files, { fromId: "law", toId: "old-law", renamedType, clashTypes }, "u");
     const rekeyed = plan.changes.flatMap(
       ({ action }) => (action["action"] as { changes: { to: string }[] }).changes,
     );

@@ -1,7 +1,7 @@
 /** The settings files of a world that name entries, and how each follows a new file name. */
 import type { SingletonAction } from "../cross-family.ts";
 import type { SingletonFamily, SingletonListing } from "../one-file.ts";
-import { type InstalledPackRecord, namedEntriesOf } from "../packs/installed.ts";
+import { type InstalledPackRecord, isAboutEntry, namedEntriesOf } from "../packs/installed.ts";
 import type { ByteToken } from "../persistence.ts";
 import type {
   NamePatterns,
@@ -12,6 +12,7 @@ import type {
 } from "../world-settings.ts";
 import type { PackRegistryRow } from "../studio/registry.ts";
 import type { FindingIgnore } from "../review-findings.ts";
+import { isText } from "../unknown-values.ts";
 import { mapFields, type PossibleTypes } from "../entry-references.ts";
 import {
   type ReferenceCount,
@@ -58,6 +59,8 @@ export async function readWorldFiles(
 export function planWorldFiles(
   files: WorldFiles,
   rename: RenameContext,
+  /** Of the renamed entry. */
+  objectUid: unknown,
 ): { changes: WorldFileChange[]; leftAlone: number } {
   const count: ReferenceCount = { rewritten: 0, leftAlone: 0 };
   const changes: WorldFileChange[] = [];
@@ -86,10 +89,11 @@ export function planWorldFiles(
   }
 
   // A pack finds its entries by type and file name, and would take this one for deleted.
+  const renameEntry = { type: renamedType, from, to, object_uid: isText(objectUid) ? objectUid : null };
   const isOfAPack = files["installed-packs"].items
     .flatMap(namedEntriesOf)
-    .some(({ entry_type, entry_id }) => entry_type === renamedType && entry_id === from);
-  if (isOfAPack) change("installed-packs", { renameEntry: { type: renamedType, from, to } });
+    .some((row) => isAboutEntry(row, renameEntry));
+  if (isOfAPack) change("installed-packs", { renameEntry });
   const isAuthoredForAPack = files["pack-registry"].items.some(({ entry_ids }) =>
     entry_ids.some(({ type, id }) => type === renamedType && id === from),
   );

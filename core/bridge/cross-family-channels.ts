@@ -27,7 +27,7 @@ export function registerCrossFamilyChannels(
     if ("ok" in exchanged) return exchanged;
     try {
       const { typeToFolder } = await buildSchemaFolderMaps(root);
-      const intent = withPackEntriesFollowing(exchanged, typeToFolder);
+      const intent = await withPackEntriesFollowing(root, exchanged, typeToFolder);
       const outcome = await persistCrossFamilyIntent(root, intent, typeToFolder);
       if (!outcome.ok) return outcome;
       const landedList = request.members.findIndex(
@@ -36,7 +36,10 @@ export function registerCrossFamilyChannels(
       const bytes = outcome.results[landedList]?.bytes;
       return {
         ...outcome,
-        results: outcome.results.map(({ bytes: _core, ...result }) => result),
+        // For the page's own members alone.
+        results: outcome.results
+          .slice(0, request.members.length)
+          .map(({ bytes: _core, ...result }) => result),
         // From the bytes that were written, never from a read after them.
         readTokens:
           bytes === undefined

@@ -121,10 +121,10 @@ test("a world with a history gains a pack's entry types with the pack, or not at
 });
 
 test("an entry with a new file name is still its pack's, and so are those whose links follow", async () => {
-  await using home = await worldOnDisk({});
+  await using home = await worldOnDisk({ "characters/own.md": "---\nid: own\n---\nMine" });
   const archive = await buildPack({
     "characters/bo.md": packEntry("bo"),
-    "characters/cy.md": packEntry("cy", "[[bo]]"),
+    "characters/cy.md": packEntry("cy", "[[bo]] [[own]]"),
     "characters/di.md": packEntry("di", "[[bo]]"),
   });
   await putInCache(home.dataFolder, TEST_PACK, "1.0.0", archive);
@@ -135,32 +135,38 @@ test("an entry with a new file name is still its pack's, and so are those whose 
   await home.write("characters/di.md", `${await home.read("characters/di.md")} and mine`);
   const updated = "2026-10-08T09:15:30.123Z";
   const caused = { derivation: "generated", causedByIndex: 0 } as const;
-  const text = await home.read("characters/bo.md");
-  const renamed = { type: "character", fromId: "bo", toId: "bob", body: "", expected: entryByteHash(text) };
-  const frontmatter = { ...parseMarkdownUncached(text).data, id: "bob", updated };
-  const rewritten = async (id: string) => {
-    const before = await home.read(`characters/${id}.md`);
-    const { data, content } = parseMarkdownUncached(before);
-    const body = content.replace("[[bo]]", "[[bob]]");
-    const expected = entryByteHash(before);
-    const after = { frontmatter: { ...data, updated }, body, expected };
-    return { family: "entry", type: "character", id, ...after, ...caused } as const;
-  };
-  const action = {
-    family: "installed-packs",
-    renameEntry: { type: "character", from: "bo", to: "bob" },
-  } as const;
-  const { token } = await bridge.singletonsListWithToken("installed-packs");
-  await bridge.crossFamilySaveIntent({
-    intent: "Rename",
-    subsystem: "entry:rename",
-    members: [
-      { family: "entry-rename", ...renamed, frontmatter, derivation: "authored" },
-      await rewritten("cy"),
-      await rewritten("di"),
-      { family: "singleton", action, expected: token, ...caused },
-    ],
-  });
+  async function rename(from: string, to: string, linking: string[], isOfPack: boolean): Promise<void> {
+    const text = await home.read(`characters/${from}.md`);
+    const { data, content: body } = parseMarkdownUncached(text);
+    const renamed = { type: "character", fromId: from, toId: to, body, expected: entryByteHash(text) };
+    const rewritten = async (id: string) => {
+      const before = await home.read(`characters/${id}.md`);
+      const { data: fields, content } = parseMarkdownUncached(before);
+      const after = {
+        frontmatter: { ...fields, updated },
+        body: content.replace(`[[${from}]]`, `[[${to}]]`),
+        expected: entryByteHash(before),
+      };
+      return { family: "entry", type: "character", id, ...after, ...caused } as const;
+    };
+    const action = { family: "installed-packs", renameEntry: { type: "character", from, to } } as const;
+    const { token } = await bridge.singletonsListWithToken("installed-packs");
+    const members = [
+      {
+        family: "entry-rename",
+        ...renamed,
+        frontmatter: { ...data, id: to, updated },
+        derivation: "authored",
+      },
+      ...(await Promise.all(linking.map(rewritten))),
+      ...(isOfPack ? [{ family: "singleton", action, expected: token, ...caused } as const] : []),
+    ] as const;
+    expect(
+      await bridge.crossFamilySaveIntent({ intent: "Rename", subsystem: "entry:rename", members }),
+    ).toMatchObject({ ok: true, results: { length: members.length } });
+  }
+  await rename("bo", "bob", ["cy", "di"], true);
+  await rename("own", "mine", ["cy"], false);
   expect(await bridge.marketplaceUninstallPack(TEST_PACK, true)).toMatchObject({
     plan: { remove: [{ entry_id: "bob" }, { entry_id: "cy" }], kept: [{ entry_id: "di", reason: "edited" }] },
   });

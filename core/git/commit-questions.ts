@@ -65,17 +65,38 @@ export async function commitRemovesAHolderOf(
   return false;
 }
 
+/** The commits in which the file's name became free. What had it next may be another file. */
+export async function removalsOf(root: string, relativePath: string): Promise<string[]> {
+  const search = ["log", "--full-history", "--no-renames", "--diff-filter=D", "--format=%H", "--"];
+  return (await gitText(root, [...search, toRepoPath(relativePath)])).split("\n").filter(Boolean);
+}
+
+/** The identity that a file had in this version. Throws when the history cannot say. */
+export async function identityIn(root: string, commit: string, relativePath: string): Promise<string | null> {
+  const file = toRepoPath(relativePath);
+  return topLevelObjectUid(await gitText(root, ["show", `${commit}:${file}`]), file);
+}
+
 /** The identities of files that were committed and have gone since. A file that is new may be one of them, renamed. */
 export async function identitiesOfGoneFiles(root: string): Promise<ReadonlySet<string>> {
   const gone = (await gitText(root, ["ls-files", "-z", "--deleted"]))
     .split("\0")
     .filter((file) => file !== "");
-  const uids = new Set<string>();
-  for (const files of gone.length > 0 ? inCommands(gone) : []) {
-    const search = ["grep", "-h", "-G", "--no-line-number", "--no-column", "^object_uid:", "HEAD", "--"];
+  return new Set((await newestIdentities(root, gone)).values());
+}
+
+/** The identities that files have in the newest version, by their paths. */
+export async function newestIdentities(
+  root: string,
+  relativePaths: readonly string[],
+): Promise<ReadonlyMap<string, string>> {
+  const uids = new Map<string, string>();
+  const search = ["grep", "-z", "-G", "--no-line-number", "--no-column", "^object_uid:", "HEAD", "--"];
+  for (const files of relativePaths.length > 0 ? inCommands(relativePaths.map(toRepoPath)) : []) {
     for (const line of (await askGit(root, [...search, ...files])).split("\n")) {
-      const uid = uidOfLine(line);
-      if (uid !== null) uids.add(uid);
+      const [place = "", text = ""] = line.split("\0");
+      const [file, uid] = [place.slice("HEAD:".length), uidOfLine(text)];
+      if (uid !== null && !uids.has(file)) uids.set(file, uid);
     }
   }
   return uids;

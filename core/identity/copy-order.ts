@@ -3,14 +3,19 @@
  * history later is the copy. Dates and names of files lie. Every doubt is an answer of its own, so that the person is
  * asked instead.
  */
+import { isSameThing } from "../../common/identity.ts";
 import {
   commitPrecedes,
   commitRemovesAHolderOf,
   identitiesOfGoneFiles,
+  identityIn,
   isNewToHistory,
+  newestIdentities,
+  removalsOf,
 } from "../git/commit-questions.ts";
 import { beginningsOf } from "../git/file-beginnings.ts";
-import { firstAddOfFile } from "../git/file-history.ts";
+import { type FirstAddCommit, firstAddOfFile } from "../git/file-history.ts";
+import { toRepoPath } from "../git/repository.ts";
 
 export type UndecidableReason = "not-in-history" | "same-commit" | "no-common-line" | "unrecognised-rename";
 
@@ -24,10 +29,15 @@ export type CopyOrder = (a: string, b: string, objectUid: string) => Promise<Cop
 export function copyOrderAmong(root: string, paths: readonly string[]): CopyOrder {
   let look: ReturnType<typeof beginningsOf> | undefined;
   let gone: ReturnType<typeof identitiesOfGoneFiles> | undefined;
-  const newIsTheCopy: CopyOrder = async (committed, added, objectUid) =>
-    (await (gone ??= identitiesOfGoneFiles(root))).has(objectUid)
+  let newest: ReturnType<typeof newestIdentities> | undefined;
+  const newIsTheCopy: CopyOrder = async (committed, added, objectUid) => {
+    const known = (await (newest ??= newestIdentities(root, paths))).get(toRepoPath(committed));
+    // What was committed is another file, and this one took its name since.
+    const isAnother = !isSameThing(known, objectUid);
+    return isAnother || (await (gone ??= identitiesOfGoneFiles(root))).has(objectUid)
       ? undecidable("unrecognised-rename")
       : decided(committed, added);
+  };
   return async (a, b, objectUid) => {
     try {
       const beginnings = await (look ??= beginningsOf(root, paths));
@@ -61,6 +71,11 @@ async function whichIsTheCopy(
       : undecidable("not-in-history");
   }
   if (firstOfA.hash === firstOfB.hash) return undecidable("same-commit");
+  const areTheirs = await Promise.all([
+    isHistoryOf(root, a, firstOfA, objectUid),
+    isHistoryOf(root, b, firstOfB, objectUid),
+  ]);
+  if (areTheirs.includes(false)) return undecidable("unrecognised-rename");
   // Where a file was renamed and git did not notice, its history seems to begin with the new name.
   for (const { hash } of [firstOfA, firstOfB]) {
     if (await commitRemovesAHolderOf(root, hash, objectUid)) return undecidable("unrecognised-rename");
@@ -68,6 +83,21 @@ async function whichIsTheCopy(
   if (await commitPrecedes(root, firstOfA.hash, firstOfB.hash)) return decided(a, b);
   if (await commitPrecedes(root, firstOfB.hash, firstOfA.hash)) return decided(b, a);
   return undecidable("no-common-line");
+}
+
+/** Whether the history of the name is that of the file which has it now, and not in part that of an earlier one. */
+async function isHistoryOf(
+  root: string,
+  path: string,
+  first: FirstAddCommit,
+  objectUid: string,
+): Promise<boolean> {
+  if (await isNewToHistory(root, path)) return false;
+  if (!isSameThing(await identityIn(root, first.hash, first.path), objectUid)) return false;
+  for (const removal of await removalsOf(root, path)) {
+    if (!(await commitRemovesAHolderOf(root, removal, objectUid))) return false;
+  }
+  return true;
 }
 
 function decided(original: string, copy: string): CopyOrderAnswer {

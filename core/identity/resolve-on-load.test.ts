@@ -109,6 +109,25 @@ test("of a copy that git ignores, or whose name had another file before, the his
   expect((await open()).asks).toMatchObject([{ paths: ["characters/ash.md", "characters/oak.md"] }]);
 });
 
+test.each(["since the last commit", "and was committed", "in place of the other"])(
+  "a copy that took the name of an older entry %s is not taken for the original",
+  async (moment) => {
+    await write("characters/ash.md", hero.replace(uid, "1b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b"));
+    git("init", "-q");
+    commitAll("an older entry");
+    if (moment === "and was committed") {
+      await rm(join(root, "characters/ash.md"));
+      commitAll("which went");
+    }
+    await write("characters/oak.md");
+    if (moment !== "since the last commit") commitAll("the original");
+    await write("characters/ash.md", `${hero} ${"And much was written in the copy. ".repeat(20)}`);
+    if (moment !== "since the last commit") commitAll("its copy");
+    expect((await open()).asks).toMatchObject([{ paths: ["characters/ash.md", "characters/oak.md"] }]);
+    expect(await read("characters/oak.md")).toBe(hero);
+  },
+);
+
 test("files that were saved for the first time together cannot be told apart", async () => {
   await write("characters/ash.md");
   await write("characters/oak.md");

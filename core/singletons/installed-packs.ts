@@ -10,7 +10,9 @@ import type { SingletonAction } from "../../common/cross-family.ts";
 import {
   type InstalledPackEntry,
   type InstalledPackRecord,
+  isAboutEntry,
   namedEntriesOf,
+  type NewFileName,
   trackedEntriesOf,
 } from "../../common/packs/installed.ts";
 import { isMapping, isText, shown } from "../../common/unknown-values.ts";
@@ -79,9 +81,10 @@ export function recordsAmong(rows: readonly unknown[]): InstalledPackRecord[] {
 export function planInstalledPacksAction(prior: string | null, action: SingletonAction): string | null {
   const { renameEntry, followedAfter, replace, remove, add } = action;
   if (isMapping(renameEntry)) {
-    const { type, from, to } = renameEntry;
+    const { type, from, to, object_uid } = renameEntry;
     if (isText(type) && isText(from) && isText(to)) {
-      return planInstalledPacksRenameEntry(prior, { type, from, to }, followedAfter as FollowedAfter);
+      const renamed = { type, from, to, ...((isText(object_uid) || object_uid === null) && { object_uid }) };
+      return planInstalledPacksRenameEntry(prior, renamed, followedAfter as FollowedAfter);
     }
   }
   if (isRecord(replace)) return planInstalledPacksReplace(prior, replace);
@@ -117,25 +120,26 @@ export type FollowedAfter = ((entry: InstalledPackEntry) => string | undefined) 
 
 export function planInstalledPacksRenameEntry(
   prior: string | null,
-  { type, from, to }: { type: string; from: string; to: string },
+  renamed: NewFileName,
   followedAfter: FollowedAfter,
 ): string | null {
   if (prior === null) return null;
   const rows = rowsOf(prior);
   const records = recordsAmong(rows);
-  const renamed = records
-    .flatMap(namedEntriesOf)
-    .filter((entry) => entry.entry_type === type && entry.entry_id === from);
-  if (renamed.length === 0) return null;
-  for (const entry of renamed) {
-    entry.installed_as ??= from;
-    entry.entry_id = to;
+  let isChanged = false;
+  for (const entry of records.flatMap(namedEntriesOf)) {
+    if (!isAboutEntry(entry, renamed)) continue;
+    entry.installed_as ??= renamed.from;
+    entry.entry_id = renamed.to;
+    isChanged = true;
   }
   for (const entry of records.flatMap(trackedEntriesOf)) {
     const followed = followedAfter?.(entry);
-    if (followed !== undefined) entry.followed = followed;
+    if (followed === undefined) continue;
+    entry.followed = followed;
+    isChanged = true;
   }
-  return textWith(rows, prior);
+  return isChanged ? textWith(rows, prior) : null;
 }
 
 function rowsOf(prior: string | null): unknown[] {

@@ -168,25 +168,26 @@ function renamesAmong(recorded: readonly RecordedArrival[]): EntryMove[] {
 /** The files that name the entry and that no sync brings. */
 async function followRename(
   { root, dataFolder }: SyncSetting,
-  { type, fromId, toId }: MemberOf<"entry-rename">,
+  { type, fromId, toId, frontmatter }: MemberOf<"entry-rename">,
   typeToFolder: FolderMap,
 ): Promise<void> {
   const clashTypes = await typesWithEntry(root, fromId, typeToFolder);
   const renamed = { type, fromId, toId, ambiguous: clashTypes.length > 0 };
   const { failed } = await withWorldTransaction(root, () => followEntryRename(root, renamed, dataFolder));
   for (const { what, reason } of failed) warnOfOldName(what, reason);
-  await followInSettings(root, { fromId, toId, renamedType: type, clashTypes }).catch((error: unknown) =>
+  const context = { fromId, toId, renamedType: type, clashTypes };
+  await followInSettings(root, context, frontmatter["object_uid"]).catch((error: unknown) =>
     warnOfOldName("the world's settings", messageOf(error)),
   );
 }
 
-async function followInSettings(root: string, rename: RenameContext): Promise<void> {
+async function followInSettings(root: string, rename: RenameContext, objectUid: unknown): Promise<void> {
   const files = await readWorldFiles((family) => {
     // Of these files, only the pack registry has no reader in the table.
     const { read = readRegistryIndex, parseStrict } = SETTINGS_FILES[family];
     return listSingletonWithToken(root, family, () => read(root), parseStrict);
   });
-  for (const { family, action, expected } of planWorldFiles(files, rename).changes) {
+  for (const { family, action, expected } of planWorldFiles(files, rename, objectUid).changes) {
     await saveSingleton(root, {
       family,
       intent: PERSONAL_SYNC_INTENT,

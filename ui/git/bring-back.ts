@@ -5,7 +5,8 @@
 import type { GitCommitResult } from "../../common/git.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useGitStore } from "../store/git-store.ts";
-import { toLoadedEntry, type LoadedEntry } from "../store/loaded-entry.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { readEntryRows } from "../store/read-entries.ts";
 import { commitWorldPaths } from "../store/world-commits.ts";
 import { applySavedRows, beginSave, type StoreAccess, type WorldMark } from "../store/world-saves.ts";
 import { useWorldStore } from "../store/world-store.ts";
@@ -42,8 +43,8 @@ export async function bringBack(entry: LoadedEntry, commit: string, intent: stri
   const restored = await bridge().gitRestoreFileToCommit(relativePath, commit, entry.byteHash);
   if (!restored.ok) return { ok: false, reason: restored.reason };
   if (restored.kind === "unchanged") return { ok: true, kind: "unchanged" };
-  const parsed = world.isStillOpen() ? await bridge().loadEntry(relativePath) : null;
-  if (parsed) applySavedRows(store, world, [toLoadedEntry(parsed)], intent);
+  const rows = world.isStillOpen() ? await readEntryRows([relativePath], store.get().entries) : [];
+  if (rows.length > 0) applySavedRows(store, world, rows, intent);
   // Also where not every save is committed: what came back belongs to the history it came from.
   const committed = keepVersion(relativePath, intent, world).catch((error: unknown) =>
     console.warn("[devadidov] git commit after a restore failed:", error),

@@ -53,6 +53,23 @@ test("an entry that calls itself otherwise than its file is reported, and its fi
   await screen.findByText("assets/outer.md");
 });
 
+test("an entry comes back beside a copy of its file that was shown under its id meanwhile", async () => {
+  await using _tavro = await pageOnCore({
+    files: {
+      "places/mill.md": file("id: mill\nname: Mill"),
+      "places/mill copy.md": file("id: mill\nname: Copy"),
+    },
+  });
+  const shown = () => world().entries.map(({ entry, relativePath }) => `${entry.id}: ${relativePath}`);
+  const both = ["mill copy: places/mill copy.md", "mill: places/mill.md"];
+  expect(shown().toSorted()).toEqual(both);
+  const [binned] = await world().trashEntries([world().getEntryById("mill")!]);
+  await act(() => world().reload());
+  expect(shown()).toEqual(["mill: places/mill copy.md"]);
+  await act(() => world().restoreTrashItem(binned!.itemId, "world"));
+  expect(shown().toSorted()).toEqual(both);
+});
+
 test("where the version of another program is kept, the person reads, whoever finds it", async () => {
   const longAgo = (1_700_000_000_000).toString(36);
   await using _tavro = await pageOnCore({
@@ -64,6 +81,29 @@ test("where the version of another program is kept, the person reads, whoever fi
   // The core looks ten seconds after it has opened a world.
   const toast = await screen.findByText(/^Another program changed/, {}, { timeout: 60_000 });
   expect(toast.textContent).toContain("the other one is kept beside it as flood.md.other-version");
+});
+
+test("what was typed into an entry waits for its return while another one has its name", async () => {
+  const mill = (name: string, uid: string) =>
+    file(`name: ${name}\nobject_uid: ${uid}b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b`);
+  await using tavro = await pageOnCore({ files: { "places/mill.md": mill("Mill", "0") } });
+  const { entry, body, byteHash } = world().getEntryById("mill")!;
+  const typed = { loadedAs: byteHash, base: { entry, body }, entry, body: "Typed." };
+  keepDraft(recoveryDraftKey(tavro.world, "place", "mill"), typed);
+  await tavro.write("places/mill.md", mill("New mill", "1"));
+  await act(() => world().reload());
+  await tavro.go("/entries/mill");
+  await screen.findByRole("heading", { name: "New mill" });
+  await waitFor(async () =>
+    expect(await loadKeptDraft(recoveryDraftKey(tavro.world, "place", "mill"))).toBeNull(),
+  );
+
+  await tavro.write("places/old-mill.md", mill("Mill", "0"));
+  await act(() => world().reload());
+  await tavro.go("/browser");
+  expect((await screen.findByTestId("kept-drafts")).textContent).toMatch(/changes you had not saved to Mill/);
+  const key = recoveryDraftKey(tavro.world, "place", "old-mill");
+  expect(await loadKeptDraft(key)).toMatchObject({ body: "Typed." });
 });
 
 test("who typed into an entry that is removed elsewhere reads where the words are", async () => {

@@ -1,4 +1,5 @@
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { isSameThing } from "../../common/identity.ts";
 import { packWorldId } from "../../common/packs/vocabulary.ts";
 import type { ByteToken, PersistedIdentity } from "../../common/persistence.ts";
 
@@ -34,6 +35,11 @@ export function entryKey(type: string, id: string): string {
 
 export function rowKey(row: LoadedEntry): string {
   return entryKey(row.type, row.entry.id);
+}
+
+/** Whether the row is that of the entry with this front matter. A file that cannot be understood does not say who it is. */
+export function isRowOf(known: FrontMatter | undefined, row: LoadedEntry): boolean {
+  return row.parseErrors.length > 0 || isSameThing(known?.["object_uid"], row.entry["object_uid"]);
 }
 
 /** A file keeps its name even when the id written inside it is another one. */

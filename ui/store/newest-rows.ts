@@ -2,8 +2,10 @@
 import { dequal } from "dequal";
 
 import type { FrontMatter } from "../../common/entries.ts";
+import { isSameThing } from "../../common/identity.ts";
 import { ownValue } from "../../common/unknown-values.ts";
-import type { LoadedEntry } from "./loaded-entry.ts";
+import { entryIndexOf } from "./entry-index.ts";
+import { isRowOf, type LoadedEntry } from "./loaded-entry.ts";
 import { changedElsewhere } from "./world-saves.ts";
 import { useWorldStore } from "./world-store.ts";
 
@@ -26,6 +28,16 @@ export async function saveOnNewest<Answer>(save: () => Promise<Answer>): Promise
   }
 }
 
+/** The entry as it is by now, under whatever name. What has its old name may be another one. */
+export function newestRow({ type, entry }: LoadedEntry): LoadedEntry | undefined {
+  const { entries, getEntryById } = useWorldStore.getState();
+  const { id, object_uid: uid } = entry;
+  const named = getEntryById(id, type);
+  if (named && isRowOf(entry, named)) return named;
+  const ofItsType = uid === undefined ? [] : (entryIndexOf(entries).byType.get(type) ?? []);
+  return ofItsType.find((row) => isSameThing(uid, row.entry["object_uid"]));
+}
+
 export interface NamedField {
   fieldId: string;
   fieldLabel: string;
@@ -33,9 +45,8 @@ export interface NamedField {
 
 /** The rows as they are by now. Throws when one has gone, or when the field that is to be set was changed elsewhere. */
 export function newestOf(shown: readonly LoadedEntry[], field?: NamedField): LoadedEntry[] {
-  const { getEntryById } = useWorldStore.getState();
   return shown.map((row) => {
-    const newest = getEntryById(row.entry.id, row.type);
+    const newest = newestRow(row);
     const isAsShown = ({ fieldId }: NamedField) =>
       isSame(ownValue(newest?.entry, fieldId), ownValue(row.entry, fieldId));
     if (newest && (!field || isAsShown(field))) return newest;

@@ -12,7 +12,7 @@ import {
   type OneFileLifecycleMember,
   type TrashItemHint,
 } from "../../common/cross-family.ts";
-import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import type { FrontMatter } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { byCodeUnits } from "../../common/text-order.ts";
@@ -24,15 +24,7 @@ import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
-import {
-  entryKey,
-  type EntryRecord,
-  fileIdOf,
-  type LoadedEntry,
-  packRefOf,
-  rowKey,
-  toLoadedEntry,
-} from "./loaded-entry.ts";
+import { entryKey, type EntryRecord, fileIdOf, type LoadedEntry, packRefOf, rowKey } from "./loaded-entry.ts";
 import {
   type PackListings,
   packRegistryRemoval,
@@ -40,6 +32,7 @@ import {
   packReturnMember,
 } from "./pack-entries.ts";
 import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.ts";
+import { readEntryRows } from "./read-entries.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
 import {
@@ -146,7 +139,7 @@ export function createBinActions(store: StoreAccess): BinActions {
       let restored: LoadedEntry[] = [];
       try {
         for (const { item } of back) await KEEPERS[item.kind]?.(item);
-        restored = await readRestoredEntries(back.map(({ item }) => item));
+        restored = await readEntryRows(pathsOfEntries(back.map(({ item }) => item)), get().entries);
       } catch (error) {
         // It is back by now, whatever could be read of it here.
         console.warn("[devadidov] what came back from the Bin could not be read:", error);
@@ -364,21 +357,9 @@ const KEEPERS: Readonly<Partial<Record<TrashItemKind, (item: TrashItem) => Promi
   "schema-preset": () => useSchemaPresetsStore.getState().refresh(),
 };
 
-/** So many files are asked for at once. */
-const READS_AT_ONCE = 50;
-
-async function readRestoredEntries(items: readonly TrashItem[]): Promise<LoadedEntry[]> {
+function pathsOfEntries(items: readonly TrashItem[]): string[] {
   const files = items.flatMap((item) => (item.scope === "world" ? item.files : []));
-  const paths = files.flatMap(({ role, path }) => (role === "entry" ? path : []));
-  const rows: LoadedEntry[] = [];
-  for (let start = 0; start < paths.length; start += READS_AT_ONCE) {
-    const portion = paths.slice(start, start + READS_AT_ONCE);
-    const read = (await Promise.all(
-      portion.map((path) => bridge().loadEntry(path)),
-    )) as (ParsedEntry | null)[];
-    rows.push(...read.flatMap((parsed) => (parsed ? toLoadedEntry(parsed) : [])));
-  }
-  return rows;
+  return files.flatMap(({ role, path }) => (role === "entry" ? path : []));
 }
 
 /** A class that is back, and a character that lost it. */

@@ -18,7 +18,7 @@ import { buildImportPlan } from "./import/import-plan.ts";
 import { readJsonImport, readMarkdownFolderImport } from "./import/import-readers.ts";
 import { applyFieldEdits, BODY_ROW } from "./shared/field-groups.ts";
 import { isWritten } from "./shared/pack-saves.ts";
-import { freePackId, idMaker, keysInUse, plannedIdMaker } from "./shared/studio-entries.ts";
+import { freePackId, keysInUse, plannedIdMaker } from "./shared/studio-entries.ts";
 import { readCellText, readFieldText } from "./shared/typed-values.ts";
 
 const row = (type: string, id: string, body = "", more = {}): LoadedEntry => ({
@@ -209,7 +209,7 @@ test("copies link to each other, except by an id that two of them share, and kee
     row("character", "pike"),
     row("species", "pike"),
   ];
-  const [mill] = duplicatePackEntries(rows, idMaker(keysInUse(rows)));
+  const [mill] = duplicatePackEntries(rows, plannedIdMaker(keysInUse(rows)));
   expect([mill?.base, mill?.body]).toEqual([
     { id: "mill-2", name: "mill", hero_image: "[[mill]]" },
     "[[ada-2|Ada]], [[pike]]",
@@ -232,7 +232,7 @@ test("a proposal that the world has is drafted only under a name that nothing el
     tier: "major" as const,
     rationale: "x",
   }));
-  const rows = selectEntitiesToDraft(listed, 2, idMaker([]), matcher);
+  const rows = selectEntitiesToDraft(listed, 2, plannedIdMaker([]), matcher);
   const idsAfter = (name: string) =>
     applyReviewRenames(rows, new Map([[rows[0]!, name]]), [], matcher).map(({ entryId }) => entryId);
   expect(["Weir", "Old Mill", "New Mill"].map(idsAfter)).toEqual([
@@ -244,11 +244,7 @@ test("a proposal that the world has is drafted only under a name that nothing el
 
 test("two planned entries of one name never share an id, or the draft of one would replace the other's", () => {
   const newId = plannedIdMaker(["character/ada"]);
-  expect([newId("place", "Camelot"), newId("faction", "Camelot"), newId("place", "Ada")]).toEqual([
-    "camelot",
-    "camelot-2",
-    "ada-2",
-  ]);
+  expect([newId("Camelot"), newId("Camelot"), newId("Ada")]).toEqual(["camelot", "camelot-2", "ada-2"]);
 });
 
 test("a new pack never gets the id that a deleted pack's drafts still carry", () => {

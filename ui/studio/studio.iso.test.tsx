@@ -20,6 +20,7 @@ import { keepDraft, loadKeptDraft, recoveryDraftKey } from "../store/kept-drafts
 import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { movePackToBin } from "./dashboard/pack-actions.ts";
+import { startBriefsRun } from "./draft-run/draft-run-store.ts";
 import { STUDIO_SCREENS } from "./screens.ts";
 import { newManifest } from "./shared/archetypes.ts";
 import { entryNow, listInPack, saveMember } from "./shared/pack-saves.ts";
@@ -162,6 +163,32 @@ test(
     expect(await tavro.read("places/weir.md")).toMatch(/^(?!.*pack_origin).*name: Weir.*Wet\./s);
   },
 );
+
+test("the drafts of two entries of one name wait side by side", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  const broker = await standIns.use(brokerStandIn);
+  await using tavro = await pageOnCore({
+    files: { ...FILES, "places/merrowhythe.md": "---\nname: Merrowhythe\n---\nA town." },
+    env: standIns.env,
+    prepare: (bridge) => signInOwner(bridge).then(() => makePack(bridge)),
+  });
+  // Nearly the name of another entry, so each waits for its review.
+  const brief = { entry_id: "merowhythe", name: "Merowhythe", brief: "Lost." };
+  const drafts = ["place", "faction"].map((entry_type) => ({ ...brief, entry_type }));
+  await usePackRegistryStore.getState().refresh();
+  const [pack] = usePackRegistryStore.getState().packs;
+  const answers = drafts.flatMap(({ entry_type }) => [
+    JSON.stringify({ name: "Merowhythe", body: `Of the ${entry_type}.` }),
+    "[]",
+  ]);
+  broker.script("author-draft", ...answers);
+  await act(() => startBriefsRun(pack!, drafts));
+  expect(await tavro.bridge.reviewQueueList("fen")).toMatchObject([
+    { entry_id: "merowhythe", entry_type: "place", draft: { body: "Of the place." } },
+    { entry_id: "merowhythe-2", entry_type: "faction", draft: { body: "Of the faction." } },
+  ]);
+});
 
 test("a suggestion can be taken back, and never replaces what was typed after it was asked for", async () => {
   const env = { ...AS_OWNER, DEVADIDOV_AUTHOR_PIPELINE_STUB: "1" };

@@ -49,12 +49,18 @@ export async function classifyArchive(root: string, archive: LoadedArchive): Pro
   const pictures = await picturesBrought(root, packId);
   const moved = movedPictures(archive, (path) => pictures.get(path)?.path);
   const asInArchive = readerOfNames(archive, renamed, new Map([...moved].map(([from, to]) => [to, from])));
+  // There they are named by their whole paths, where an author may have written less.
+  const withWholePaths = readerOfNames(archive, [], new Map([...moved.keys()].map((path) => [path, path])));
   const assetUids = new Map([...pictures].map(([archivePath, { asset_uid }]) => [archivePath, asset_uid]));
   return archive.entries.map((incoming) => {
     const { entry_type, type_folder } = incoming;
     const classified = (existing: ParsedEntry | undefined): ClassifiedEntry => {
       const said = existing && asInArchive({ ...existing, entry_type, type_folder });
-      return { incoming, existing, conflict: classifyEntry(incoming, said, packId, assetUids) };
+      return {
+        incoming,
+        existing,
+        conflict: classifyEntry(withWholePaths(incoming), said, packId, assetUids),
+      };
     };
     const key = keyOf(incoming);
     const namesake = classified(namesakes.get(key));

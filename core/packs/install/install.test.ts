@@ -302,6 +302,32 @@ test("an entry that an import had already brought, under other names for the res
   });
 });
 
+test("an entry that was imported already is known again, also when its picture had to be called otherwise", async () => {
+  await using world = await packTestWorld({ "images/characters/ada.png": "Mine" });
+  const files = {
+    "characters/ada.md": packEntry("ada", "", { images: ["ada.png"] }),
+    "images/characters/ada.png": "A picture of ada",
+  };
+  await world.importPack(files);
+  const { entries } = (await world.importPack(files)) as { entries?: unknown };
+  expect(entries).toMatchObject([{ status: "skipped-content-equal" }]);
+});
+
+test("what another pack has as well stays when one of them leaves", async () => {
+  await using world = await packTestWorld();
+  await world.install(pack);
+  await putInCache(
+    world.dataFolder,
+    "in-the-store",
+    "1.0.0",
+    await buildPack(withPicture("ada"), { pack_id: "hill-folk" }),
+  );
+  await install(world, "in-the-store");
+  expect(await uninstall(world, true)).toMatchObject({
+    plan: { remove: [{ entry_id: "bo" }], kept: [{ entry_id: "ada", reason: "in-use" }] },
+  });
+});
+
 test("a map that stays keeps its paint, and what a map or a campaign shows stays too", async () => {
   await using world = await packTestWorld();
   const drawing = "images/maps/bay.map.svg";

@@ -1,9 +1,11 @@
 /** What the world holds now at the places where a pack's record says that its entries are. */
+import { isSameThing } from "../../../common/identity.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
-import { isAsLanded } from "../../../common/packs/installed.ts";
+import { isAsLanded, type NamedPackEntry, trackedEntriesOf } from "../../../common/packs/installed.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { messageOf, ownValue } from "../../../common/unknown-values.ts";
-import { entryByteHash } from "../../disk/byte-token.ts";
+import { inPortions } from "../../base/in-portions.ts";
+import { entryByteHash, tokenOfText } from "../../disk/byte-token.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
 import type {
@@ -11,14 +13,16 @@ import type {
   CrossFamilyMember,
   PlannedCrossFamilyMember,
 } from "../../saving/cross-family-types.ts";
-import type { FollowedAfter } from "../../singletons/installed-packs.ts";
+import { type FollowedAfter, requireInstalledPacks } from "../../singletons/installed-packs.ts";
 import { canonicalPackContentHash } from "../format/content-hash.ts";
 
 export type LocalEntry = { relativePath: string } & (
   | { state: "absent" }
+  /** The entry has gone, or has another name, and something else lies there by now. */
+  | { state: "another" }
   /** Never to be taken for an entry that was deleted. */
   | { state: "unreadable"; message: string }
-  | { state: "present"; contentHash: string; token: ByteToken; identity: unknown; name: unknown }
+  | { state: "present"; contentHash: string; token: ByteToken; name: unknown }
 );
 
 /** The world may have lost a type since the install; its id then stands for its folder. */
@@ -33,8 +37,9 @@ export function slotPath(typeToFolder: FolderMap, type: string, id: string): str
 export async function readLocalEntry(
   root: string,
   typeToFolder: FolderMap,
-  { entry_type: type, entry_id: id }: { entry_type: string; entry_id: string },
+  entry: Omit<NamedPackEntry, "key">,
 ): Promise<LocalEntry> {
+  const { entry_type: type, entry_id: id, object_uid: identity } = entry;
   const relativePath = slotPath(typeToFolder, type, id);
   let text: string | null;
   try {
@@ -47,20 +52,27 @@ export async function readLocalEntry(
   const { data, content, parseErrors } = parseMarkdownUncached(text);
   const [message] = parseErrors;
   if (message !== undefined) return { relativePath, state: "unreadable", message };
+  if (!isSameThing(identity, data["object_uid"])) return { relativePath, state: "another" };
   const hashes = { contentHash: canonicalPackContentHash(data, content), token: entryByteHash(text) };
-  return { relativePath, state: "present", ...hashes, identity: data["object_uid"], name: data["name"] };
+  return { relativePath, state: "present", ...hashes, name: data["name"] };
 }
 
 /**
  * A new file name is written into all that links to the entry. Nobody edited those entries, so what was as the pack left
- * it still counts as that.
+ * it still counts as that. Where the renamed entry is the person's own, the packs' record joins the save for this alone.
  */
-export function withPackEntriesFollowing(
+export async function withPackEntriesFollowing(
+  root: string,
   intent: CrossFamilyIntent,
   typeToFolder: FolderMap,
-): CrossFamilyIntent {
-  const members = intent.members.map((member): CrossFamilyMember => {
-    if (member.family !== "singleton" || member.action.family !== "installed-packs") return member;
+): Promise<CrossFamilyIntent> {
+  const isOfRecord = (member: CrossFamilyMember) =>
+    member.family === "singleton" && member.action.family === "installed-packs";
+  const joining = intent.members.some(isOfRecord)
+    ? []
+    : await recordFollowing(root, intent.members, typeToFolder);
+  const members = [...intent.members, ...joining].map((member): CrossFamilyMember => {
+    if (member.family !== "singleton" || !isOfRecord(member)) return member;
     const { action } = member;
     return {
       ...member,
@@ -69,6 +81,34 @@ export function withPackEntriesFollowing(
   });
   return { ...intent, members };
 }
+
+/** None when the save writes no new name into an entry that is as a pack left it. */
+async function recordFollowing(
+  root: string,
+  members: readonly CrossFamilyMember[],
+  typeToFolder: FolderMap,
+): Promise<CrossFamilyMember[]> {
+  const causedByIndex = members.findIndex(({ family }) => family === "entry-rename");
+  const rename = members[causedByIndex];
+  if (rename?.family !== "entry-rename") return [];
+  const packs = await requireInstalledPacks(root).catch(() => null);
+  const written = new Set(members.map((member) => (member.family === "entry" ? keyOf(member) : "")));
+  const rows = (packs?.installed ?? [])
+    .flatMap(trackedEntriesOf)
+    .filter(({ entry_type: type, entry_id: id }) => written.has(keyOf({ type, id })));
+  const untouched = await inPortions(rows, async (row) => {
+    const local = await readLocalEntry(root, typeToFolder, row);
+    return local.state === "present" && isAsLanded(row, local.contentHash);
+  });
+  if (!packs || !untouched.includes(true)) return [];
+  const { type, fromId: from, toId: to, frontmatter } = rename;
+  const renameEntry = { type, from, to, object_uid: frontmatter["object_uid"] ?? null };
+  const action = { family: "installed-packs", renameEntry } as const;
+  const expected = tokenOfText(packs.text);
+  return [{ family: "singleton", action, expected, derivation: "generated", causedByIndex }];
+}
+
+const keyOf = ({ type, id }: { type: string; id: string }) => `${type}/${id}`;
 
 function followedAfter(
   planned: readonly (PlannedCrossFamilyMember | undefined)[],

@@ -38,6 +38,7 @@ export async function planUninstall(
   record: InstalledPackRecord,
   archive: OpenedArchive | null,
   { folderToType, typeToFolder }: SchemaFolderMaps,
+  heldByOthers: ReadonlySet<string>,
 ): Promise<PackUninstallPlan> {
   const plan: PackUninstallPlan = {
     pack_uid: record.pack_uid,
@@ -56,12 +57,18 @@ export async function planUninstall(
     row,
     local: await readLocalEntry(root, typeToFolder, row),
   }));
+  const present = new Set(
+    found.flatMap(({ local }) => (local.state === "present" ? local.relativePath : [])),
+  );
   for (const { row, local } of found) {
     const entry = { entry_type: row.entry_type, entry_id: row.entry_id, relative_path: local.relativePath };
-    if (local.state === "absent") plan.already_gone += 1;
+    // Another of the pack's entries may have its name.
+    const isReplaced = local.state === "another" && present.has(local.relativePath);
+    if (local.state === "absent" || isReplaced) plan.already_gone += 1;
     else if (local.state === "unreadable") plan.kept.push({ ...entry, reason: "unreadable" });
-    else if (local.identity !== row.object_uid) plan.kept.push({ ...entry, reason: "not-the-pack-object" });
+    else if (local.state === "another") plan.kept.push({ ...entry, reason: "not-the-pack-object" });
     else if (!isAsLanded(row, local.contentHash)) plan.kept.push({ ...entry, reason: "edited" });
+    else if (heldByOthers.has(row.object_uid)) plan.kept.push({ ...entry, reason: "in-use" });
     else {
       plan.remove.push(entry);
       plan.tokens[local.relativePath] = local.token;

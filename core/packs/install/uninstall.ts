@@ -7,6 +7,7 @@ import { posix } from "node:path";
 
 import { MAX_TRASH_LABEL_LENGTH } from "../../../common/cross-family.ts";
 import {
+  heldByOthers,
   type PackUninstallOutcome,
   type PackUninstallPlan,
   trackedEntriesOf,
@@ -43,7 +44,8 @@ export async function uninstallPack(
   const archive = typeof cached === "string" ? null : cached;
   const { folderToType, typeToFolder: known } = await buildSchemaFolderMaps(root);
   const typeToFolder = withFoldersFor(trackedEntriesOf(record), known);
-  const plan = await planUninstall(root, record, archive, { folderToType, typeToFolder });
+  const others = heldByOthers(registry.installed, packUid);
+  const plan = await planUninstall(root, record, archive, { folderToType, typeToFolder }, others);
   if (dryRun) return { kind: "preview", plan };
 
   const title = (archive && manifestSummary(archive.manifest)?.title) ?? packUid;

@@ -15,6 +15,7 @@ import {
   mapFilesOf,
 } from "../../../common/maps/map-paths.ts";
 import {
+  heldByOthers,
   type InstalledPackEntry,
   type InstalledPackRecord,
   knownEntriesOf,
@@ -93,8 +94,8 @@ export async function decidePackUpdateLocked(
   update: AnsweredUpdate,
 ): Promise<PackUpdateDecision> {
   const { dispositions, moment } = update;
-  const { registryText, facts } = await readAgain(root, update);
-  const { placed, removals } = await decideEntries(root, update.target, facts, dispositions);
+  const { registryText, facts, others } = await readAgain(root, update);
+  const { placed, removals } = await decideEntries(root, update.target, facts, others, dispositions);
   const target = await withRegionsOfWorld(update.target, facts, placed);
   const { packUid, version, archive } = target;
   const pictures = await decidePictures(root, { ...update, target }, facts);
@@ -113,7 +114,12 @@ export async function decidePackUpdateLocked(
     const { compare } = new Intl.Collator();
     const forgotten = [...knownEntriesOf(facts.record).values()]
       .filter(({ key }) => !worldIds.has(key))
-      .map(({ key, entry_type, entry_id }) => ({ key, entry_type, entry_id }));
+      .map(({ key, entry_type, entry_id, object_uid }) => ({
+        key,
+        entry_type,
+        entry_id,
+        ...(object_uid !== undefined && { object_uid }),
+      }));
     return {
       pack_uid: packUid,
       installed_version: version,
@@ -154,12 +160,13 @@ async function readAgain(root: string, { target, fingerprint }: AnsweredUpdate) 
       "the installed-packs registry could not be read, so it is never rewritten over. Nothing was written.";
     throw new PackUpdateRefusal({ kind: "update-failed", message, restored: true });
   }
-  const record = recordsAmong(rows).find((row) => row.pack_uid === target.packUid);
+  const installed = recordsAmong(rows);
+  const record = installed.find((row) => row.pack_uid === target.packUid);
   if (!record) throw new PackUpdateRefusal({ kind: "not-installed" });
   const facts = await readLocalFacts(root, record, target);
   if (facts.kind !== "read") throw new PackUpdateRefusal(facts);
   if (facts.fingerprint !== fingerprint) throw new PackUpdateRefusal({ kind: "world-changed-since-preview" });
-  return { registryText, facts };
+  return { registryText, facts, others: heldByOthers(installed, target.packUid) };
 }
 
 // ---- Entries -----------------------------------------------------------------------------------------------
@@ -203,6 +210,7 @@ async function decideEntries(
   root: string,
   target: UpdateTarget,
   facts: LocalFacts,
+  others: ReadonlySet<string>,
   dispositions: PackUpdateDispositions,
 ) {
   const placed: PlacedEntry[] = [];
@@ -218,7 +226,8 @@ async function decideEntries(
     const present = tracked?.local.state === "present" ? tracked.local : undefined;
     const expected = present?.token ?? ABSENT;
 
-    if (effect === "bin" && tracked) {
+    const isOfOthers = answer === undefined && tracked !== undefined && others.has(tracked.row.object_uid);
+    if (effect === "bin" && tracked && !isOfOthers) {
       const id = tracked.row.entry_id;
       const label = hasText(present?.name) ? present.name : id;
       const trashItem = { key: `pack-update:${entry_type}:${id}`, kind: "entry", label } as const;
@@ -238,7 +247,7 @@ async function decideEntries(
     }
     // What the other version does not have cannot be written, whatever was asked for.
     if (!incoming) continue;
-    if (effect === "add") {
+    if (effect === "add" || (effect === "write" && tracked?.local.state === "another")) {
       const beside = renameCandidates(incoming.entry_id, target.packUid, MAX_DESTINATION_SUFFIX);
       const candidates = tracked ? beside : [incoming.entry_id, ...beside];
       const entry_id = await chooseFreeSlot(

@@ -234,6 +234,31 @@ test("an entry that the person threw away is known again, though the pack's reco
   ]);
 });
 
+test("an entry of the person's own that has the name of the pack's now is never taken for that", async () => {
+  await using world = await packTestWorld();
+  await world.install(entries({ ada: "1", bo: "1", cy: "1" }));
+  const own = (id: string) => `---\nid: ${id}\nobject_uid: ${packKey(`own ${id}`)}\n---\nMine`;
+  await world.put(path("ada"), own("ada"));
+  // Another program gives no identity.
+  await world.put(path("bo"), "Mine too");
+  await world.put(path("cy"), own("cy"));
+  await world.download("2.0.0", entries({ ada: "2", bo: "2" }));
+  const plan = planOf(await preview(world));
+  expect(plan.entries.map(({ classification }) => classification)).toEqual([
+    "locally-deleted",
+    "locally-deleted",
+    "locally-deleted",
+  ]);
+  await apply(world, plan, { ada: "take-update", cy: "take-update" });
+  expect(await bodies(world)).toEqual({
+    ada: "Mine",
+    "ada-from-river-folk": "2",
+    bo: "Mine too",
+    cy: "Mine",
+  });
+  expect(await trackedIds(world)).toEqual(["ada-from-river-folk"]);
+});
+
 test("what the pack's record no longer follows keeps the name that it had here", async () => {
   await using world = await packTestWorld({ [path("ada")]: "Mine", [path("di")]: "Mine" });
   const files = entries({ ada: "1", bo: "[[ada]]", di: "1" });

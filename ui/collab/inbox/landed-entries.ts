@@ -1,8 +1,7 @@
 import type { CoupledSaveSuccess } from "../../../common/collab/change-review.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { bridge } from "../../bridge/devadidov.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import { readEntryRows } from "../../store/read-entries.ts";
 import { applySavedRows, type WorldMark } from "../../store/world-saves.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
@@ -14,9 +13,9 @@ export async function showLandedEntries(
 ): Promise<string | null> {
   if (!world.isStillOpen()) return null;
   try {
-    const read = await Promise.all(results.map(({ relativePath }) => bridge().loadEntry(relativePath)));
-    const rows = read.flatMap((parsed) => (parsed ? toLoadedEntry(parsed) : []));
     const store = { get: useWorldStore.getState, set: useWorldStore.setState };
+    const paths = results.map(({ relativePath }) => relativePath);
+    const rows = await readEntryRows(paths, store.get().entries);
     applySavedRows(store, world, rows, intent, { furtherPaths: touchedPaths });
     if (binaries?.length) await useAssetManifestStore.getState().refresh();
     return null;

@@ -11,7 +11,7 @@ import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import { readEntryRows } from "../../store/read-entries.ts";
 import { lookForDamagedSettings } from "../../store/world-opening.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
@@ -201,10 +201,10 @@ export async function persistAssetImport({ entry, ...file }: WorldImport): Promi
   }
   if (!world.isStillOpen()) return answer;
   const [written] = await Promise.all([
-    answer.entry && bridge().loadEntry(answer.entry.relativePath),
+    readEntryRows(answer.entry ? [answer.entry.relativePath] : [], store.get().entries),
     // Whoever lists the picture names it by its new identity.
     takeInNewPicture(),
   ]);
-  if (written) applySavedRows(store, world, [toLoadedEntry(written)], `Create ${answer.entry!.id}`);
+  if (answer.entry) applySavedRows(store, world, written, `Create ${answer.entry.id}`);
   return answer;
 }

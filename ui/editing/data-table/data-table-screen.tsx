@@ -7,6 +7,7 @@ import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { newestRow } from "../../store/newest-rows.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -72,7 +73,7 @@ function TypeTable({ schema }: { schema: Schema }) {
       if (isLocked) return;
       void openPanel(() => {
         // The cell before was perhaps this one.
-        const now = useWorldStore.getState().getEntryById(row.entry.id, row.type) ?? row;
+        const now = newestRow(row) ?? row;
         return { kind: "cell", row: now, field, anchor: cell.getBoundingClientRect() };
       });
     },

@@ -241,6 +241,44 @@ test("an entry whose file was removed is written again by a save", async () => {
   });
 });
 
+test.each(["is known", "is not known yet"])(
+  "what was written in an entry never goes to another one that took its name, also while that %s",
+  async (news) => {
+    changeOnDisk({ object_uid: "harbour-uid" });
+    await useWorldStore.getState().reload();
+    const controller = edit();
+    controller.patch("summary", "Boats");
+    const taken = { type: "place", id: "harbour", frontmatter: { name: "New", object_uid: "new-uid" } };
+    core.openWorld().files.set("places/harbour.md", { ...taken, body: "Theirs." });
+    if (news === "is known") await useWorldStore.getState().reload();
+    // A refusal says that the file is gone, and the next press writes it again.
+    if (!(await controller.handleSave())) await controller.handleSave();
+    expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { name: "New" }, body: "Theirs." });
+    expect(core.file("place", "harbour-3")).toMatchObject({
+      frontmatter: { name: "Harbour", summary: "Boats" },
+      body: "The sea was in.",
+    });
+    expect(opened).toEqual(["harbour-3"]);
+    expect(controller.dirty).toBe(false);
+  },
+);
+
+test("what was written in an entry follows it to the name that another program gave it", async () => {
+  changeOnDisk({ object_uid: "harbour-uid" });
+  await useWorldStore.getState().reload();
+  const controller = edit();
+  controller.setBody("My text.");
+  const { files } = core.openWorld();
+  const file = files.get("places/harbour.md")!;
+  files.delete("places/harbour.md");
+  files.set("places/port.md", { ...file, id: "port", frontmatter: { ...file.frontmatter, id: "port" } });
+  await useWorldStore.getState().reload();
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "port")!.body).toBe("My text.");
+  expect(core.file("place", "harbour")).toBeUndefined();
+  expect(opened).toEqual(["port"]);
+});
+
 test("an entry in the Bin keeps what was not saved for its return, and holds nobody up", async () => {
   const controller = edit();
   controller.setBody("Not saved yet.");

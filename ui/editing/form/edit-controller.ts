@@ -13,6 +13,7 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
+import { newestRow } from "../../store/newest-rows.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
 import { tellOfWordsNotCopied } from "../../store/vocabulary-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -71,7 +72,7 @@ export interface EditState {
   dirty: boolean;
   save: SaveState;
   conflict: EditConflict | null;
-  /** The entry's file was removed while it is being edited; a save writes it again. */
+  /** The entry's file was removed while it is being edited; a save writes it again, beside whatever has its name now. */
   isGone: boolean;
 }
 
@@ -153,7 +154,11 @@ export function createEntryEditController(
   }));
 
   const isOpenWorld = () => useWorldStore.getState().path === world;
-  const currentRow = () => useWorldStore.getState().getEntryById(id, type);
+
+  /** The entry as it is now, also under another file name. Changes to it never go to another one that has its name. */
+  function currentRow(): LoadedEntry | undefined {
+    return isEdited(edit) ? newestRow(edit.loaded) : useWorldStore.getState().getEntryById(id, type);
+  }
 
   function show(next: EntryEdit, also: Partial<EditState> = {}): void {
     const before = edit;
@@ -206,17 +211,26 @@ export function createEntryEditController(
     else show(onTopOf(changes, newer), { conflict: null, isGone: false });
   }
 
-  /** Puts what was written here on what another program saved; false when both changed the same. */
+  /** Puts what was written here on what another program saved; false when that is for the person to decide. */
   async function catchUp(): Promise<boolean> {
     await useWorldStore.getState().takeInChanges();
-    const newer = isOpenWorld() && currentRow();
+    if (!isOpenWorld()) return false;
+    const newer = currentRow();
     if (newer && newer !== edit.loaded) putOn(newer, edit);
-    return Boolean(newer) && state.getState().conflict === null;
+    return newer ? state.getState().conflict === null : state.getState().isGone;
+  }
+
+  /** The entry's file is gone. Another one may have its name by now. */
+  function writeAgain(draft: EntryRecord, body: string): Promise<LoadedEntry> {
+    const { entries, getEntryById, createEntry } = useWorldStore.getState();
+    const freeId = getEntryById(id, type) ? freeEntryId(entries, id) : id;
+    return createEntry(type, { ...draft, id: freeId }, body);
   }
 
   async function save({ isSecondTry = false } = {}): Promise<boolean> {
     const { ownFiles } = options;
     let sent = edit;
+    let written: LoadedEntry | undefined;
     state.setState({ save: { kind: "saving" } });
     try {
       // A copy of this world has the same entry, and would take the changes.
@@ -228,12 +242,12 @@ export function createEntryEditController(
       }
       const { draft: current, body, isGone } = state.getState();
       const draft = withoutStubMark(sent === edit ? current : draftOf(sent), body);
-      const store = useWorldStore.getState();
-      if (isGone) await store.createEntry(type, draft, body);
-      else await store.updateEntry({ ...sent.loaded, entry: draft, body });
+      if (isGone) written = await writeAgain(draft, body);
+      else await useWorldStore.getState().updateEntry({ ...sent.loaded, entry: draft, body });
     } catch (error) {
       const { status } = error as Partial<SaveRefusal>;
-      if (status === "editor-stale" && !isSecondTry && (await catchUp())) return save({ isSecondTry: true });
+      const isOvertaken = status === "editor-stale" || status === "target-exists";
+      if (isOvertaken && !isSecondTry && (await catchUp())) return save({ isSecondTry: true });
       const needsDecision = status === "editor-stale" && state.getState().conflict !== null;
       const problem = needsDecision
         ? { message: BOTH_CHANGED, remedy: null }
@@ -242,14 +256,18 @@ export function createEntryEditController(
       return false;
     }
     // The person may have typed while the core wrote.
-    const saved = (isOpenWorld() && currentRow()) || {
-      ...sent.loaded,
-      entry: draftOf(sent),
-      body: bodyOf(sent),
-    };
+    const saved =
+      written ??
+      ((isOpenWorld() && currentRow()) || {
+        ...sent.loaded,
+        entry: draftOf(sent),
+        body: bodyOf(sent),
+      });
     const rest = changesSince(sent, edit, saved);
     const isDone = !isEdited(rest);
     show(rest, { save: isDone ? { kind: "saved" } : IDLE, conflict: null, isGone: false });
+    // Its page is another one under another name.
+    if (isDone && isOpenWorld() && saved.entry.id !== id) options.openEntry(type, saved.entry.id);
     return isDone;
   }
 
@@ -332,8 +350,9 @@ export function createEntryEditController(
     beforeNewEntry: () => confirmLeave(),
 
     discard() {
-      const newer = (isOpenWorld() && currentRow()) || edit.loaded;
-      show(beginEdit(newer), { save: IDLE, conflict: null });
+      show(beginEdit(edit.loaded), { save: IDLE, conflict: null });
+      const newer = isOpenWorld() && currentRow();
+      if (newer) show(beginEdit(newer));
       return discardKeptDraft(draftKey);
     },
 

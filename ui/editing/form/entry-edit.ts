@@ -7,7 +7,7 @@ import { dequal } from "dequal";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import type { RecoveryDraft } from "../../store/kept-drafts.ts";
-import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { isRowOf, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { joinGraphs } from "../../store/rules/graphs/joined-graphs.ts";
 
 export interface EntryEdit {
@@ -93,9 +93,8 @@ function joinedField({ loaded, fields }: EntryEdit, newer: LoadedEntry, key: str
 export function keptChanges(draft: RecoveryDraft, row: LoadedEntry): EntryEdit | null {
   const { loadedAs, base, entry, body } = draft;
   const isSameVersion = loadedAs === row.byteHash;
-  const [before, now] = [base?.entry, row.entry].map((fields) => fields?.["object_uid"]);
   // Another entry may have taken the place of one that is gone.
-  const isAnother = before !== undefined && now !== undefined && before !== now;
+  const isAnother = !isRowOf(base?.entry, row);
   if (!isSameVersion && (!base || isAnother)) return null;
   // The same file can have another name by now, and with it another id.
   const typedInto = base ? { ...row, ...base, byteHash: loadedAs } : row;

@@ -14,7 +14,7 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { startEditingAfter } from "../start-editing.ts";
 import { keptChanges } from "./entry-edit.ts";
-import { renamedElsewhere, takeToNewName } from "./renamed-elsewhere.ts";
+import { keepForItsReturn, renamedElsewhere, takeToNewName } from "./renamed-elsewhere.ts";
 import { describeSaveTime } from "./save-time.ts";
 
 /** Offers back what was typed when Tavro ended without saving it. */
@@ -46,7 +46,8 @@ function KeptDraftBanner({ world, draftKey, entry }: KeptDraftBannerProps) {
       const { byType } = entryIndexOf(useWorldStore.getState().entries);
       const renamed = kept && renamedElsewhere(kept, openedAs, byType.get(openedAs.type));
       if (renamed) await takeToNewName({ world, key: draftKey }, kept, renamed);
-      else if (kept) void discardKeptDraft(draftKey);
+      else if (kept && !(await keepForItsReturn({ world, key: draftKey }, kept, openedAs)))
+        void discardKeptDraft(draftKey);
       setWaiting(draftKey, false);
     });
     return () => {

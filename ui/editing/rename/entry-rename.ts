@@ -4,7 +4,7 @@
  * refused, and the person looks at a new preview.
  */
 import { withReason } from "../../../common/display-words.ts";
-import type { OneFileListing } from "../../../common/one-file.ts";
+import { type OneFileListing, SETTINGS_FILE_PLACES } from "../../../common/one-file.ts";
 import { type PersistenceStatus, UNREAD } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { RenameContext } from "../../../common/renames/references.ts";
@@ -41,6 +41,8 @@ export interface EntryRenamePreview extends CampaignMoves {
   schemas: readonly Schema[];
   worldFiles: WorldFileChange[];
   worldFilesLeftAlone: number;
+  /** The core may note there that an entry of a pack was changed for the new name alone. */
+  hasPacks: boolean;
   /** What changes beside entries. */
   generated: ForeignMember[];
 }
@@ -67,7 +69,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
   ]);
   const { entries } = useWorldStore.getState();
   const plan = planEntryRename(entry, toId, entries, schemas.items, edges.items);
-  const { changes, leftAlone } = planWorldFiles(files, contextOf(plan));
+  const { changes, leftAlone } = planWorldFiles(files, contextOf(plan), entry.entry["object_uid"]);
   const caused = { derivation: "generated", causedByIndex: 0 } as const;
   return {
     ...campaigns,
@@ -77,6 +79,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
     schemas: schemas.items,
     worldFiles: changes,
     worldFilesLeftAlone: leftAlone,
+    hasPacks: files["installed-packs"].items.length > 0,
     generated: [
       ...plan.edgeEdits.map(({ after }): ForeignMember => ({
         family: "one-file",
@@ -134,7 +137,7 @@ export async function applyEntryRename(
           refreshChangedStores(preview),
         ]);
         followInTrail(plan);
-        return worldPaths;
+        return preview.hasPacks ? [...worldPaths, SETTINGS_FILE_PLACES["installed-packs"]] : worldPaths;
       },
     });
   } catch (error) {

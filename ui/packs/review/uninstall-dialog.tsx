@@ -14,7 +14,7 @@ import { ChoiceRow } from "./support-choices.tsx";
 
 const KEPT_BECAUSE: Record<EntryKeptReason, string> = {
   edited: "You have edited it.",
-  "in-use": "Another entry still shows this picture or file, or Tavro cannot tell.",
+  "in-use": "Another entry or pack still needs it, or Tavro cannot tell.",
   "not-the-pack-object": "It is no longer the entry that the pack brought.",
   unreadable: "Tavro cannot read its file.",
 };

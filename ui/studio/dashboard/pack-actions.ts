@@ -16,11 +16,11 @@ import { listingDraftOf, setListingDraft } from "../shared/listing-drafts.ts";
 import { addEntriesToPack, packTitleOf, worldEntries } from "../shared/pack-saves.ts";
 import {
   freePackId,
-  idMaker,
   type IdMaker,
   keysInUse,
   membersIn,
   nameOfRow,
+  plannedIdMaker,
 } from "../shared/studio-entries.ts";
 import { failure, failureOf, type WorkNote } from "../shared/use-work.tsx";
 
@@ -32,7 +32,7 @@ export interface PackCopy extends NewEntry {
 
 /** An id that two of the copied entries share is ambiguous, so links to it are left alone. */
 export function duplicatePackEntries(rows: readonly LoadedEntry[], newId: IdMaker): PackCopy[] {
-  const ids = rows.map((row) => newId(row.type, row.entry.id));
+  const ids = rows.map((row) => newId(row.entry.id));
   const renamed = new Map<string, string | null>();
   rows.forEach(({ entry }, place) => renamed.set(entry.id, renamed.has(entry.id) ? null : ids[place]!));
   return rows.map((row, place) => {
@@ -86,7 +86,10 @@ export async function duplicatePack(pack: PackSummary): Promise<WorkNote | strin
 }
 
 async function copyContents({ pack_id: from, entry_ids: members }: PackSummary, to: string): Promise<void> {
-  const copies = duplicatePackEntries(membersIn(worldEntries(), members), idMaker(keysInUse(worldEntries())));
+  const copies = duplicatePackEntries(
+    membersIn(worldEntries(), members),
+    plannedIdMaker(keysInUse(worldEntries())),
+  );
   const keyOf = (copy: PackCopy) => entryFactsKey({ type: copy.type, id: copy.base.id });
   if (copies.length > 0) await addEntriesToPack(to, copies, `Duplicate pack ${from} as ${to}`);
   // Copying must not be a way round the review of AI drafts.

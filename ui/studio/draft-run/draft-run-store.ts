@@ -8,6 +8,7 @@ import type { RunCost } from "../../../common/studio/writing.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { freeStubId } from "../../store/entry-index.ts";
 import { fileIdOf, packRefOf } from "../../store/loaded-entry.ts";
 import { readPackContext } from "../../store/pack-entries.ts";
 import { appendPackRunLog, matchPlannedEntry } from "../../store/pack-run.ts";
@@ -304,6 +305,15 @@ async function draftAll(run: Run, briefs: readonly DraftBrief[]): Promise<string
   return summaryOf(run);
 }
 
+/** The queue has one row for an id, and an entry of another type may wait there under the same. */
+async function placeInQueue({ entry_id, entry_type }: DraftBrief, packId: string) {
+  const rows = await bridge().reviewQueueList(packId);
+  const isOfAnother = (id: string) =>
+    rows.some((row) => row.entry_id === id && row.entry_type !== entry_type);
+  const id = freeStubId(entry_id, isOfAnother);
+  return { id, earlier: rows.find((row) => row.entry_id === id) };
+}
+
 async function draftOne(
   run: Run,
   planned: DraftBrief,
@@ -325,11 +335,11 @@ async function draftOne(
   if (run !== current) return { stage: "failed" };
 
   async function queue(stage: "failed" | "flagged", message: string) {
-    const earlier = (await bridge().reviewQueueList(packId)).find((row) => row.entry_id === brief.entry_id);
+    const { id, earlier } = await placeInQueue(brief, packId);
     const draft = outcome.draft ?? earlier?.draft;
     await bridge().reviewQueueSave(
       {
-        entry_id: brief.entry_id,
+        entry_id: id,
         entry_type: brief.entry_type,
         brief: { ...brief },
         stage,
@@ -362,7 +372,7 @@ async function draftOne(
   } catch (error) {
     return run === current ? queue("failed", messageOf(error)) : { stage: "failed" };
   }
-  await bridge().reviewQueueRemove(brief.entry_id, packId);
+  await bridge().reviewQueueRemove((await placeInQueue(brief, packId)).id, packId);
   return { stage: "written" };
 }
 

@@ -157,9 +157,7 @@ export function selectEntitiesToDraft(
     .map((listed) => {
       const entity = { ...listed, name: listed.name.trim() };
       const match = matcher(entity.name);
-      return match
-        ? { entity, entryId: "", match }
-        : { entity, entryId: newId(entity.entry_type, entity.name) };
+      return match ? { entity, entryId: "", match } : { entity, entryId: newId(entity.name) };
     });
 }
 
@@ -180,6 +178,6 @@ export function applyReviewRenames(
     const name = renames.get(row)?.trim() ?? "";
     if (!row.match || nameKey(name) === "" || matcher(name) || names.has(nameKey(name))) return row;
     names.add(nameKey(name));
-    return { entity: { ...row.entity, name }, entryId: newId(row.entity.entry_type, name) };
+    return { entity: { ...row.entity, name }, entryId: newId(name) };
   });
 }

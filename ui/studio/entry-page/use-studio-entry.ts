@@ -16,7 +16,7 @@ import {
   recoveryDraftKey,
   useEditorRecoveryStore,
 } from "../../store/kept-drafts.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isRowOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";
@@ -32,7 +32,14 @@ import { useSaveOnLeave } from "../shared/use-save-on-leave.ts";
 import { failure, useWork } from "../shared/use-work.tsx";
 
 /** What was typed into a box, or what a control gave; and what the field held before. */
-type Edit = { field: EntryFieldRow; before: unknown } & ({ text: string } | { value: unknown });
+type Edit = { field: EntryFieldRow; before: unknown; of: LoadedEntry | undefined } & (
+  | { text: string }
+  | { value: unknown }
+);
+
+/** Whether the row is that of the entry that was edited, and not of another one that has its file name now. */
+const areOf = (edits: ReadonlyMap<string, Edit>, row: LoadedEntry): boolean =>
+  [...edits.values()].every(({ of }) => isRowOf(of?.entry, row));
 
 export const readEdit = (edit: Edit): TypedValue =>
   "text" in edit ? readFieldText(edit.field, edit.text, edit.before) : edit;
@@ -58,6 +65,7 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
       new Map(all).set(field.key, {
         field,
         before: all.has(field.key) ? all.get(field.key)?.before : stored,
+        of: all.get(field.key)?.of ?? row,
         ...given,
       }),
     );
@@ -86,7 +94,8 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
   async function settle(): Promise<void> {
     if (edits.size === 0) return;
     const now = entryNow(type, id);
-    if (!now) throw new Error("This entry is no longer in the world. Nothing was saved.");
+    if (!now || !areOf(edits, now))
+      throw new Error("This entry is no longer in the world. Nothing was saved.");
     const values = [...edits].map(([field, one]) => {
       const read = readEdit(one);
       if ("problem" in read) throw new Error(`${read.problem} Nothing was saved.`);
@@ -219,6 +228,7 @@ function useKeptEdits(
 ): void {
   const isKept = useRef(false);
   useEffect(() => {
+    if (row && !areOf(edits, row)) return;
     if (edits.size > 0 && row) {
       const values = [...edits].flatMap(([field, one]) => {
         const read = readEdit(one);

@@ -17,7 +17,7 @@ import { withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts
 import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { addEntriesToPack } from "../shared/pack-saves.ts";
-import { idMaker, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
+import { isStorable, keysInUse, nameOfRow, plannedIdMaker } from "../shared/studio-entries.ts";
 import type { ImportRead, ImportRecord } from "./import-readers.ts";
 
 const keysOf = (...names: string[]) => new Set(names.map(nameKey));
@@ -140,7 +140,7 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
   const records = read.records.map((one) => (one.structured ? { folder: label, ...one } : one));
   // In a world every type has its folder, and what lies beside those, such as a README, is no entry.
   const isSorted = read.records.some(({ folder }) => typeNamed(folder, target.schemas));
-  const newId = idMaker(keysInUse(target.entries));
+  const newId = plannedIdMaker(keysInUse(target.entries));
   const idsByName = new Map(
     target.members.map((row) => [`${row.type}/${nameKey(nameOfRow(row))}`, row.entry.id]),
   );
@@ -190,7 +190,7 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
       linksLeadTo(known, own.id);
       return skipped("The pack has an entry of this name already");
     }
-    const id = newId(schema.id, own.id || own.name);
+    const id = newId(own.id || own.name);
     idsByName.set(key, id);
     linksLeadTo(id, own.id);
     // A cell may name an entry that a later record makes. The links come first: what a name leads to is no id of the file.

@@ -23,8 +23,16 @@ import { ReadProblem, useWork, WorkNotice } from "../shared/use-work.tsx";
 import { DraftButton } from "./writing/brief-dialog.tsx";
 
 function briefOf({ entry_id, entry_type, brief }: ReviewQueueEntry): DraftBrief {
-  const texts = textsOf(brief, "name", "brief", "source_a_id", "source_b_id");
-  return { ...texts, entry_id, entry_type, name: texts.name || humanizeLabel(entry_id) };
+  const { entry_id: planned, ...texts } = textsOf(
+    brief,
+    "entry_id",
+    "name",
+    "brief",
+    "source_a_id",
+    "source_b_id",
+  );
+  // The row may have another id than its entry.
+  return { ...texts, entry_id: planned || entry_id, entry_type, name: texts.name || humanizeLabel(entry_id) };
 }
 
 const reasonOf = (row: ReviewQueueEntry): string => textsOf(row.last_error, "message").message;

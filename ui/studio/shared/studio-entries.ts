@@ -62,23 +62,17 @@ const LONGEST_ID = 80;
 
 export const idFromName = (name: string): string => slugify(name).slice(0, LONGEST_ID).replace(/-$/, "");
 
-/** Gives a type and a name an id that neither the world nor an earlier call has. */
-export type IdMaker = (type: string, name: string) => string;
+/** Gives a name an id that neither the world nor an earlier call has, whatever its type: links know no types. */
+export type IdMaker = (name: string) => string;
 
-export function idMaker(taken: Iterable<string>): IdMaker {
+export function plannedIdMaker(takenKeys: Iterable<string>): IdMaker {
   // Without case, as on the disks of two systems out of three.
-  const keys = new Set(Array.from(taken, (key) => key.toLowerCase()));
-  return (type, name) => {
-    const id = freeStubId(idFromName(name), (one) => keys.has(`${type}/${one}`));
-    keys.add(`${type}/${id}`);
+  const ids = new Set(Array.from(takenKeys, (key) => key.slice(key.indexOf("/") + 1).toLowerCase()));
+  return (name) => {
+    const id = freeStubId(idFromName(name), (one) => ids.has(one));
+    ids.add(id);
     return id;
   };
-}
-
-/** For entries that are planned together: the links between them and the pack's lists of drafts know no types. */
-export function plannedIdMaker(taken: Iterable<string>): IdMaker {
-  const newId = idMaker(Array.from(taken, (key) => key.slice(key.indexOf("/"))));
-  return (_type, name) => newId("", name);
 }
 
 export const keysInUse = (entries: readonly LoadedEntry[]): string[] =>

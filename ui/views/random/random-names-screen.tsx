@@ -8,6 +8,7 @@ import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
+import { newestRow } from "../../store/newest-rows.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useVisibleEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
@@ -111,10 +112,9 @@ async function giveName(row: LoadedEntry, name: string): Promise<void> {
   if (!(await confirmDialog(`“${row.entry.name}” will be called “${name}”.`, words))) return;
   try {
     // It may have changed while the question was open.
-    const { getEntryById, updateEntry } = useWorldStore.getState();
-    const now = getEntryById(row.entry.id, row.type);
+    const now = newestRow(row);
     if (!now) throw new Error("The character is no longer in this world.");
-    await updateEntry({ ...now, entry: { ...now.entry, name } });
+    await useWorldStore.getState().updateEntry({ ...now, entry: { ...now.entry, name } });
   } catch (error) {
     await alertDialog(withReason("Nothing was saved:", error), { title: "Use this name" });
   }

@@ -22,7 +22,7 @@ import {
   tryFactsChange,
   worldEntries,
 } from "../../shared/pack-saves.ts";
-import { idMaker, keysInUse, memberKeyOf, nameOfRow } from "../../shared/studio-entries.ts";
+import { keysInUse, memberKeyOf, nameOfRow, plannedIdMaker } from "../../shared/studio-entries.ts";
 
 export interface ContentsRow extends PackEntryRef, EntryFact {
   key: string;
@@ -72,7 +72,7 @@ export async function addEntry(
   name: string,
   category: string,
 ): Promise<PackEntryRef> {
-  const id = idMaker(keysInUse(worldEntries()))(type, name);
+  const id = plannedIdMaker(keysInUse(worldEntries()))(name);
   await changePacksInTurn(async () => {
     await allowTypes(packId, [type]);
     const { registryToken } = await readPackContext(packId);
@@ -94,7 +94,7 @@ export async function moveEntriesToBin(packId: string, chosen: readonly Contents
 }
 
 export async function duplicateEntries(packId: string, chosen: readonly ContentsRow[]): Promise<string> {
-  const newId = idMaker(keysInUse(worldEntries()));
+  const newId = plannedIdMaker(keysInUse(worldEntries()));
   const { schemas } = useSchemasStore.getState();
   const copies = chosen.flatMap(({ row, name, category, writing }) => {
     if (!row) return [];
@@ -105,7 +105,7 @@ export async function duplicateEntries(packId: string, chosen: readonly Contents
     const fields = Object.entries(copiedFields(row.entry)).filter(
       ([key]) => !["images", "hero_image", ...pictures].includes(key),
     );
-    const base = { ...Object.fromEntries(fields), id: newId(row.type, `${name} copy`), name: `${name} copy` };
+    const base = { ...Object.fromEntries(fields), id: newId(`${name} copy`), name: `${name} copy` };
     // Nobody has reviewed the copy.
     return {
       type: row.type,

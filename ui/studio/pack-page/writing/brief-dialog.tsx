@@ -22,11 +22,11 @@ import { ANOTHER_RUN, isRunning, startBriefsRun, useDraftRun } from "../../draft
 import type { DraftBrief } from "../../drafting/entry-pipeline.ts";
 import { isWritten, worldEntries } from "../../shared/pack-saves.ts";
 import {
-  idMaker,
   keysInUse,
   memberKeyOf,
   membersIn,
   nameOfRow,
+  plannedIdMaker,
   typeNameOf,
   typesOfPack,
 } from "../../shared/studio-entries.ts";
@@ -70,9 +70,9 @@ export function BriefDialog({ pack, brief, others, onSave, onClose }: BriefDialo
     const { source_a_id, source_b_id, ...rest } = form;
     const taken = [
       ...keysInUse(worldEntries()),
-      ...others.map(({ entry_id }) => `${form.entry_type}/${entry_id}`),
+      ...others.map(({ entry_type, entry_id }) => `${entry_type}/${entry_id}`),
     ];
-    const entry_id = form.entry_id || idMaker(taken)(form.entry_type, form.name);
+    const entry_id = form.entry_id || plannedIdMaker(taken)(form.name);
     await onSave({
       ...rest,
       entry_id,
