@@ -42,6 +42,12 @@ export function listOrNone(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
+/** What whoever adds to a list writes back: people also write a single item without a list around it. */
+export function itemsOf(value: unknown): readonly unknown[] {
+  if (value === undefined || value === null || value === "") return [];
+  return Array.isArray(value) ? value : [value];
+}
+
 /** The mappings of a list; what else stands in it is left out. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
   return listOrNone(value).filter(isMapping);

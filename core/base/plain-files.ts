@@ -6,7 +6,12 @@ import { constants, type BigIntStats, type Stats } from "node:fs";
 import { open, readFile, stat } from "node:fs/promises";
 import { extname, sep } from "node:path";
 
-import { LONGEST_MARKDOWN, LONGEST_YAML } from "../../common/markdown-text.ts";
+import {
+  LONGEST_MARKDOWN,
+  LONGEST_YAML,
+  parseMarkdownUncached,
+  TOO_LONG,
+} from "../../common/markdown-text.ts";
 import { LARGEST_SMALL_FILE, readIfSmall, requirePlainFile } from "./quick-work.ts";
 
 /** In bytes, by the endings of texts. YAML takes by far the longest to read. */
@@ -16,8 +21,14 @@ const LARGEST: ReadonlyMap<string, number> = new Map([
   [".yaml", LONGEST_YAML],
   [".yml", LONGEST_YAML],
 ]);
-/** It has a row for each picture of the world. */
-const ASSET_MANIFEST = { name: "asset-manifest.yaml", largest: 4 * LONGEST_YAML };
+/** Here lie lists that grow with the world, such as those of its pictures and of its entries from packs. */
+const LONG_LIST = /(?:^|[\\/])_(?:world|config|enums)[\\/].*\.yaml$/;
+
+/** In bytes, of a text that is read from this place. */
+export function largestAt(path: string): number {
+  if (LONG_LIST.test(path)) return 4 * LONGEST_YAML;
+  return LARGEST.get(extname(path).toLowerCase()) ?? Infinity;
+}
 
 /** Not even read. */
 export class TextTooLargeError extends Error {
@@ -36,7 +47,7 @@ export class TextTooLargeError extends Error {
 export async function readPlainFile(path: string, name?: string): Promise<Buffer> {
   const small = await readIfSmall(path);
   if (small) return small;
-  requireReadable(await stat(path), name ?? path.split(sep).slice(-2).join("/"));
+  requireReadable(await stat(path), name ?? shortName(path), path);
   return readFile(path);
 }
 
@@ -59,11 +70,36 @@ export async function readPlainText(path: string): Promise<string> {
 
 export type FileFacts = Pick<Stats | BigIntStats, "isFile" | "size">;
 
-export function requireReadable(facts: FileFacts, name: string): void {
+export function requireReadable(facts: FileFacts, name: string, path = name): void {
   requirePlainFile(facts, name);
-  if (facts.size <= LARGEST_SMALL_FILE) return;
-  const largest = name.endsWith(ASSET_MANIFEST.name)
-    ? ASSET_MANIFEST.largest
-    : LARGEST.get(extname(name).toLowerCase());
-  if (largest !== undefined && facts.size > largest) throw new TextTooLargeError(name);
+  if (facts.size > LARGEST_SMALL_FILE && facts.size > largestAt(path)) throw new TextTooLargeError(name);
+}
+
+/**
+ * Whatever writes a text asks here before it begins: one that cannot be read again is lost, and the save of it could never be
+ * proven. Bytes are copies of what lies elsewhere.
+ */
+export function requireReadableAt(path: string, content: string | Uint8Array): void {
+  if (typeof content !== "string") return;
+  const mayHaveLongHead = path.endsWith(".md") && content.length > LONGEST_YAML;
+  const isTooLong =
+    Buffer.byteLength(content) > largestAt(path) ||
+    (mayHaveLongHead && parseMarkdownUncached(content).parseErrors.includes(TOO_LONG));
+  if (isTooLong) throw new Error(`With this change, ${shortName(path)} would be larger than Tavro can read`);
+}
+
+/** The text of a list that only grows, of `largest` bytes at most: the oldest items are left out then. */
+export function textOfNewest<Item>(
+  items: readonly Item[],
+  textOf: (items: readonly Item[]) => string,
+  largest: number,
+): { text: string; kept: readonly Item[] } {
+  const text = textOf(items);
+  if (items.length === 0 || Buffer.byteLength(text) <= largest) return { text, kept: items };
+  // More than one at a time, or every further item would take as long.
+  return textOfNewest(items.slice(Math.ceil(items.length / 10)), textOf, largest);
+}
+
+function shortName(path: string): string {
+  return path.split(sep).slice(-2).join("/");
 }

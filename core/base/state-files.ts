@@ -14,7 +14,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { canReach, isNotFound } from "./file-presence.ts";
 import { noteWritten } from "./held-files.ts";
 import { renamePatiently } from "./patient-rename.ts";
-import { readPlainFile } from "./plain-files.ts";
+import { readPlainFile, requireReadableAt } from "./plain-files.ts";
 
 export interface StateFileWriteOptions {
   /** Access rights of the file; 0o600 for what only this user may read. */
@@ -121,6 +121,7 @@ async function replaceFile(
   content: string | Uint8Array,
   options: StateFileWriteOptions = {},
 ): Promise<void> {
+  requireReadableAt(path, content);
   const temporary = options.temporary ?? `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, "w", options.mode);

@@ -21,7 +21,7 @@ import { codeOrMessage } from "../../common/unknown-values.ts";
 import { noteWritten } from "../base/held-files.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
-import { readPlainFile } from "../base/plain-files.ts";
+import { readPlainFile, requireReadableAt } from "../base/plain-files.ts";
 import { WITHOUT_HARD_LINKS } from "../disk/landing.ts";
 import { syncDirectory } from "../disk/recovery-records.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
@@ -130,6 +130,7 @@ export async function writeCampaignBytes(
   expected: CampaignWriteExpectation,
 ): Promise<void> {
   const file = campaignFilePath(world, campaignUid);
+  requireReadableAt(file, text);
   await inFlight.run(file, async () => {
     await requireAsExpected(file, expected);
     if (expected.kind === "bytes" && expected.bytes === text) return;

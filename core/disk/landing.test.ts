@@ -7,6 +7,7 @@ import { dirname, join } from "node:path";
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { LONGEST_YAML } from "../../common/markdown-text.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { setLandingObserver } from "./landing-observer.ts";
@@ -67,6 +68,26 @@ async function landAfter(writes: PreparedWrite[], meanwhile: () => Promise<void>
   await meanwhile();
   return publishStagedWrites(root, writes, staging.staged, { executor: "ordinary" });
 }
+
+test.each([
+  ["_enums/names.yaml", "#".repeat(4 * LONGEST_YAML + 1)],
+  ["relationships/types.yaml", "é".repeat(LONGEST_YAML / 2 + 1)],
+  ["places/mill.md", `---\nnotes: ${"x".repeat(LONGEST_YAML)}\n---\n`],
+])(
+  "%s is not written longer than it can be read, and the next save finds the world as it was",
+  async (path, text) => {
+    const outcome = await commitPreparedWrites(root, [write("a.md", null, "new"), write(path, null, text)]);
+    expect(outcome).toMatchObject({
+      outcome: "stage-failed",
+      message: `With this change, ${path} would be larger than Tavro can read`,
+    });
+    expect(await world()).toEqual({});
+    // Long texts and long lists are read all the same.
+    const long = "x".repeat(LONGEST_YAML + 1);
+    const writes = ["a.md", "_config/installed-packs.yaml"].map((one) => write(one, null, long));
+    expect((await commitPreparedWrites(root, writes)).outcome).toBe("landed");
+  },
+);
 
 test("a new file whose path was taken refuses the whole landing and leaves no trace of it", async () => {
   await put("a.md", "old");

@@ -70,6 +70,7 @@ import { tellSaveNotice } from "../base/save-notices.ts";
 import { formerFilePathFor, rivalVersionPathFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { readEntryFile, requireWorldFolder, resolveInsideRoot } from "./world-file-access.ts";
 import { isHeld, patiently, removePatiently, renamePatiently } from "../base/patient-rename.ts";
+import { requireReadableAt } from "../base/plain-files.ts";
 import { giveWay, LARGEST_SMALL_FILE, readIfSmall } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 
@@ -151,6 +152,7 @@ export async function stageWrites(root: string, items: WriteToStage[]): Promise<
     };
   });
   try {
+    for (const { relativePath, bytes } of items) requireReadableAt(relativePath, bytes);
     await requireWorldFolder(root);
     for (let first = 0; first < items.length; first += STAGED_AT_ONCE) {
       const group = items.slice(first, first + STAGED_AT_ONCE);

@@ -26,7 +26,7 @@ import { persistenceRouteOf, readLineageActivation } from "./lineage-fence.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { confinedFullPath } from "./world-file-access.ts";
 import { removePatiently, renamePatiently } from "../base/patient-rename.ts";
-import { readPlainText } from "../base/plain-files.ts";
+import { readPlainText, requireReadableAt } from "../base/plain-files.ts";
 
 export const RECOVERY_PREFIX = ".halvek-recovery-";
 export const RECOVERY_SUFFIX = ".json";
@@ -159,9 +159,11 @@ export async function writeRecoveryIntent(root: string, intent: RecoveryIntent):
       "refusing to write a recovery record under an identifier this writer could not have produced",
     );
   }
+  const text = JSON.stringify({ intent, checksum: checksumOf(intent) }, null, 2);
+  requireReadableAt(path, text);
   const temporary = stagedTempPathFor(path);
   try {
-    await writeFlushed(temporary, JSON.stringify({ intent, checksum: checksumOf(intent) }, null, 2));
+    await writeFlushed(temporary, text);
     await renamePatiently(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});

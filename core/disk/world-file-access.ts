@@ -27,7 +27,13 @@ import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { isSameOrInside } from "../base/folder-relations.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { hasGitSegment, isInBin, linkLeadingOut } from "./real-place.ts";
-import { type FileFacts, readPlainFile, requireReadable, TextTooLargeError } from "../base/plain-files.ts";
+import {
+  type FileFacts,
+  readPlainFile,
+  requireReadable,
+  requireReadableAt,
+  TextTooLargeError,
+} from "../base/plain-files.ts";
 
 export class PathEscapeError extends Error {
   constructor(relativePath: string) {
@@ -323,6 +329,7 @@ export async function writeEntryFileBytes(
   relativePath: string,
   bytes: string | Uint8Array,
 ): Promise<void> {
+  requireReadableAt(relativePath, bytes);
   const destination = await prepareFileInWorld(worldRoot, relativePath);
   await replaceFile(destination, bytes, async (temporary) => {
     // Another program may have put a link in the place of a folder since the path was proven.

@@ -42,6 +42,7 @@ export type TreePreservationOutcome =
 export const RELATIONSHIP_EDGE_ANCHORS: readonly ArrayAnchor[] = [];
 export const SCHEMA_ANCHORS: readonly ArrayAnchor[] = [
   { arrayPath: "fields", anchorKey: "id", keyIsStableIdentity: true },
+  { arrayPath: "fields.columns", anchorKey: "id", keyIsStableIdentity: true },
 ];
 export const ENUM_LIST_ANCHORS: readonly ArrayAnchor[] = [
   { arrayPath: "values", anchorKey: "id", keyIsStableIdentity: true },
@@ -233,7 +234,7 @@ function resolveGraftTarget(
     if (matches.length > 1) return "unresolvable";
     // An element that the known projection lacks was never on the screen, so nobody can have removed it there. Under
     // a key that can be edited, a vanished value may be a rename, which only the caller's own word rules out.
-    const knownList = valueAt(known, arrayPath.split("."));
+    const knownList = valueAt(known, segments.slice(0, index));
     const wasVisible = Array.isArray(knownList) && knownList.some(isTheElement);
     const wasAuthorised = authorisedDeletions.some(
       (deletion) => deletion.arrayPath === arrayPath && deletion.anchorValue === anchorValue,

@@ -45,6 +45,17 @@ test("a personal default comes back as it was saved, without the identity it had
   expect(trashed).toEqual([["personal-default", "Personal default: ship", [file]]]);
 });
 
+test("one that could not be read is kept beside the one that takes its place", async () => {
+  await writePersonalDefault(record);
+  await writeFile(library("ship.yaml"), "schema: { name: [my ship }");
+  await writePersonalDefault(record);
+  await writePersonalDefault(record);
+  const kept = (await readdir(library())).filter((name) => name !== "ship.yaml");
+  expect(kept).toHaveLength(1);
+  expect(await readFile(library(kept[0]!), "utf8")).toContain("my ship");
+  expect(await getPersonalDefault("ship")).toEqual(record);
+});
+
 test("what would not read back is refused before anything is written", async () => {
   const broken = [
     [{ ...record, schema: { ...record.schema, id: "ship-" } }, "schema.id"],

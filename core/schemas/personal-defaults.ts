@@ -7,7 +7,7 @@ import path from "node:path";
 import type { PersonalDefaultRecord } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { namesInFolder, readTextIfPresent } from "../base/files-if-present.ts";
-import { writeFileAtomically } from "../base/state-files.ts";
+import { readStateFile, withStateFile } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { withoutIdentity } from "../disk/object-uid.ts";
 import {
@@ -99,7 +99,12 @@ export async function writePersonalDefault(record: PersonalDefaultRecord): Promi
   if (!home) throw new Error("no data folder is configured for personal defaults");
   const file = path.join(home.dataFolder, relativeFile(id));
   await mkdir(path.dirname(file), { recursive: true });
-  await writeFileAtomically(file, text);
+  await withStateFile(file, async (held) => {
+    const { state } = await readStateFile(file, (stored) => parsePersonalDefault(id, stored));
+    // The person could not see what it says, so nobody meant to lose it.
+    if (state === "unreadable") await held.keepUnreadableAside();
+    await held.write(text);
+  });
 }
 
 export async function deletePersonalDefault(schemaId: string): Promise<void> {

@@ -10,6 +10,7 @@ import type {
   RuleContradictionFinding,
 } from "../../common/review-findings.ts";
 import { isText, isFilledText, isTextList } from "../../common/unknown-values.ts";
+import { largestAt, textOfNewest } from "../base/plain-files.ts";
 import { withStateFile } from "../base/state-files.ts";
 import { isDateTimeText, oneOf, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
@@ -33,11 +34,13 @@ function createFindingsStore<Finding>(name: string, record: RecordRules<Finding>
 
   async function write(root: string, file: FindingsFile<Finding>): Promise<FindingsFile<Finding>> {
     // In the queue at once, so that the last call is what stays.
-    await withStateFile(path.join(root, place), async (held) => {
+    return withStateFile(path.join(root, place), async (held) => {
+      const textWith = (findings: readonly Finding[]) => plainYamlText({ ...file, findings });
+      const { text, kept } = textOfNewest(file.findings, textWith, largestAt(place));
       await prepareFileInWorld(root, place);
-      await held.write(plainYamlText(file));
+      await held.write(text);
+      return { ...file, findings: [...kept] };
     });
-    return file;
   }
 
   return {

@@ -1,6 +1,4 @@
 /** A culture: who they are and where, how they live, and what they call their children. */
-import { KeptValue } from "../editing/form/fields/kept-value.tsx";
-import { tableRowsOf, textOf } from "../store/rules/stored-shapes.ts";
 import { useEnumListsStore } from "../store/enum-lists-store.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { CultureNamesFields } from "../views/random/culture-names.tsx";
@@ -34,23 +32,13 @@ function NameLists() {
   useLoaded(useEnumListsStore);
   const lists = useEnumListsStore((state) => state.lists);
   const [stored, setStored] = useDraftKey(CULTURE_NAMES_KEY);
-  const rows = tableRowsOf(stored);
-  if (rows === null) return <KeptValue label="Names" value={stored} onClear={() => setStored(undefined)} />;
   return (
     <>
       <p className="hvk-note">
         Give each kind of name a pick list, and <a href="#/random-names">Random names</a> can make names of
         this culture.
       </p>
-      <CultureNamesFields
-        types={rows.map((row) => ({
-          ...row,
-          label: textOf(row["label"]) ?? "",
-          list: textOf(row["list"]) ?? "",
-        }))}
-        lists={lists}
-        onChange={setStored}
-      />
+      <CultureNamesFields stored={stored} lists={lists} onChange={setStored} />
     </>
   );
 }

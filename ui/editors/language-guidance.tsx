@@ -4,11 +4,11 @@ import type { ReactNode } from "react";
 import { readLanguageEntry } from "../../common/languages/language-entry.ts";
 import { firstFree } from "../../common/new-ids.ts";
 import { isMapping, listOrNone, ownValue, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
-import { KeptValue } from "../editing/form/fields/kept-value.tsx";
-import { isBlank, textOf } from "../store/rules/stored-shapes.ts";
+import { KeptValue, StoredText } from "../editing/form/fields/kept-value.tsx";
+import { TagsField } from "../editing/form/fields/tags-field.tsx";
+import { isBlank } from "../store/rules/stored-shapes.ts";
 import { promptDialog } from "../services/dialogs.tsx";
 import { slugify } from "../store/entry-paths.ts";
-import { wordsIn } from "../store/rules/stored-values.ts";
 import { Button } from "../widgets/button.tsx";
 import { ChipListField } from "../widgets/chip-list-field.tsx";
 import { IconButton } from "../widgets/icon-button.tsx";
@@ -41,15 +41,18 @@ const keysOf =
   });
 
 function Text({ value, onChange, long, ...words }: Stored & { label: string; hint?: string; long?: true }) {
-  const text = textOf(value);
-  if (text === null) return <KeptValue {...words} value={value} onClear={() => onChange(undefined)} />;
-  const control = { ...words, value: text, onChange: (typed: string) => onChange(typed || undefined) };
-  return long ? <TextAreaField {...control} rows={3} /> : <TextField {...control} />;
-}
-
-function Words({ value, onChange, label }: Stored & { label: string }) {
-  const set = (words: readonly string[]) => onChange(words.length > 0 ? words : undefined);
-  return <ChipListField label={label} values={wordsIn(value)} onChange={set} />;
+  const set = (typed: string) => onChange(typed || undefined);
+  return (
+    <StoredText {...words} value={value} onClear={() => onChange(undefined)}>
+      {(text) =>
+        long ? (
+          <TextAreaField {...words} value={text} onChange={set} rows={3} />
+        ) : (
+          <TextField {...words} value={text} onChange={set} />
+        )
+      }
+    </StoredText>
+  );
 }
 
 interface RowsProps extends Stored {
@@ -142,8 +145,8 @@ function Registers() {
         <>
           <Text label="Name" {...key("name")} />
           <Text label="Description" {...key("description")} />
-          <Words label="Characteristics" {...key("characteristics")} />
-          <Words label="Used for" {...key("use_cases")} />
+          <TagsField label="Characteristics" {...key("characteristics")} />
+          <TagsField label="Used for" {...key("use_cases")} />
         </>
       )}
     </Rows>
@@ -253,10 +256,13 @@ function RuneTable({ value, onChange }: Stored) {
   if ((!isBlank(value) && !isMapping(value)) || rows.some(([, runes]) => typeof runes !== "string")) {
     return <KeptValue label={label} value={value} onClear={() => onChange(undefined)} />;
   }
+  const stored = new Map(rows.map((row) => [`${row[0]} = ${textOrEmpty(row[1])}`, row]));
   function setPairs(pairs: readonly string[]): void {
-    const table = pairs.flatMap((pair) => {
+    const table = pairs.flatMap((pair): (readonly [string, unknown])[] => {
+      const row = stored.get(pair);
+      if (row) return [row];
       const [, letters, runes] = /^([^\s=]+)\s*[\s=]\s*(.*)$/u.exec(pair) ?? [];
-      return letters === undefined ? [] : [[letters.toLowerCase(), runes] as const];
+      return letters === undefined ? [] : [[letters.toLowerCase(), runes]];
     });
     onChange(table.length > 0 ? Object.fromEntries(table) : undefined);
   }
@@ -266,7 +272,7 @@ function RuneTable({ value, onChange }: Stored) {
       wide
       placeholder="e.g. th = ᚦ"
       hint="Letters, an equals sign, and what stands for them. These take the place of all the standard runes, so give every letter one."
-      values={rows.map(([letters, runes]) => `${letters} = ${textOrEmpty(runes)}`)}
+      values={[...stored.keys()]}
       onChange={setPairs}
     />
   );

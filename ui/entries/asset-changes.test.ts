@@ -17,6 +17,9 @@ test("assets are changed over what another program wrote, but not over what it s
   elm().frontmatter["tags"] = ["leafy"];
   await addTagsToSelectedAssets(rows(), ["tree"]);
   expect(elm().frontmatter["tags"]).toEqual(["leafy", "tree"]);
+  elm().frontmatter["tags"] = "leafy";
+  await addTagsToSelectedAssets(rows(), ["leafy", "old"]);
+  expect(elm().frontmatter["tags"]).toEqual(["leafy", "old"]);
 
   elm().frontmatter["license"] = "CC0";
   const said = setLicenceOfAssets(rows(), "proprietary");

@@ -1,7 +1,9 @@
 /** Changes of many asset entries at once, each saved as one version. */
 import { counted, withReason } from "../../common/display-words.ts";
+import { itemsOf } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { changeNewest, type NamedField } from "../store/newest-rows.ts";
+import { asText } from "../store/rules/stored-values.ts";
 import { alertDialog } from "../services/dialogs.tsx";
 
 const assetsIn = (rows: readonly LoadedEntry[]): LoadedEntry[] => rows.filter((row) => row.type === "asset");
@@ -16,8 +18,9 @@ export async function addTagsToSelectedAssets(
   if (assets.length === 0 || tags.length === 0) return;
   const intent = `Add tags [${tags.join(", ")}] to ${assetCount(assets.length)}`;
   await change(assets, intent, (entry) => {
-    const before: unknown[] = Array.isArray(entry["tags"]) ? entry["tags"] : [];
-    const added = tags.filter((tag) => !before.includes(tag));
+    const before = itemsOf(entry["tags"]);
+    const known = new Set(before.map(asText));
+    const added = tags.filter((tag) => !known.has(tag));
     return added.length > 0 ? { tags: [...before, ...added] } : null;
   });
 }

@@ -169,6 +169,7 @@ export const FIELD_KINDS: {
     ...TEXTS,
     label: "Tags",
     icon: "tags",
+    canShow: () => true,
     column: { words: "tags", width: 232 },
     question: "short-text",
   },

@@ -2,7 +2,7 @@
  * The changes that an edited entry asks of others, so that a link between two entries is told by both: they are saved
  * in the same intent, as consequences of the person's own edit.
  */
-import { listOrNone } from "../../common/unknown-values.ts";
+import { itemsOf, listOrNone } from "../../common/unknown-values.ts";
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, CUSTOM_CONNECTION_TYPE, resolveConnectionType } from "./rules/connection-types.ts";
 import { linkTargets } from "./rules/cross-checks.ts";
@@ -87,7 +87,7 @@ function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): Consiste
     if (!otherId || otherId === next.id || !inverse) return [];
     const other = edited.get(otherId) ?? editableRow(world, "character", otherId);
     if (!other) return [];
-    const relationships = listOrNone(other.entry["relationships"]);
+    const relationships = itemsOf(other.entry["relationships"]);
     const isMutual = relationships.some(
       (back) => linkIn(back, "person") === next.id && meaningOf(textIn(back, "type")) === meaningOf(inverse),
     );

@@ -13,7 +13,7 @@ import {
   type PersistenceRefusal,
   type UserDerivation,
 } from "../../common/persistence.ts";
-import { listOrNone, recordsIn } from "../../common/unknown-values.ts";
+import { itemsOf, recordsIn } from "../../common/unknown-values.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { savePastCopies } from "./identity-report.ts";
@@ -487,7 +487,7 @@ function withFields(row: LoadedEntry, fields: FrontMatter): LoadedEntry {
 }
 
 function rowsPointingElsewhere(row: LoadedEntry, list: string, link: string, id: string): unknown[] {
-  return listOrNone(row.entry[list]).filter((item) => linkIn(item, link) !== id);
+  return itemsOf(row.entry[list]).filter((item) => linkIn(item, link) !== id);
 }
 
 const MEMBERSHIP_KEYS = ["role", "joined_year", "left_year", "rank", "notes"];

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef } from "react";
+import { useState, type ComponentPropsWithRef } from "react";
 import { classNames } from "./class-names.ts";
 
 export interface TextInputProps extends Omit<ComponentPropsWithRef<"input">, "value" | "onChange"> {
@@ -6,15 +6,25 @@ export interface TextInputProps extends Omit<ComponentPropsWithRef<"input">, "va
   onChange: (text: string) => void;
 }
 
-/** The bare ruled line, for toolbars and tables. In a form take `TextField`. */
+const MOST_ROWS = 8;
+
+/**
+ * The bare ruled line, for toolbars and tables. In a form take `TextField`. A text of several lines gets as many, wherever it
+ * came from: an input would join them, and the next letter would store that.
+ */
 export function TextInput({ value, onChange, className, ...rest }: TextInputProps) {
-  return (
-    <input
-      type="text"
-      {...rest}
-      className={classNames("hvk-input", className)}
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-    />
-  );
+  const isOneLine = !value.includes("\n");
+  // Without its last line break the text stays where the person is typing.
+  const [hadLines, setHadLines] = useState(!isOneLine);
+  if (!isOneLine && !hadLines) setHadLines(true);
+  const control = {
+    ...rest,
+    className: classNames("hvk-input", className),
+    value,
+    onChange: (event: { target: { value: string } }) => onChange(event.target.value),
+  };
+  if (!hadLines) return <input type="text" {...control} />;
+  const { type: _type, ...area } = control;
+  const rows = Math.min(value.split("\n").length, MOST_ROWS);
+  return <textarea {...(area as ComponentPropsWithRef<"textarea">)} rows={rows} />;
 }

@@ -1,4 +1,4 @@
-/** The ledger of AI calls, one file a world. A ledger that cannot be understood is kept aside before it is replaced. */
+/** The ledger of AI calls, one file a world. One that is full or cannot be understood is kept aside before it is replaced. */
 import type { UsageStats } from "../../../common/ai/ai-call.ts";
 import { calculateCost } from "../../../common/ai/call-pricing.ts";
 import {
@@ -8,11 +8,11 @@ import {
 import { finiteOrZero } from "../../../common/campaign/proving-ground/session.ts";
 import { hasText, isFilledText, isMapping, isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
-import { writeFileAtomically } from "../../base/state-files.ts";
+import { largestAt, textOfNewest } from "../../base/plain-files.ts";
 import { decodeUtf8Strictly } from "../../base/utf8-text.ts";
-import { prepareFileInWorld, readEntryFileBytes } from "../../disk/world-file-access.ts";
+import { readEntryFileBytes } from "../../disk/world-file-access.ts";
 import { WORLD_DIRNAME } from "../../formats/world-identity-file.ts";
-import { inTurn, valueInWords, writeSideFile } from "./side-files.ts";
+import { inTurn, sideFileText, valueInWords, writeSideFile } from "./side-files.ts";
 
 const CURRENT_VERSION = 1;
 const FILE_NAME = "proving-ground-ledger.yaml";
@@ -30,7 +30,11 @@ export async function listLedger(root: string): Promise<ProvingGroundLedgerEntry
   return (bytes && entriesIn(bytes)) ?? [];
 }
 
-export async function appendLedger(root: string, sent: unknown): Promise<ProvingGroundLedgerEntry[]> {
+export async function appendLedger(
+  root: string,
+  sent: unknown,
+  largest = largestAt(PATH),
+): Promise<ProvingGroundLedgerEntry[]> {
   const { session_id, kind, model, usage: counts } = isMapping(sent) ? sent : {};
   if (!hasText(session_id)) throw new Error("proving-ground-ledger: session_id is required");
   if (!isOneOf(LEDGER_KINDS, kind))
@@ -43,14 +47,19 @@ export async function appendLedger(root: string, sent: unknown): Promise<Proving
     // A file that cannot be read at all fails the append here.
     const bytes = await readEntryFileBytes(root, PATH);
     const earlier = bytes && entriesIn(bytes);
-    if (bytes && !earlier) {
-      const beside = PATH.replace(/\.yaml$/, `.kept-${timestamp.replaceAll(":", "-")}.yaml`);
-      await writeFileAtomically(await prepareFileInWorld(root, beside), bytes);
-    }
     const entry = { session_id, kind, model, usage, cost_usd: calculateCost(model, usage), timestamp };
-    const entries = [...(earlier ?? []), entry];
-    await writeSideFile(root, PATH, { version: CURRENT_VERSION, entries });
-    return entries;
+    const all: readonly ProvingGroundLedgerEntry[] = [...(earlier ?? []), entry];
+    const textWith = (entries: typeof all) => sideFileText({ version: CURRENT_VERSION, entries });
+    const { text, kept } = textOfNewest(all, textWith, largest);
+    if (bytes && (!earlier || kept.length < all.length)) {
+      await writeSideFile(
+        root,
+        PATH.replace(/\.yaml$/, `.kept-${timestamp.replaceAll(":", "-")}.yaml`),
+        bytes,
+      );
+    }
+    await writeSideFile(root, PATH, text);
+    return [...kept];
   });
 }
 

@@ -93,6 +93,19 @@ test("the ledger prices each call itself, loses none of several at once, and kee
   await expect(appendLedger(home.world, { ...CALL, kind: "fold" })).rejects.toThrow('invalid kind "fold"');
 });
 
+test("a full ledger goes on without its oldest calls, which are kept beside it", async () => {
+  await using home = await worldOnDisk({});
+  const idsAfter = async (session_id: string) => {
+    await appendLedger(home.world, { ...CALL, session_id }, 600);
+    return (await listLedger(home.world)).map((call) => call.session_id);
+  };
+  expect(await idsAfter("first")).toEqual(["first"]);
+  expect(await idsAfter("second")).toEqual(["first", "second"]);
+  expect(await idsAfter("third")).toEqual(["second", "third"]);
+  const kept = (await readdir(join(home.world, "_world"))).filter((name) => name.includes(".kept-"));
+  expect(await home.read(`_world/${kept[0]}`)).toContain("first");
+});
+
 test("a ledger that cannot be read refuses the append", async () => {
   await using home = await worldOnDisk({});
   await mkdir(join(home.world, LEDGER), { recursive: true });

@@ -12,7 +12,7 @@ import { isFilledText, isMapping, textsOf } from "../../../common/unknown-values
 import { yamlCompat } from "../../../common/yaml.ts";
 import { readEntryFileStrictly, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { WORLD_DIRNAME } from "../../formats/world-identity-file.ts";
-import { inTurn, valueInWords, writeSideFile } from "./side-files.ts";
+import { inTurn, sideFileText, valueInWords, writeSideFile } from "./side-files.ts";
 
 const FOLDER = `${WORLD_DIRNAME}/${SESSIONS_DIRNAME}`;
 const EXTENSION = ".yaml";
@@ -73,6 +73,6 @@ export async function writeSession(root: string, sent: unknown): Promise<Proving
     ...session,
     metadata: { ...metadata, id, updated: new Date().toISOString(), turnNumber },
   };
-  await inTurn(root, pathOf(id), () => writeSideFile(root, pathOf(id), stamped));
+  await inTurn(root, pathOf(id), () => writeSideFile(root, pathOf(id), sideFileText(stamped)));
   return stamped as ProvingGroundSession;
 }

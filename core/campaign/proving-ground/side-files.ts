@@ -11,9 +11,12 @@ export function inTurn<Result>(root: string, path: string, work: () => Promise<R
   return queue.run(`${root}\0${path}`, work);
 }
 
-export async function writeSideFile(root: string, path: string, record: object): Promise<void> {
-  const text = yamlCompat.dump(record, { lineWidth: 100, noRefs: true, skipInvalid: true });
-  await writeFileAtomically(await prepareFileInWorld(root, path), text);
+export function sideFileText(record: object): string {
+  return yamlCompat.dump(record, { lineWidth: 100, noRefs: true, skipInvalid: true });
+}
+
+export async function writeSideFile(root: string, path: string, content: string | Uint8Array): Promise<void> {
+  await writeFileAtomically(await prepareFileInWorld(root, path), content);
 }
 
 /** For a warning. A stranger's list may hold itself, so only plain values are spelled out. */

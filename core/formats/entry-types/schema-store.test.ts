@@ -70,6 +70,25 @@ test("a save keeps what a newer version wrote, with the field it belongs to", ()
   expect(withoutMotto).toContain("unit: people");
 });
 
+test("what a table's column holds beyond what is known stays with it, and goes with it", () => {
+  const loot = `fields:
+  - { id: sails, name: Sails, type: data_table, columns: [{ id: c, name: C, type: text }] }
+  - id: loot
+    name: Loot
+    type: data_table
+    columns: [{ id: a, name: A, type: number, group: stat_block }, { id: b, name: B, type: text, voice: loud }]
+`;
+  const prior = NEWER.replace(/fields:[^]*/, loot);
+  const { fields, ...ship } = parseSchemaYaml(prior);
+  const table = fields[1] as Extract<Schema["fields"][0], { type: "data_table" }>;
+  const savedWith = (columns: typeof table.columns) =>
+    prepareSchemaBytes({ ...ship, fields: [{ ...table, columns }] }, prior);
+  expect(savedWith(table.columns.toReversed())).toMatch(
+    /id: b\n[^]*voice: loud[^]*id: a\n[^]*group: stat_block/,
+  );
+  expect(savedWith(table.columns.slice(1))).not.toContain("stat_block");
+});
+
 test("nothing is written that the next reader would refuse or that cannot be carried", () => {
   const inGrid = `${serialiseSchemaYaml(SHIP)}stat_grids:\n  - {id: g, title: G, field_ids: [crew], colour: red}\n`;
   const broken = { ...SHIP, sort_order: "first" } as unknown as Schema;

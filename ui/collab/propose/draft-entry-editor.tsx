@@ -1,6 +1,7 @@
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { StoredText } from "../../editing/form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { textOf } from "../../store/rules/stored-shapes.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
@@ -60,7 +61,6 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
   const isHidden = onDisk !== undefined && isEntryHidden(onDisk, threshold);
   const name = isHidden ? HIDDEN_ENTRY : textOf(frontmatter["name"]) || entryId;
 
-  const valueOf = (key: string) => textOf(frontmatter[key]) ?? "";
   const set = (key: string, value: unknown) => onChange((now) => withField(now, onDisk, key, value));
   // Few types list one. To the others it would bring a field that their form has no place for.
   const hasSummary =
@@ -92,14 +92,26 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
       ) : (
         <>
           <div className="hvk-fields">
-            <TextField label="Name" value={valueOf("name")} onChange={(text) => set("name", text)} />
+            <TextField
+              label="Name"
+              value={textOf(frontmatter["name"]) ?? ""}
+              onChange={(text) => set("name", text)}
+            />
             {hasSummary && fieldVisible(frontmatter, "summary", threshold) && (
-              <TextField
+              <StoredText
                 label="Summary"
-                optional
-                value={valueOf("summary")}
-                onChange={(text) => set("summary", text || undefined)}
-              />
+                value={frontmatter["summary"]}
+                onClear={() => set("summary", undefined)}
+              >
+                {(text) => (
+                  <TextField
+                    label="Summary"
+                    optional
+                    value={text}
+                    onChange={(typed) => set("summary", typed || undefined)}
+                  />
+                )}
+              </StoredText>
             )}
             <WikiLinkTextField
               label="Text"

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 
 import { textOrEmpty } from "../../../common/unknown-values.ts";
+import { StoredText } from "../../editing/form/fields/kept-value.tsx";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { detailsRoute } from "../../store/entry-route.ts";
@@ -34,7 +35,7 @@ export function DocumentFields({
   const itself = useMemo(() => [controller.id], [controller]);
   const bookId = wikiLinkTarget(entry["part_of"]);
   const setBook = (id: string) => controller.patch("part_of", wikiLink(id));
-  const summary = textOrEmpty(entry["summary"]);
+  const summary = asText(entry["summary"] ?? "");
   const showsSummary =
     fieldVisible(entry, "summary", threshold) && !hidesPassages({ body: summary }, threshold);
   return (
@@ -64,13 +65,21 @@ export function DocumentFields({
         />
       )}
       {showsSummary && (
-        <TextAreaField
+        <StoredText
           label="Summary"
-          optional
-          wide={false}
-          value={summary}
-          onChange={(text) => controller.patch("summary", text || undefined)}
-        />
+          value={entry["summary"]}
+          onClear={() => controller.patch("summary", undefined)}
+        >
+          {(text) => (
+            <TextAreaField
+              label="Summary"
+              optional
+              wide={false}
+              value={text}
+              onChange={(typed) => controller.patch("summary", typed || undefined)}
+            />
+          )}
+        </StoredText>
       )}
       <OfferedEntries field={BOOKS} allEntryTypes={BOOKS.target_types} onLink={setBook}>
         {(choose) => (

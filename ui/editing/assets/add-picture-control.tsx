@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import { pictureFieldOf } from "../../../common/schemas.ts";
-import { listOrNone } from "../../../common/unknown-values.ts";
+import { itemsOf } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -47,7 +47,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
     if (field) patch(field, link);
     else if (id)
       addPicturesToImages(
-        { images: listOrNone(row.entry["images"]), onImagesChange: (images) => patch("images", images) },
+        { images: itemsOf(row.entry["images"]), onImagesChange: (images) => patch("images", images) },
         [id],
       );
   };

@@ -1,5 +1,5 @@
 import { withReason } from "../../../common/display-words.ts";
-import { listOrNone } from "../../../common/unknown-values.ts";
+import { itemsOf } from "../../../common/unknown-values.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -42,7 +42,7 @@ async function takePictures(
   let images: unknown[] | null = null;
   addPicturesToImages(
     {
-      images: listOrNone((form?.draft ?? now.entry)["images"]),
+      images: itemsOf((form?.draft ?? now.entry)["images"]),
       onImagesChange: (next) => (images = next),
     },
     assets.map(({ assetId }) => assetId),

@@ -2,8 +2,8 @@ import { useMemo } from "react";
 
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { EventTypeField, isEventTypeField } from "../form/fields/event-type-field.tsx";
+import { StoredText } from "../form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../form/schema-field-widget.tsx";
-import { textOf } from "../../store/rules/stored-shapes.ts";
 import { fieldLabel, type TableField } from "./table-fields.ts";
 
 export interface ValueFieldProps {
@@ -20,7 +20,12 @@ export function ValueField({ entryType, field, value, onChange, entryId }: Value
   const schemas = useSchemasStore((state) => state.schemas);
   const types = useMemo(() => schemas.map(({ id }) => id), [schemas]);
   if (isEventTypeField(entryType, field.id)) {
-    return <EventTypeField label={fieldLabel(field)} value={textOf(value) ?? ""} onChange={onChange} />;
+    const label = fieldLabel(field);
+    return (
+      <StoredText label={label} value={value} onClear={() => onChange(undefined)}>
+        {(text) => <EventTypeField label={label} value={text} onChange={onChange} />}
+      </StoredText>
+    );
   }
   return (
     <SchemaFieldWidget

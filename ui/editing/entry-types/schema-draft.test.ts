@@ -7,6 +7,7 @@ import {
   toDraft,
   toSchema,
   withFieldPatch,
+  withFieldType,
   withNewField,
   withNewGrid,
   withNewStat,
@@ -54,6 +55,9 @@ test("a stat is named before the next one comes, and a grid goes with its last s
   const named = withFieldPatch(first.draft, first.uid, { name: "Hit Points" });
   expect(named.stat_grids).toEqual([{ id: "stat_grid", title: "New Stat Grid", field_ids: ["hit_points"] }]);
   expect(withoutField(named, first.uid)).toMatchObject({ stat_grids: [], fields: [{ id: "crew" }] });
+  // Nor can a table stand in one.
+  expect(withFieldType(named, first.uid, "text").stat_grids).toEqual(named.stat_grids);
+  expect(withFieldType(named, first.uid, "data_table").stat_grids).toEqual([]);
 });
 
 test("what is saved has no trace of the editor, and nothing empty", () => {

@@ -1,5 +1,11 @@
 /** An entry type as a person is shaping it. Every change here gives a new draft; nothing is written before a save. */
-import type { Schema, SchemaFieldDef, SchemaFieldType, SchemaStatGrid } from "../../../common/schemas.ts";
+import {
+  UNGRIDDABLE_FIELD_TYPES,
+  type Schema,
+  type SchemaFieldDef,
+  type SchemaFieldType,
+  type SchemaStatGrid,
+} from "../../../common/schemas.ts";
 import { KNOWN_KEYS } from "../form/stranded-fields.ts";
 import { freeId } from "./free-id.ts";
 
@@ -127,6 +133,9 @@ export function withFieldType(draft: SchemaDraft, uid: string, type: SchemaField
   return {
     ...draft,
     fields: draft.fields.map((one) => (one === before ? (field as unknown as DraftField) : one)),
+    stat_grids: UNGRIDDABLE_FIELD_TYPES.includes(type)
+      ? withoutIdInGrids(draft.stat_grids, before.id)
+      : draft.stat_grids,
   };
 }
 
@@ -143,9 +152,7 @@ export function withoutField(draft: SchemaDraft, uid: string): SchemaDraft {
   return {
     ...draft,
     fields: draft.fields.filter((field) => field !== gone),
-    stat_grids: draft.stat_grids
-      .map((grid) => ({ ...grid, field_ids: grid.field_ids.filter((id) => id !== gone.id) }))
-      .filter((grid) => grid.field_ids.length > 0),
+    stat_grids: withoutIdInGrids(draft.stat_grids, gone.id),
   };
 }
 
@@ -215,6 +222,13 @@ const RESERVED_KEYS: ReadonlySet<string> = new Set([...KNOWN_KEYS, "body", "cons
 
 function withIdInGrids(grids: readonly SchemaStatGrid[], from: string, to: string): SchemaStatGrid[] {
   return grids.map((grid) => ({ ...grid, field_ids: grid.field_ids.map((id) => (id === from ? to : id)) }));
+}
+
+/** A grid goes with its last field. */
+function withoutIdInGrids(grids: readonly SchemaStatGrid[], gone: string): SchemaStatGrid[] {
+  return grids
+    .map((grid) => ({ ...grid, field_ids: grid.field_ids.filter((id) => id !== gone) }))
+    .filter((grid) => grid.field_ids.length > 0);
 }
 
 /** Why a draft cannot be saved as it is: one sentence for the first thing to mend, and the field it is about. */

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { listOrNone } from "../../../common/unknown-values.ts";
+import { itemsOf } from "../../../common/unknown-values.ts";
 import { HistoryButton } from "../../entries/history-button.tsx";
 import { useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -49,7 +49,7 @@ export function EditorRail({ controller, schema, showActions, showFileName = tru
       <div inert={isReadOnly}>
         <PictureListField
           label="Pictures"
-          values={listOrNone(images)}
+          values={itemsOf(images)}
           onChange={(next) => controller.patch("images", next.length === 0 ? undefined : next)}
           entryId={controller.id}
         />

@@ -1,13 +1,14 @@
 /** The parts that the form of any entry has, whether its type has an editor of its own or not. */
-import { useMemo, useState } from "react";
+import { useMemo, useState, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
-import { ChipListField } from "../../widgets/chip-list-field.tsx";
+import { itemsOf, ownValue } from "../../../common/unknown-values.ts";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { WikiLinkTextField, type WikiLinkTextFieldProps } from "../rich-text/wiki-link-text-field.tsx";
-import { textOf, textsOf } from "../../store/rules/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
+import { StoredText } from "./fields/kept-value.tsx";
+import { TagsField } from "./fields/tags-field.tsx";
 import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
 import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
 import { TitleInput } from "./title-input.tsx";
@@ -49,14 +50,34 @@ export function TextListField({
   const controller = useEditController();
   const stored = useEditState(controller, (state) => state.draft[fieldKey]);
   return (
-    <ChipListField
+    <TagsField
       label={label}
       fieldKey={fieldKey}
       placeholder={placeholder}
       optional={optional}
-      values={textsOf(stored) ?? []}
-      onChange={(values) => controller.patch(fieldKey, values.length === 0 ? undefined : values)}
+      value={stored}
+      onChange={(items) => controller.patch(fieldKey, items)}
     />
+  );
+}
+
+/** A text that any entry may have, for the control that shows it. An empty one removes its key. */
+export function DraftText({
+  label,
+  fieldKey,
+  children,
+}: {
+  label: string;
+  fieldKey: string;
+  children: (text: string, onChange: (text: string | undefined) => void) => ReactNode;
+}) {
+  const controller = useEditController();
+  const stored = useEditState(controller, (state) => state.draft[fieldKey]);
+  const change = (text: string | undefined) => controller.patch(fieldKey, text || undefined);
+  return (
+    <StoredText label={label} value={stored} onClear={() => change(undefined)}>
+      {(text) => children(text, change)}
+    </StoredText>
   );
 }
 
@@ -66,7 +87,7 @@ export function BodyField(words: Pick<WikiLinkTextFieldProps, "label" | "rows" |
   const images = useEditState(controller, (state) => state.draft["images"]);
   const pictures = useMemo(
     () => ({
-      images: listOrNone(images),
+      images: itemsOf(images),
       onChange: (next: readonly unknown[]) =>
         controller.patch("images", next.length === 0 ? undefined : next),
     }),

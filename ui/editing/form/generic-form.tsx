@@ -17,9 +17,8 @@ import { fieldHint } from "./field-hint.tsx";
 import { splitAtText } from "./field-layout.ts";
 import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
-import { BodyField, FormHead, StrandedFields, TextListField } from "./form-parts.tsx";
+import { BodyField, DraftText, FormHead, StrandedFields, TextListField } from "./form-parts.tsx";
 import { SchemaFacts } from "./schema-facts.tsx";
-import { textOf } from "../../store/rules/stored-shapes.ts";
 import {
   useEditController,
   useEditState,
@@ -110,41 +109,50 @@ function SchemaFields({ schema, managedKeys, children }: SchemaPartProps & { chi
 
 /** What every entry can say about itself, whatever its type. */
 function UniversalFields() {
-  const controller = useEditController();
-  const world = useEditState(controller, (state) => state.draft["world"]);
-  const level = useEditState(controller, (state) => state.draft["spoiler_level"]);
-  const notes = useEditState(controller, (state) => state.draft["designer_notes"]);
+  const { id } = useEditController();
   return (
     <CollapsibleSection title="Universal fields">
       <div className="hvk-fields">
-        <SelectField
-          label="Spoiler level"
-          value={textOf(level) || "public"}
-          options={SPOILER_LEVELS}
-          allowEmpty={false}
-          onChange={(chosen) => controller.patch("spoiler_level", chosen ?? "public")}
-        />
-        <TextField
-          label="World"
-          fieldKey="world"
-          optional
-          placeholder="my-world"
-          hint={fieldHint(
-            "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
+        <DraftText label="Spoiler level" fieldKey="spoiler_level">
+          {(level, setLevel) => (
+            <SelectField
+              label="Spoiler level"
+              value={level || "public"}
+              options={SPOILER_LEVELS}
+              allowEmpty={false}
+              onChange={(chosen) => setLevel(chosen ?? "public")}
+            />
           )}
-          value={textOf(world) ?? ""}
-          onChange={(text) => controller.patch("world", text === "" ? undefined : text)}
-        />
-        <WikiLinkTextField
-          label="Designer notes"
-          fieldKey="designer_notes"
-          optional
-          rows={3}
-          hint={fieldHint("Author-facing notes. Not part of the canonical lore.")}
-          value={textOf(notes) ?? ""}
-          onChange={(text) => controller.patch("designer_notes", text === "" ? undefined : text)}
-          entryId={controller.id}
-        />
+        </DraftText>
+        <DraftText label="World" fieldKey="world">
+          {(world, setWorld) => (
+            <TextField
+              label="World"
+              fieldKey="world"
+              optional
+              placeholder="my-world"
+              hint={fieldHint(
+                "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
+              )}
+              value={world}
+              onChange={setWorld}
+            />
+          )}
+        </DraftText>
+        <DraftText label="Designer notes" fieldKey="designer_notes">
+          {(notes, setNotes) => (
+            <WikiLinkTextField
+              label="Designer notes"
+              fieldKey="designer_notes"
+              optional
+              rows={3}
+              hint={fieldHint("Author-facing notes. Not part of the canonical lore.")}
+              value={notes}
+              onChange={setNotes}
+              entryId={id}
+            />
+          )}
+        </DraftText>
       </div>
     </CollapsibleSection>
   );

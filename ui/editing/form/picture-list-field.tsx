@@ -17,6 +17,7 @@ import { fileNameOf } from "../assets/asset-kinds.ts";
 import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { textOf } from "../../store/rules/stored-shapes.ts";
+import { StoredText } from "./fields/kept-value.tsx";
 
 export interface PictureListFieldProps {
   label: string;
@@ -92,7 +93,7 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
   useLoaded(useAssetManifestStore);
   const assets = useAssetManifestStore((state) => state.assets);
   // By hand, a picture is often written as nothing but its path.
-  const record: Record<string, unknown> = isMapping(picture) ? picture : { path: textOf(picture) ?? "" };
+  const record: Record<string, unknown> = isMapping(picture) ? picture : { path: picture };
   const written = textOf(record["path"]) ?? "";
   const uid = record["asset_uid"];
   const path = resolveImageRefPath(assets, { path: written, ...(isFilledText(uid) && { asset_uid: uid }) });
@@ -112,12 +113,20 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
           Remove
         </Button>
       </div>
-      <TextInput
-        aria-label={`Caption of ${name}`}
-        placeholder="Caption"
-        value={textOf(record["caption"]) ?? ""}
-        onChange={(caption) => onChange({ ...record, caption })}
-      />
+      <StoredText
+        label={`Caption of ${name}`}
+        value={record["caption"]}
+        onClear={() => onChange({ ...record, caption: "" })}
+      >
+        {(text) => (
+          <TextInput
+            aria-label={`Caption of ${name}`}
+            placeholder="Caption"
+            value={text}
+            onChange={(caption) => onChange({ ...record, caption })}
+          />
+        )}
+      </StoredText>
       <label className="editing-picture__level">
         <span className="hvk-note">Image spoiler level</span>
         <Select

@@ -162,6 +162,15 @@ test("a value that the control cannot show is kept until it is cleared", () => {
   expect(field.stored()).toBeUndefined();
 });
 
+test("a text of several lines keeps them in a field for one, and the keyboard stays when the last break goes", () => {
+  const field = show({ id: "a", name: "A", type: "text" }, "One\n%% two %%");
+  const control = screen.getByRole<HTMLTextAreaElement>("textbox");
+  type(control, `${control.value}!`);
+  expect(field.stored()).toBe("One\n%% two %%!");
+  type(control, "One");
+  expect(screen.getByRole("textbox")).toBe(control);
+});
+
 test("records move and are removed; those of a fixed table are only emptied", () => {
   const columns: SchemaFieldDef[] = [{ id: "who", name: "Who", type: "text" }];
   const rows = [{ who: "Ann" }, { who: "Bea" }];

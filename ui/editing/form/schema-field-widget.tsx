@@ -5,8 +5,6 @@ import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { canShowValue } from "../../entries/field-values.ts";
 import { ownCalendarOf } from "../../store/rules/calendar.ts";
 import { DateField } from "../dates/date-field.tsx";
-import { ChipListField } from "../../widgets/chip-list-field.tsx";
-import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
 import { optionLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
@@ -24,6 +22,7 @@ import { NumberField } from "./fields/number-field.tsx";
 import { PlainLongTextField } from "./fields/plain-long-text-field.tsx";
 import { RelationshipListField } from "./fields/relationship-list-field.tsx";
 import { SeveralChoicesField } from "./fields/several-choices-field.tsx";
+import { TagsField } from "./fields/tags-field.tsx";
 import { useUnofferedValues } from "./fields/unoffered-values.ts";
 import {
   isYes,
@@ -130,9 +129,10 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
       return (
         <TagsField
           {...words}
-          values={textsOf(value) ?? []}
+          value={value}
+          placeholder={props.placeholder}
           suggested={field.suggested_tags ?? []}
-          onChange={orNothing}
+          onChange={onChange}
         />
       );
     case "enum":
@@ -251,29 +251,6 @@ function YesField({
       </div>
     </Field>
   );
-}
-
-function TagsField({
-  suggested,
-  values,
-  onChange,
-  ...words
-}: FieldWords & {
-  suggested: readonly string[];
-  values: readonly string[];
-  onChange: (values: readonly string[]) => void;
-}) {
-  const missing = suggested.filter((tag) => !values.includes(tag));
-  const hint = missing.length > 0 && (
-    <span className="hvk-actions editing-suggested">
-      {missing.map((tag) => (
-        <Button key={tag} look="link" onClick={() => onChange([...values, tag])}>
-          {tag}
-        </Button>
-      ))}
-    </span>
-  );
-  return <ChipListField {...words} hint={hint || words.hint} values={values} onChange={onChange} />;
 }
 
 function PickListValues({

@@ -1,8 +1,8 @@
 import { useMemo, useRef, useState, type ReactNode } from "react";
 
-import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
-import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
-import { isBlank, textOf } from "../../store/rules/stored-shapes.ts";
+import { isMapping, itemsOf, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
+import { KeptValue, StoredText } from "../../editing/form/fields/kept-value.tsx";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { readFeature, readStat, type ClassStatDef } from "../../store/rules/classes/class-data.ts";
 import { charactersHoldingClass } from "../../store/rules/classes/classes.ts";
@@ -51,23 +51,32 @@ export function ClassLevels() {
         <p className="hvk-note">No levels yet. Begin with what a character has at the first.</p>
       )}
       <ol className="editors-lines" aria-label="Levels">
-        {rows.map((row, position) => (
-          <Level
-            key={position}
-            number={position + 1}
-            {...{ row, stats, idsInUse, openId }}
-            onOpen={setOpenId}
-            onChange={(level) => setStored(rows.with(position, level))}
-            menu={
-              <RowMenu
-                name={`level ${position + 1}`}
-                {...{ rows, position }}
-                onChange={setStored}
-                remove={{ label: "Delete level…", onSelect: () => void remove(position) }}
-              />
-            }
-          />
-        ))}
+        {rows.map((row, position) => {
+          const number = position + 1;
+          const change = (level: Record<string, unknown>) => setStored(rows.with(position, level));
+          if (!isBlank(row) && !isMapping(row)) {
+            // Levels are numbered by their places, so this one keeps its own.
+            return (
+              <KeptLine key={position} label={`Level ${number}`} value={row} onClear={() => change({})} />
+            );
+          }
+          return (
+            <Level
+              key={position}
+              {...{ row, number, stats, idsInUse, openId }}
+              onOpen={setOpenId}
+              onChange={change}
+              menu={
+                <RowMenu
+                  name={`level ${number}`}
+                  {...{ rows, position }}
+                  onChange={setStored}
+                  remove={{ label: "Delete level…", onSelect: () => void remove(position) }}
+                />
+              }
+            />
+          );
+        })}
       </ol>
       <div>
         <Button
@@ -98,7 +107,9 @@ function Level({ row, number, stats, idsInUse, openId, onOpen, onChange, menu }:
   const [isPicking, setPicking] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
   const level = isMapping(row) ? row : {};
-  const rows = listOrNone(level["features"]);
+  const rows = itemsOf(level["features"]);
+  const setTitle = (title: string | undefined) =>
+    onChange(patchedRecord(level, { title: title || undefined }));
   const setFeatures = (features: unknown[]) => onChange({ ...level, features });
   const stopPicking = () => {
     setPicking(false);
@@ -117,12 +128,20 @@ function Level({ row, number, stats, idsInUse, openId, onOpen, onChange, menu }:
       </span>
       <div>
         <div className="editors-line">
-          <TextInput
-            aria-label={`Title of level ${number}`}
-            placeholder="A title, if it has one"
-            value={textOf(level["title"]) ?? ""}
-            onChange={(title) => onChange(patchedRecord(level, { title: title || undefined }))}
-          />
+          <StoredText
+            label={`Title of level ${number}`}
+            value={level["title"]}
+            onClear={() => setTitle(undefined)}
+          >
+            {(title) => (
+              <TextInput
+                aria-label={`Title of level ${number}`}
+                placeholder="A title, if it has one"
+                value={title}
+                onChange={setTitle}
+              />
+            )}
+          </StoredText>
           <Button
             ref={addButton}
             size="small"

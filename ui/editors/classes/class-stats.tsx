@@ -1,9 +1,9 @@
 import { useMemo, useState, type FormEvent } from "react";
 
 import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
-import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
+import { KeptValue, StoredText } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { isBlank, textOf } from "../../store/rules/stored-shapes.ts";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import {
   isNumericStat,
@@ -109,7 +109,7 @@ export function ClassStats() {
               >
                 <StatFields
                   def={def}
-                  label={textOf(row["label"]) ?? ""}
+                  stored={row}
                   keys={keys}
                   problem={preview?.problem ?? undefined}
                   onPatch={(patch) => setStored(rows.with(position, patchedRecord(row, patch)))}
@@ -132,19 +132,21 @@ export function ClassStats() {
 
 interface StatFieldsProps {
   def: ClassStatDef;
-  /** As written: without one, the definition's is its key. */
-  label: string;
+  /** The stat as the draft holds it: without a name of its own, the definition's is its key. */
+  stored: Record<string, unknown>;
   keys: readonly string[];
   problem: string | undefined;
   onPatch: (patch: Record<string, unknown>) => void;
   onRename: (key: string) => void;
 }
 
-function StatFields({ def, label, keys, problem, onPatch, onRename }: StatFieldsProps) {
+function StatFields({ def, stored, keys, problem, onPatch, onRename }: StatFieldsProps) {
   const lists = [...useClassContext().enumLists.values()];
   return (
     <>
-      <TextField label="Stat name" value={label} onChange={(text) => onPatch({ label: text })} />
+      <StoredText label="Stat name" value={stored["label"]} onClear={() => onPatch({ label: undefined })}>
+        {(name) => <TextField label="Stat name" value={name} onChange={(label) => onPatch({ label })} />}
+      </StoredText>
       <KeyField key={def.key} value={def.key} keys={keys} onRename={onRename} />
       <SelectField
         label="Kind"
@@ -164,12 +166,16 @@ function StatFields({ def, label, keys, problem, onPatch, onRename }: StatFields
         />
       )}
       {def.type === "text" && (
-        <TextField
-          label="Starts as"
-          optional
-          value={textOf(def.default) ?? ""}
-          onChange={(text) => onPatch({ default: text || undefined })}
-        />
+        <StoredText label="Starts as" value={def.default} onClear={() => onPatch({ default: undefined })}>
+          {(start) => (
+            <TextField
+              label="Starts as"
+              optional
+              value={start}
+              onChange={(text) => onPatch({ default: text || undefined })}
+            />
+          )}
+        </StoredText>
       )}
       {(def.type === "enum" || def.type === "enum_list") && (
         <PickListField value={def.list} onChange={(list) => onPatch({ list })} />
@@ -249,12 +255,16 @@ function NumberStatFields({ def, problem, onPatch }: Pick<StatFieldsProps, "def"
           onChange={(formula) => onPatch({ formula })}
         />
       ) : (
-        <NumberField
-          label="Starts at"
-          field={{}}
-          value={textOf(def.default) ?? ""}
-          onChange={(number) => onPatch({ default: number })}
-        />
+        <StoredText label="Starts at" value={def.default} onClear={() => onPatch({ default: undefined })}>
+          {(start) => (
+            <NumberField
+              label="Starts at"
+              field={{}}
+              value={start}
+              onChange={(number) => onPatch({ default: number })}
+            />
+          )}
+        </StoredText>
       )}
       <div className="hvk-field hvk-wide">
         <TickBox

@@ -1,5 +1,7 @@
+import type { ReactNode } from "react";
+
+import { StoredText } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
 import type { ClassFeature, ClassStatDef, EnumValueRef } from "../../store/rules/classes/class-data.ts";
@@ -22,14 +24,19 @@ export interface FeatureFieldsProps {
 export function FeatureFields({ feature, stored, stats, onPatch }: FeatureFieldsProps) {
   const { id: classId } = useEditController();
   const { enumLists } = useClassContext();
-  const count = (
+  const storedText = (key: string, label: string, draw: (text: string) => ReactNode) => (
+    <StoredText label={label} value={stored[key]} onClear={() => onPatch({ [key]: undefined })}>
+      {draw}
+    </StoredText>
+  );
+  const count = storedText("count", "How many", (text) => (
     <NumberField
       label="How many"
       field={{ min: 1, integer_only: true }}
-      value={textOf(stored["count"]) ?? ""}
+      value={text}
       onChange={(number) => onPatch({ count: number })}
     />
-  );
+  ));
   const list = "list" in feature && (
     <PickListField value={feature.list} onChange={(id) => onPatch({ list: id })} />
   );
@@ -47,14 +54,18 @@ export function FeatureFields({ feature, stored, stats, onPatch }: FeatureFields
     case "text":
       return (
         <>
-          <TextField label="Feature name" wide value={feature.name} onChange={(name) => onPatch({ name })} />
-          <WikiLinkTextField
-            label="What it does"
-            rows={3}
-            entryId={classId}
-            value={feature.description}
-            onChange={(description) => onPatch({ description })}
-          />
+          {storedText("name", "Feature name", (text) => (
+            <TextField label="Feature name" wide value={text} onChange={(name) => onPatch({ name })} />
+          ))}
+          {storedText("description", "What it does", (text) => (
+            <WikiLinkTextField
+              label="What it does"
+              rows={3}
+              entryId={classId}
+              value={text}
+              onChange={(description) => onPatch({ description })}
+            />
+          ))}
         </>
       );
     case "affect_stat":
@@ -84,12 +95,9 @@ export function FeatureFields({ feature, stored, stats, onPatch }: FeatureFields
             ]}
             onChange={(op) => onPatch({ op })}
           />
-          <NumberField
-            label="Amount"
-            field={{}}
-            value={textOf(stored["value"]) ?? ""}
-            onChange={(value) => onPatch({ value })}
-          />
+          {storedText("value", "Amount", (text) => (
+            <NumberField label="Amount" field={{}} value={text} onChange={(value) => onPatch({ value })} />
+          ))}
         </>
       );
     case "grant_entries":
@@ -112,13 +120,15 @@ export function FeatureFields({ feature, stored, stats, onPatch }: FeatureFields
     case "choose_type":
       return (
         <>
-          <TextField
-            label="The question"
-            optional
-            placeholder="Choose your oath"
-            value={feature.label ?? ""}
-            onChange={(label) => onPatch({ label })}
-          />
+          {storedText("label", "The question", (text) => (
+            <TextField
+              label="The question"
+              optional
+              placeholder="Choose your oath"
+              value={text}
+              onChange={(label) => onPatch({ label })}
+            />
+          ))}
           {count}
           {feature.type === "choose_type" ? (
             <EntryTypeField

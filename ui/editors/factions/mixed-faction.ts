@@ -1,6 +1,6 @@
 /** A faction whose people are recorded both as members and as holders of offices, and the way out of that. */
 import type { FrontMatter } from "../../../common/entries.ts";
-import { listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
+import { itemsOf, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { textOf } from "../../store/rules/stored-shapes.ts";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -94,7 +94,7 @@ export async function resolveMixedFaction(
   if (keep === "legacy") return save("faction", factionId, () => ({ roles: undefined, tenures: undefined }));
   for (const id of keepOffices.characterIds) {
     await save("character", id, (character) => {
-      const others = listOrNone(character["faction_memberships"]).filter(
+      const others = itemsOf(character["faction_memberships"]).filter(
         (row) => linkIn(row, "faction") !== factionId,
       );
       return { faction_memberships: others.length > 0 ? others : undefined };

@@ -2,8 +2,7 @@
 import type { ReactNode } from "react";
 
 import { fieldHint } from "../../editing/form/field-hint.tsx";
-import { BodyField, FormHead, TextListField } from "../../editing/form/form-parts.tsx";
-import { textOf } from "../../store/rules/stored-shapes.ts";
+import { BodyField, DraftText, FormHead, TextListField } from "../../editing/form/form-parts.tsx";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { FileNamePanel } from "../../editing/rename/file-name-panel.tsx";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
@@ -16,7 +15,7 @@ import { Button } from "../../widgets/button.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
-import { useDraftKey, useEditorSetting } from "./editor-context.ts";
+import { useEditorSetting } from "./editor-context.ts";
 
 /** The name is written where a reader sees it, as the title. */
 export function EditorHead() {
@@ -91,61 +90,68 @@ export function BodySection() {
 /** What every entry can say about itself. Its pictures are in the rail. */
 export function UniversalFieldsSection() {
   const { id } = useEditController();
-  const [world, setWorld] = useDraftText("world");
-  const [level, setLevel] = useDraftText("spoiler_level");
-  const [reveal, setReveal] = useDraftText("spoiler_reveal");
-  const [notes, setNotes] = useDraftText("designer_notes");
   return (
     <CollapsibleSection title="Universal fields" defaultOpen={false}>
       <div className="hvk-fields">
-        <TextField
-          label="World"
-          fieldKey="world"
-          optional
-          placeholder="my-world"
-          hint={fieldHint(
-            "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
+        <DraftText label="World" fieldKey="world">
+          {(world, setWorld) => (
+            <TextField
+              label="World"
+              fieldKey="world"
+              optional
+              placeholder="my-world"
+              hint={fieldHint(
+                "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
+              )}
+              value={world}
+              onChange={setWorld}
+            />
           )}
-          value={world}
-          onChange={setWorld}
-        />
-        <SelectField
-          label="Spoiler level"
-          optional
-          help={{
-            guide: "the-spoiler-system",
-            tooltip: "public / teased / revealed / hidden. Opens a walkthrough.",
-          }}
-          value={level || "public"}
-          options={SPOILER_LEVELS}
-          allowEmpty={false}
-          onChange={(chosen) => setLevel(chosen ?? "public")}
-        />
-        <TextField
-          label="Spoiler reveal"
-          optional
-          placeholder={'e.g. "Book 2 Chapter 5"'}
-          value={reveal}
-          onChange={setReveal}
-        />
+        </DraftText>
+        <DraftText label="Spoiler level" fieldKey="spoiler_level">
+          {(level, setLevel) => (
+            <SelectField
+              label="Spoiler level"
+              optional
+              help={{
+                guide: "the-spoiler-system",
+                tooltip: "public / teased / revealed / hidden. Opens a walkthrough.",
+              }}
+              value={level || "public"}
+              options={SPOILER_LEVELS}
+              allowEmpty={false}
+              onChange={(chosen) => setLevel(chosen ?? "public")}
+            />
+          )}
+        </DraftText>
+        <DraftText label="Spoiler reveal" fieldKey="spoiler_reveal">
+          {(reveal, setReveal) => (
+            <TextField
+              label="Spoiler reveal"
+              optional
+              placeholder={'e.g. "Book 2 Chapter 5"'}
+              value={reveal}
+              onChange={setReveal}
+            />
+          )}
+        </DraftText>
         <TextListField label="Tags" fieldKey="tags" placeholder="tag" optional />
-        <WikiLinkTextField
-          label="Designer notes (optional)"
-          fieldKey="designer_notes"
-          rows={5}
-          hint={fieldHint(
-            "Author-facing notes: open decisions, known gaps, things to remember. Not part of the canonical lore.",
+        <DraftText label="Designer notes" fieldKey="designer_notes">
+          {(notes, setNotes) => (
+            <WikiLinkTextField
+              label="Designer notes (optional)"
+              fieldKey="designer_notes"
+              rows={5}
+              hint={fieldHint(
+                "Author-facing notes: open decisions, known gaps, things to remember. Not part of the canonical lore.",
+              )}
+              value={notes}
+              onChange={setNotes}
+              entryId={id}
+            />
           )}
-          value={notes}
-          onChange={setNotes}
-          entryId={id}
-        />
+        </DraftText>
       </div>
     </CollapsibleSection>
   );
-}
-
-function useDraftText(key: string): [string, (text: string) => void] {
-  const [value, setValue] = useDraftKey(key);
-  return [textOf(value) ?? "", (text) => setValue(text === "" ? undefined : text)];
 }

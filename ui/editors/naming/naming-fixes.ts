@@ -1,5 +1,5 @@
 /** The fixes that the naming check suggests, made through the world store. */
-import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
+import { isMapping, itemsOf, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -41,7 +41,7 @@ export async function applyNamingAction(action: NamingAction, world: NamingWorld
     case "add-alias": {
       const { target_entry_type: entry_type, target_entry_id: id, alias } = action.payload;
       const row = target({ entry_type, entry_id: id });
-      const aliases = listOrNone(row.entry["aliases"]);
+      const aliases = itemsOf(row.entry["aliases"]);
       if (textsIn(aliases).some((known) => normaliseName(known) === normaliseName(alias))) {
         return console.log(
           `[devadidov] applyNamingAction: alias "${alias}" already on entry "${id}" — no-op`,

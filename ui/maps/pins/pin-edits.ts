@@ -1,5 +1,5 @@
 /** Changes to the stored list of pins. Rows and keys that we cannot read stay as they are. */
-import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
+import { isMapping, itemsOf } from "../../../common/unknown-values.ts";
 import { salvageMapPins, type MapPin } from "../../store/rules/map-pins.ts";
 import { freshTag, type Point, type Size } from "../drawing/drawing.ts";
 import { clampUnitPoint, toSheetFraction } from "../drawing/normalised-coords.ts";
@@ -17,14 +17,14 @@ export function positionAt(point: Point, sheet: Size): MapPin["position"] {
 }
 
 export function addPin(stored: unknown, position: MapPin["position"]): { pins: unknown[]; id: string } {
-  const rows = listOrNone(stored);
+  const rows = itemsOf(stored);
   const id = freshTag("pin", { has: (tag) => rows.some((row) => isPin(row, tag)) });
   return { pins: [...rows, { id, label: "", icon: "custom", linked_entry: "", position }], id };
 }
 
 /** An absent value removes its key. */
 export function changePin(stored: unknown, id: string, change: PinChange): unknown[] {
-  const rows = listOrNone(stored);
+  const rows = itemsOf(stored);
   const place = rows.findIndex((row) => isPin(row, id));
   return rows.map((row, at) =>
     at === place && isPin(row, id)
@@ -34,6 +34,6 @@ export function changePin(stored: unknown, id: string, change: PinChange): unkno
 }
 
 export function removePin(stored: unknown, id: string): unknown[] | undefined {
-  const rest = listOrNone(stored).filter((row) => !isPin(row, id));
+  const rest = itemsOf(stored).filter((row) => !isPin(row, id));
   return rest.length > 0 ? rest : undefined;
 }

@@ -4,9 +4,11 @@ import { expect, test } from "vitest";
 
 import { splitFrontMatter } from "../../../common/front-matter.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { dump, loadFrontMatter } from "../../../common/yaml.ts";
 import { schemasWithField } from "../../../test/extended-schemas.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
+import { randomNumbers } from "../../documents/screenplay/script-testing.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { DEDICATED_EDITORS } from "./dispatch-editor.tsx";
@@ -114,6 +116,9 @@ function worldOfAll(): Record<string, string> {
   return { ...Object.fromEntries(entries), ...TYPES.files };
 }
 
+/** `?details` is the form of a document, which is a page to write on otherwise. */
+const routeOf = (type: string) => `/entries/a-${type}${type === "document" ? "?details" : ""}`;
+
 const save = () => act(async () => expect(await useUiStore.getState().saveHandler?.()).not.toBe(false));
 
 /** Without what every save stamps. */
@@ -151,7 +156,7 @@ test("every dedicated editor is for a built-in type", () => {
 test("each dedicated editor changes nothing by showing it, and only what is changed", async () => {
   await using tavro = await pageOnCore({ files: worldOfAll() });
   for (const { type, schema, path } of CASES) {
-    await tavro.go(`/entries/a-${type}${type === "document" ? "?details" : ""}`);
+    await tavro.go(routeOf(type));
     const before = await tavro.read(path);
     act(() => useEntryModeStore.getState().setMode("edit"));
     const changeName = CHANGE_NAME[type];
@@ -172,5 +177,78 @@ test("each dedicated editor changes nothing by showing it, and only what is chan
         body,
       }),
     );
+  }
+});
+
+/** A value in a form that another program may have given it, made of words that no other value has. */
+function oddValue(random: (below: number) => number): unknown {
+  const word = () => `w${random(1e9)}x`;
+  const day = new Date(Date.UTC(1000 + random(900), random(12), 1 + random(28)));
+  const forms = [
+    () => `${word()}\n%% ${word()} %%\n${word()}`,
+    () => ({ [word()]: word() }),
+    () => [word(), { [word()]: word() }, day],
+    () => [[word()], word()],
+    word,
+    () => day,
+  ];
+  return forms[random(forms.length)]!();
+}
+
+const wordsOf = (text: string) => text.match(/w\d+x|\d{4}-\d\d-\d\d/g) ?? [];
+
+/** Adds a letter to every text that can be typed in. */
+function typeEverywhere(): void {
+  const noTexts = "[readonly], [type=checkbox], [type=radio], [role=combobox]";
+  for (const control of document.querySelectorAll<HTMLInputElement>("#main :is(input, textarea)")) {
+    if (control.matches(noTexts) || !control.isConnected) continue;
+    fireEvent.change(control, { target: { value: `${control.value}z` } });
+    fireEvent.keyDown(control, { key: "Enter" });
+    fireEvent.blur(control);
+  }
+}
+
+test("whatever form another program gave to the values, typing in every field takes no word away", async () => {
+  const random = randomNumbers(4);
+  const sometimesOdd = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(sometimesOdd);
+    if (!isMapping(value)) return random(3) === 0 ? oddValue(random) : value;
+    return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, sometimesOdd(inner)]));
+  };
+  const shared = ["aliases", "tags", "world", "spoiler_reveal", "designer_notes", "images", "relationships"];
+  // Those with the most controls of their own, and one with the form that every other type has.
+  const types = ["class", "culture", "language", "asset"];
+  const entries = TYPES.schemas.filter(({ id }) => types.includes(id));
+  const files = entries.map(({ id, folder, fields }) => {
+    const keys = [...fields.map((field) => field.id), ...shared];
+    const odd = Object.fromEntries(keys.map((key) => [key, oddValue(random)]));
+    const head = dump({
+      id: `a-${id}`,
+      name: `A ${id}`,
+      ...odd,
+      ...(sometimesOdd(OWN_KEYS[id] ?? {}) as object),
+    });
+    return [`${folder}/a-${id}.md`, `---\n${head}---\n`] as const;
+  });
+  await using tavro = await pageOnCore({ files: { ...Object.fromEntries(files), ...TYPES.files } });
+  for (const [index, [path, before]] of files.entries()) {
+    await tavro.go(routeOf(entries[index]!.id));
+    act(() => useEntryModeStore.getState().setMode("edit"));
+    await screen.findByTestId("generic-entry-save");
+    for (const tab of [...screen.queryAllByTestId(/^editor-tab-/), null]) {
+      if (tab) fireEvent.click(tab);
+      for (const closed of document.querySelectorAll(".class-opener")) {
+        fireEvent.click(closed);
+        typeEverywhere();
+      }
+      typeEverywhere();
+    }
+    await save();
+    const after = await tavro.read(path);
+    expect(after).toContain("A " + entries[index]!.id + "z");
+    expect(
+      wordsOf(before).filter((word) => !after.includes(word)),
+      after,
+    ).toEqual([]);
   }
 });

@@ -1,5 +1,5 @@
 /** Small questions about values that come from a user's file and may be anything. */
-import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 
 /** The word for a value's kind in a sentence about a wrong one. */
 export function kindOf(value: unknown): string {
@@ -18,6 +18,22 @@ export function asText(stored: unknown): string {
   return typeof value === "object"
     ? JSON.stringify(value)
     : String(value as string | number | boolean | undefined);
+}
+
+/**
+ * What somebody made of a stored value by editing it as JSON, which has no words for a day or an endless number: where it
+ * still says what JSON made of one, that is meant.
+ */
+export function withUnsayable(typed: unknown, stored: unknown): unknown {
+  if (isMapping(typed) && isMapping(stored)) {
+    return Object.fromEntries(
+      Object.entries(typed).map(([key, value]) => [key, withUnsayable(value, ownValue(stored, key))]),
+    );
+  }
+  if (Array.isArray(typed) && Array.isArray(stored)) {
+    return typed.map((value, place) => withUnsayable(value, stored[place]));
+  }
+  return JSON.stringify(typed) === JSON.stringify(stored) ? stored : typed;
 }
 
 /** The texts of a list; what else stands in it is left out. */

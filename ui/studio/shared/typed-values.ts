@@ -13,7 +13,7 @@ import {
   valueKindOf,
 } from "../../entries/field-values.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
-import { withDateAsText } from "../../store/rules/stored-values.ts";
+import { withDateAsText, withUnsayable } from "../../store/rules/stored-values.ts";
 import { numberIn } from "../../widgets/typed-number.ts";
 import type { EntryFieldRow } from "./field-groups.ts";
 import { worldEntries } from "./pack-saves.ts";
@@ -34,7 +34,7 @@ export function readFieldText({ key, name, kind }: EntryFieldRow, text: string, 
   if (Array.isArray(stored) || isMapping(stored)) {
     const read = decodeJson(text);
     return read.ok && isStorable(read.value)
-      ? { value: read.value }
+      ? { value: withUnsayable(read.value, stored) }
       : { problem: `${name} must stay readable JSON.` };
   }
   if (kind === "number") {

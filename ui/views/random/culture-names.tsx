@@ -2,25 +2,30 @@ import { useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
 import { withReason } from "../../../common/display-words.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { hasTexts, messageOf } from "../../../common/unknown-values.ts";
+import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { tableRowsOf, textOf } from "../../store/rules/stored-shapes.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { CULTURE_NAMES_KEY, readCultureNameTypes, type CultureNameType } from "./random-name.ts";
+import { CULTURE_NAMES_KEY, type CultureNameType } from "./random-name.ts";
 
 export interface CultureNamesFieldsProps {
-  types: readonly CultureNameType[];
+  /** As the culture holds them. */
+  stored: unknown;
   lists: readonly EnumList[];
-  onChange: (types: readonly CultureNameType[]) => void;
+  onChange: (types: readonly CultureNameType[] | undefined) => void;
 }
 
 /** The kinds of names that a culture has, each with the pick list that holds its names. */
-export function CultureNamesFields({ types, lists, onChange }: CultureNamesFieldsProps) {
+export function CultureNamesFields({ stored, lists, onChange }: CultureNamesFieldsProps) {
+  const types = shownTypes(stored);
+  if (types === null) return <KeptValue label="Names" value={stored} onClear={() => onChange(undefined)} />;
   return (
     <div className="random-name-types">
       {types.map((type, place) => (
@@ -63,22 +68,32 @@ export function CultureNamesFields({ types, lists, onChange }: CultureNamesField
   );
 }
 
+/** With all else that their rows hold; null when one of them is written in another form. */
+function shownTypes(stored: unknown): CultureNameType[] | null {
+  const types = tableRowsOf(stored)?.map((row) => ({
+    ...row,
+    label: textOf(row["label"]),
+    list: textOf(row["list"]),
+  }));
+  return types?.every((type) => hasTexts(type, "label", "list")) ? (types as CultureNameType[]) : null;
+}
+
 /** The same for a screen that does not edit the whole culture. */
 export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly EnumList[] }) {
   /** What the person has changed; null while it is all saved. */
-  const [own, setOwn] = useState<readonly CultureNameType[] | null>(null);
-  const types = own ?? readCultureNameTypes(row.entry);
+  const [own, setOwn] = useState<{ types: readonly CultureNameType[] | undefined } | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const isDirty = own !== null;
   const discard = () => setOwn(null);
   const save = async (): Promise<boolean> => {
+    if (!own) return true;
     setBusy(true);
     setRefusal(null);
     try {
-      await useWorldStore.getState().updateEntry(withNameTypes(row, types));
+      await useWorldStore.getState().updateEntry(withNameTypes(row, own.types));
       // What was typed while it was saved stays.
-      setOwn((now) => (now === types ? null : now));
+      setOwn((now) => (now === own ? null : now));
       return true;
     } catch (error) {
       setRefusal(messageOf(error));
@@ -91,7 +106,11 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
   return (
     <section className="random-culture">
       <h2 className="hvk-heading">Names of {row.entry.name || row.entry.id}</h2>
-      <CultureNamesFields types={types} lists={lists} onChange={setOwn} />
+      <CultureNamesFields
+        stored={own ? own.types : row.entry[CULTURE_NAMES_KEY]}
+        lists={lists}
+        onChange={(types) => setOwn({ types })}
+      />
       {refusal && (
         <SeverityNotice severity="danger" live>
           {withReason("Nothing was saved:", refusal)}
@@ -116,12 +135,13 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
   );
 }
 
-/** Kinds without a word are nothing yet; without any the key goes. */
-function withNameTypes(row: LoadedEntry, types: readonly CultureNameType[]): LoadedEntry {
+/** Kinds without a word are nothing yet, unless another program wrote more into them; without any the key goes. */
+function withNameTypes(row: LoadedEntry, types: readonly CultureNameType[] = []): LoadedEntry {
   const { [CULTURE_NAMES_KEY]: _before, ...rest } = row.entry;
   const named = types
-    .filter(({ label }) => label.trim() !== "")
-    .map(({ label, list }) => ({ label: label.trim(), ...(list && { list }) }));
+    // Its two own keys are always there.
+    .filter((type) => type.label.trim() !== "" || Object.keys(type).length > 2)
+    .map(({ list, ...type }) => ({ ...type, label: type.label.trim(), ...(list && { list }) }));
   const entry = named.length === 0 ? rest : { ...row.entry, [CULTURE_NAMES_KEY]: named };
   return { ...row, entry: entry as EntryRecord };
 }

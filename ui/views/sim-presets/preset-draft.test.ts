@@ -1,9 +1,22 @@
 import { expect, test } from "vitest";
 
-import { emptyPresetPayload, NEW_PRESET, parsePresetPayload } from "./preset-draft.ts";
+import { emptyPresetPayload, NEW_PRESET, parsePresetPayload, presetDraftOf } from "./preset-draft.ts";
+
+const { values: noValues } = emptyPresetPayload;
 
 test("a new preset's text reads back as one", () => {
-  expect(parsePresetPayload(NEW_PRESET.payloadJson)).toEqual({ ok: true, ...emptyPresetPayload });
+  expect(parsePresetPayload(NEW_PRESET)).toEqual({ ok: true, ...emptyPresetPayload });
+});
+
+test("a value that JSON cannot say stays as it is until its own text changes", () => {
+  const day = new Date("1204-03-15");
+  const global = { reach: Infinity, "the flood": day, tides: [day, 99] };
+  const draft = presetDraftOf({ ...emptyPresetPayload, id: "a", name: "A", values: { ...noValues, global } });
+  expect(parsePresetPayload(draft)).toMatchObject({ values: { global } });
+  const edited = { ...draft, payloadJson: draft.payloadJson.replace("99", "3").replace("null", "7") };
+  expect(parsePresetPayload(edited)).toMatchObject({
+    values: { global: { reach: 7, "the flood": day, tides: [day, 3] } },
+  });
 });
 
 test.each([
@@ -19,5 +32,8 @@ test.each([
     /"ann::bo" needs a "type"/,
   ],
 ])("says what is wrong with %s", (text, words) => {
-  expect(parsePresetPayload(text)).toEqual({ ok: false, error: expect.stringMatching(words) });
+  expect(parsePresetPayload({ payloadJson: text })).toEqual({
+    ok: false,
+    error: expect.stringMatching(words),
+  });
 });

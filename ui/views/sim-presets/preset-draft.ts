@@ -1,5 +1,6 @@
 /** A simulation preset while it is being edited: its starting values are one text of JSON. */
 import { isFiniteNumber, isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { withUnsayable } from "../../store/rules/stored-values.ts";
 import type { SimPreset } from "../../../common/world-settings.ts";
 
 type PresetPayload = Pick<SimPreset, "values" | "relationships">;
@@ -10,6 +11,8 @@ export interface SimPresetDraft {
   name: string;
   description: string;
   payloadJson: string;
+  /** What that text was made from. */
+  stored?: PresetPayload;
 }
 
 export const emptyPresetPayload: PresetPayload = {
@@ -29,13 +32,16 @@ export const NEW_PRESET: SimPresetDraft = {
 
 export function presetDraftOf(preset: SimPreset): SimPresetDraft {
   const { id, name, description = "" } = preset;
-  return { id, name, description, payloadJson: payloadText(preset) };
+  return { id, name, description, payloadJson: payloadText(preset), stored: preset };
 }
 
 /** The core checks the sections once more, but cannot say so well what one of them lacks. */
-export function parsePresetPayload(
-  text: string,
-): ({ ok: true } & PresetPayload) | { ok: false; error: string } {
+export function parsePresetPayload({
+  payloadJson: text,
+  stored,
+}: Pick<SimPresetDraft, "payloadJson" | "stored">):
+  | ({ ok: true } & PresetPayload)
+  | { ok: false; error: string } {
   let payload: unknown;
   try {
     payload = JSON.parse(text);
@@ -55,7 +61,8 @@ export function parsePresetPayload(
   }
   const { values, relationships } = payload as unknown as PresetPayload;
   const error = missingPart(values, relationships);
-  return error === undefined ? { ok: true, values, relationships } : { ok: false, error };
+  if (error !== undefined) return { ok: false, error };
+  return { ok: true, ...(withUnsayable({ values, relationships }, stored) as PresetPayload) };
 }
 
 function missingPart(values: object, relationships: object): string | undefined {

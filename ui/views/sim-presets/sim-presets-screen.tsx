@@ -146,7 +146,7 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
 
   const save = async (): Promise<boolean> => {
     if (isBusy) return false;
-    const payload = parsePresetPayload(draft.payloadJson);
+    const payload = parsePresetPayload(draft);
     if (!payload.ok || draft.name.trim() === "") {
       setProblems({
         ...(draft.name.trim() === "" && { name: "Give the preset a name." }),

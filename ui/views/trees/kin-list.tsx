@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import { withReason } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { listOrNone } from "../../../common/unknown-values.ts";
+import { itemsOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
@@ -72,7 +72,7 @@ const CHARACTERS = { source_mode: "types" as const, target_types: ["character"] 
 
 /** Records on a character what another one is to it; the save adds the other side. */
 function withKin(row: LoadedEntry, personId: string, { type, label }: Kind): LoadedEntry {
-  const before = listOrNone(row.entry["relationships"]);
+  const before = itemsOf(row.entry["relationships"]);
   const isCustom = type === CUSTOM_CONNECTION_TYPE.id;
   const added = { person: wikiLink(personId), type, ...(isCustom && { label: label.trim() }) };
   const edgeId = kinEdgeOf(row.entry.id, added)?.id;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import { withReason } from "../../../common/display-words.ts";
-import { listOrNone } from "../../../common/unknown-values.ts";
+import { itemsOf } from "../../../common/unknown-values.ts";
 import { shownDateValue } from "../../editing/dates/date-text.ts";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
@@ -131,7 +131,7 @@ export async function removeMember(factionId: string, characterId: string): Prom
         return world.removeFactionMembership(characterId, factionId);
       const faction = world.getEntryById(factionId, "faction");
       if (!faction) return;
-      const members = listOrNone(faction.entry["members"]).filter(
+      const members = itemsOf(faction.entry["members"]).filter(
         (row) => linkIn(row, "character") !== characterId,
       );
       await world.updateEntry({ ...faction, entry: { ...faction.entry, members } });

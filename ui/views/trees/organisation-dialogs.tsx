@@ -5,8 +5,8 @@ import { ImageAssetField } from "../../editing/assets/image-asset-field.tsx";
 import { DateField } from "../../editing/dates/date-field.tsx";
 import { shownDateValue } from "../../editing/dates/date-text.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
+import { StoredText } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { textOf } from "../../store/rules/stored-shapes.ts";
 import { compareRoles, type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -89,30 +89,37 @@ export function OfficeDialog(
           emptyLabel="Nobody"
           options={above}
         />
-        <NumberField
-          label="Place among its equals"
-          optional
-          placeholder="1 comes first"
-          field={{}}
-          value={textOf(now.order) ?? ""}
-          onChange={set("order")}
-        />
+        <StoredText label="Place among its equals" value={now.order} onClear={() => set("order")(null)}>
+          {(order) => (
+            <NumberField
+              label="Place among its equals"
+              optional
+              placeholder="1 comes first"
+              field={{}}
+              value={order}
+              onChange={set("order")}
+            />
+          )}
+        </StoredText>
         <DateField label="Exists from" optional value={now.active_from} onChange={set("active_from")} />
         <DateField label="Until" optional value={now.active_to} onChange={set("active_to")} />
-        <TextAreaField
-          label="What it does"
-          optional
-          rows={3}
-          wide={false}
-          value={textOf(now.description) ?? ""}
-          onChange={(text) => set("description")(text || null)}
-        />
-        <ImageAssetField
-          label="Emblem"
-          optional
-          value={textOf(now.image_asset) ?? ""}
-          onChange={set("image_asset")}
-        />
+        <StoredText label="What it does" value={now.description} onClear={() => set("description")(null)}>
+          {(description) => (
+            <TextAreaField
+              label="What it does"
+              optional
+              rows={3}
+              wide={false}
+              value={description}
+              onChange={(text) => set("description")(text || null)}
+            />
+          )}
+        </StoredText>
+        <StoredText label="Emblem" value={now.image_asset} onClear={() => set("image_asset")(null)}>
+          {(emblem) => (
+            <ImageAssetField label="Emblem" optional value={emblem} onChange={set("image_asset")} />
+          )}
+        </StoredText>
       </div>
     </FormDialog>
   );
@@ -194,7 +201,9 @@ export function useTenurePeriod(tenure: FactionTenure | null) {
     <>
       <DateField label="Since" optional value={now.start} onChange={set("start")} />
       <DateField label="Until" optional value={now.end} onChange={set("end")} />
-      <TextField label="Notes" optional wide value={textOf(now.notes) ?? ""} onChange={set("notes")} />
+      <StoredText label="Notes" value={now.notes} onClear={() => set("notes")("")}>
+        {(notes) => <TextField label="Notes" optional wide value={notes} onChange={set("notes")} />}
+      </StoredText>
     </>
   );
   return { period, fields };

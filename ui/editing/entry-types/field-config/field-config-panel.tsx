@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 import {
   CLASSES_DISPLAYS,
   isConfigurable,
@@ -33,12 +35,14 @@ export interface FieldConfigPanelProps {
   patch: Patch;
   /** Of a table: the ids of the columns that the saved type has. */
   savedColumns?: ReadonlySet<string> | undefined;
+  isColumn?: boolean | undefined;
 }
 
 const NO_COLUMNS: ReadonlySet<string> = new Set();
 
 /** What can be set for a field of this kind. Stands inside `hvk-fields`. */
-export function FieldConfigPanel({ field, patch, savedColumns = NO_COLUMNS }: FieldConfigPanelProps) {
+export function FieldConfigPanel(props: FieldConfigPanelProps) {
+  const { field, patch, savedColumns = NO_COLUMNS, isColumn = false } = props;
   if (!isConfigurable(field)) return null;
   switch (field.type) {
     case "text":
@@ -56,7 +60,7 @@ export function FieldConfigPanel({ field, patch, savedColumns = NO_COLUMNS }: Fi
     case "long_text":
       return <Placeholder label="Placeholder (optional)" value={field.placeholder} patch={patch} />;
     case "number":
-      return <NumberConfig field={field} patch={patch} />;
+      return <NumberConfig {...{ field, patch, isColumn }} />;
     case "date":
       return (
         <div className="hvk-field hvk-wide">
@@ -123,7 +127,9 @@ export function FieldConfigPanel({ field, patch, savedColumns = NO_COLUMNS }: Fi
           field={field}
           patch={patch}
           savedColumns={savedColumns}
-          drawSettings={(column, patchColumn) => <FieldConfigPanel field={column} patch={patchColumn} />}
+          drawSettings={(column, patchColumn) => (
+            <FieldConfigPanel isColumn field={column} patch={patchColumn} />
+          )}
         />
       );
     default:
@@ -141,10 +147,19 @@ function Placeholder({ label, value, patch }: { label: string; value: string | u
   );
 }
 
-function NumberConfig({ field, patch }: { field: NumberFieldDef; patch: Patch }) {
+function NumberConfig({
+  field,
+  patch,
+  isColumn,
+}: {
+  field: NumberFieldDef;
+  patch: Patch;
+  isColumn: boolean;
+}) {
   const { integer_only = false, min, max, prefix, suffix, decimal_places, derived, group } = field;
   const shown = (number: number | undefined) => (number === undefined ? "" : String(number));
   const isAbility = derived !== undefined;
+  const [groupWithoutScore] = useState(isAbility && group === STAT_BLOCK_GROUP ? undefined : group);
   return (
     <>
       <NumberField
@@ -182,19 +197,21 @@ function NumberConfig({ field, patch }: { field: NumberFieldDef; patch: Patch })
         >
           Whole numbers only
         </TickBox>
-        <TickBox
-          checked={isAbility}
-          // A score shows its modifier only in the stat block.
-          onChange={(next) =>
-            patch(
-              next
-                ? { derived: "ability_modifier", group: group ?? STAT_BLOCK_GROUP }
-                : { derived: undefined },
-            )
-          }
-        >
-          Ability score, shown with its modifier in the stat block
-        </TickBox>
+        {!isColumn && (
+          <TickBox
+            checked={isAbility}
+            // A score shows its modifier only in the stat block.
+            onChange={(next) =>
+              patch(
+                next
+                  ? { derived: "ability_modifier", group: group ?? STAT_BLOCK_GROUP }
+                  : { derived: undefined, group: groupWithoutScore },
+              )
+            }
+          >
+            Ability score, shown with its modifier in the stat block
+          </TickBox>
+        )}
       </div>
       {!integer_only && (
         <CountField

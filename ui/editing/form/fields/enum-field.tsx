@@ -6,6 +6,7 @@ import { sameEnumValue } from "../../../store/rules/pick-lists.ts";
 import { useLoaded } from "../../../store/world-data.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
 import { Select } from "../../../widgets/select.tsx";
+import { TextInput } from "../../../widgets/text-input.tsx";
 import { useUnofferedValues } from "./unoffered-values.ts";
 
 export interface EnumFieldProps extends FieldWords {
@@ -86,12 +87,11 @@ export function OtherValueInput({ label, initial = "", onCommit }: OtherValueInp
     if (typed !== "" && typed !== initial) onCommit(typed);
   };
   return (
-    <input
-      className="hvk-input"
+    <TextInput
       aria-label={`${label}: a value outside the list`}
       placeholder="or type a value"
       value={text}
-      onChange={(event) => setText(event.target.value)}
+      onChange={setText}
       onBlur={commit}
       onKeyDown={(event) => {
         if (event.key !== "Enter" || event.nativeEvent.isComposing) return;

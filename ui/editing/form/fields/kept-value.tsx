@@ -1,5 +1,6 @@
-import { useId } from "react";
+import { useId, type ReactNode } from "react";
 
+import { textOf } from "../../../store/rules/stored-shapes.ts";
 import { asText } from "../../../store/rules/stored-values.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
@@ -31,4 +32,17 @@ export function KeptValue({ value, onClear, ...words }: KeptValueProps) {
       </div>
     </Field>
   );
+}
+
+export interface StoredTextProps extends KeptValueProps {
+  children: (text: string) => ReactNode;
+}
+
+/**
+ * Stands around every control that shows a stored text and is not that of a field of the type. The control is given only what
+ * it can show: anything else would look like nothing, and the next letter would replace it.
+ */
+export function StoredText({ children, ...kept }: StoredTextProps) {
+  const text = textOf(kept.value);
+  return text === null ? <KeptValue {...kept} /> : children(text);
 }
