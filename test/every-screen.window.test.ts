@@ -9,7 +9,7 @@ import { SETTINGS_FILE } from "../core/base/data-folder.ts";
 import { SCREENS } from "../ui/shell/routes.tsx";
 import { SETTINGS_TOPICS } from "../ui/shell/settings/settings-topics.ts";
 import { launchTavro } from "./launch-tavro.ts";
-import { HIDDEN_NAME, MARKER, markedWorld, TYPES } from "./marked-world.ts";
+import { HIDDEN_NAME, HIDDEN_RENDER, MARKER, markedWorld, TYPES } from "./marked-world.ts";
 import { startAllServices } from "./services/start-all.ts";
 import { signInWindow } from "./signed-in.ts";
 import { worldOnDisk, type WorldOnDisk } from "./world-on-disk.ts";
@@ -107,7 +107,7 @@ async function faultsOn(
   for (route of routes) {
     await goTo(page, route);
     const html = await page.locator("body").innerHTML();
-    const place = html.search(new RegExp(MARKER, "i"));
+    const place = html.search(new RegExp(`${MARKER}|${HIDDEN_RENDER}`, "i"));
     if (place >= 0)
       faults.push(`${route} shows what is hidden: ${html.slice(Math.max(place - 100, 0), place + 30)}`);
     if (!env) continue;

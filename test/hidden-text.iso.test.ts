@@ -1,7 +1,8 @@
-/** What leaves the world as a file or in a prompt, with the spoiler level at public. */
+/** What leaves the world as a file, in a prompt or for players, with the spoiler level at public. */
 import { expect, test } from "vitest";
 
 import { NO_USAGE } from "../common/ai/ai-call.ts";
+import { EVERYONE } from "../common/campaign/audiences.ts";
 import { worldContext } from "../core/ai/assistant/world-context.ts";
 import { runLoreReviewScan } from "../core/ai/reviews/lore-review-scan.ts";
 import { runRuleContradictionScan } from "../core/ai/reviews/rule-contradiction-scan.ts";
@@ -9,6 +10,13 @@ import { languageLoaderFor, wordLoaderFor } from "../core/languages/language-con
 import { translate } from "../core/languages/translate.ts";
 import { loadAllEntries } from "../core/formats/entry-file-format.ts";
 import { buildSchemaFolderMaps } from "../core/schemas/schema-folder-maps.ts";
+import { payloadForAudience } from "../ui/campaign/audience/audience-payload.ts";
+import { grantAccess } from "../ui/campaign/audience/grants.ts";
+import { createProjectionRegistry } from "../ui/campaign/audience/projection-registry.ts";
+import { buildShareSource } from "../ui/campaign/audience/share-source.ts";
+import { buildCampaignWorld } from "../ui/campaign/campaign-world.ts";
+import { newCampaign } from "../ui/campaign/store/campaign-record.ts";
+import { setThreshold } from "../ui/campaign/store/disclosures.ts";
 import { buildExportBundle } from "../ui/documents/export/build-bundle.ts";
 import { engineFiles } from "../ui/documents/export/engine-files.ts";
 import { buildContextExport } from "../ui/documents/export/world-brief.ts";
@@ -26,7 +34,12 @@ import { worldOnDisk } from "./world-on-disk.ts";
 
 async function writtenAt(root: string, threshold: SpoilerThreshold): Promise<Record<string, string>> {
   const { folderToType } = await buildSchemaFolderMaps(root);
-  const entries = (await loadAllEntries(root, folderToType)).map(toLoadedEntry);
+  const entries = (await loadAllEntries(root, folderToType))
+    .map((parsed, index) => ({
+      ...parsed,
+      frontmatter: { ...parsed.frontmatter, object_uid: `uid-${index}` },
+    }))
+    .map(toLoadedEntry);
 
   useSchemasStore.setState({ schemas: TYPES });
   const bundle = buildExportBundle(entries, threshold, "all");
@@ -64,7 +77,24 @@ async function writtenAt(root: string, threshold: SpoilerThreshold): Promise<Rec
     await runLoreReviewScan(root, entry.id, { threshold, send });
     if (type !== "rule") await runRuleContradictionScan(root, "open-rule", entry.id, { threshold, send });
   }
+  const campaign = entries.reduce(
+    (before, { entry }) => {
+      const objectUid = String(entry["object_uid"]);
+      const when = { atIso: "2026-01-01", sessionUid: null };
+      return grantAccess(before, { audience: EVERYONE, objectUid, capability: "view", ...when }).campaign;
+    },
+    setThreshold(newCampaign("c", ""), EVERYONE, threshold),
+  );
+  const { inputs, facts } = buildCampaignWorld(entries);
+  const share = buildShareSource(inputs, campaign);
   return {
+    "what players are sent": JSON.stringify(
+      payloadForAudience(
+        { campaign, share, facts, conditionNames: [] },
+        EVERYONE,
+        createProjectionRegistry(),
+      ),
+    ),
     bundle: JSON.stringify([bundle.entries, bundle.imagesToCopy]),
     "engine files": JSON.stringify(await engineFiles(bundle, choices, async () => {})),
     "world brief": buildContextExport(brief).content,
@@ -90,5 +120,5 @@ test("no export and no prompt holds what is hidden, and all of them hold it when
       text.includes(MARKER) || HIDDEN_IDS.test(text) ? [what] : [],
     );
   expect(await holding("public")).toEqual([]);
-  expect(await holding("all")).toHaveLength(9);
+  expect(await holding("all")).toHaveLength(10);
 });

@@ -1,4 +1,5 @@
 /** A world in which all that is hidden carries a marker, for tests that look where it turns up. */
+import { drawingBlock } from "../common/maps/drawing-block.ts";
 import type { Schema, SchemaFieldDef } from "../common/schemas.ts";
 import { dump, load } from "../common/yaml.ts";
 import { BUNDLED_SCHEMAS } from "../core/formats/entry-types/built-in-schemas.ts";
@@ -6,25 +7,51 @@ import { BUNDLED_SCHEMAS } from "../core/formats/entry-types/built-in-schemas.ts
 export const MARKER = "Zqxsecret";
 /** In the names of all hidden entries, and nowhere else. */
 export const HIDDEN_NAME = `${MARKER}name`;
-export const TYPES = BUNDLED_SCHEMAS.map(({ yaml }) => load(yaml) as Schema).filter(
-  ({ id }) => id !== "asset",
-);
+/** A type of the world's own, with what no built-in one has: a table, and a text that was a long one before. */
+const LEDGER = {
+  id: "ledger",
+  name: "Ledger",
+  folder: "ledgers",
+  sort_order: 99,
+  fields: [
+    { id: "was_long", name: "Told", type: "text" },
+    { id: "accounts", name: "Accounts", type: "data_table", columns: [{ id: "a", name: "A", type: "text" }] },
+  ],
+} as unknown as Schema;
+export const TYPES = [
+  ...BUNDLED_SCHEMAS.map(({ yaml }) => load(yaml) as Schema).filter(({ id }) => id !== "asset"),
+  LEDGER,
+];
 
 const PICTURE = "images/open.svg";
+const VIEW = "images/view.svg";
 const HIDDEN_PICTURE = `images/${MARKER}.svg`;
+const DRAWING = "images/maps/open.map.svg";
+/** Its picture has a hidden one in it. */
+export const HIDDEN_RENDER = "open.map.png";
 const EMPTY_SVG = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
 /** In an item, in the midst of a quote, and in a comment that ends below. */
 const HIDDEN_WITHIN = `- Said.\n\n  > [spoiler:hidden] ${MARKER}\n\n> Said.\n>\n> [spoiler:hidden] ${MARKER} <!-- and\n\n${MARKER} --> ${MARKER}\n`;
 
+/**
+ * What only the one reader of Markdown knows: a footnote, and links by a reference, in HTML and without words. The words of
+ * a link are the story's own on paper, so they hide nothing here.
+ */
+const ODD_WAYS = `\n\nSaid.[^1] [they][spy] <a href="#/entries/hidden-character">they</a> [[hidden-character|]]\n\n[^1]: > [spoiler:hidden] ${MARKER}\n\n[spy]: #/entries/hidden-character\n`;
+
+const withPassage = (words: string): string => `${words}\n\n> [spoiler:hidden]\n> ${MARKER}\n`;
+
 function sampleOf(field: SchemaFieldDef, words: string): unknown {
+  if (field.id === "was_long") return withPassage(words);
+  if (field.type === "data_table") return [{ a: withPassage(words) }];
   if (field.type === "link") return `[[hidden-${field.target_type}]]`;
   if (field.type === "link_list")
     // The last one as people write it by hand.
     return ["[[open-x]]", "[[hidden-x]]", "hidden-x"].map((link) =>
       link.replace("x", field.target_type ?? "place"),
     );
-  if (field.type === "long_text") return `${words}\n\n> [spoiler:hidden]\n> ${MARKER}\n`;
+  if (field.type === "long_text") return withPassage(words);
   if (field.type === "date") return 612;
   return field.type === "choice" ? field.options[0] : undefined;
 }
@@ -36,7 +63,7 @@ export function markedWorld(): Record<string, string> {
       Object.fromEntries(
         fields.map((field) => [field.id, sampleOf(field, words)]).filter(([, value]) => value !== undefined),
       ) as object;
-    const texts = fields.filter((field) => field.type === "text").map(({ id }) => id);
+    const texts = fields.filter(({ id, type }) => type === "text" && id !== "was_long").map(({ id }) => id);
     const hiddenFields = {
       ...Object.fromEntries(texts.map((id) => [id, MARKER])),
       field_spoilers: Object.fromEntries(texts.map((id) => [id, "hidden"])),
@@ -53,9 +80,15 @@ export function markedWorld(): Record<string, string> {
           { path: HIDDEN_PICTURE, caption: MARKER },
         ],
       }),
-      relationships: [{ person: "[[hidden-character]]", type: "parent", label: MARKER }],
+      relationships: ["hidden", "closed"].map((one) => ({
+        person: `[[${one}-character]]`,
+        type: "parent",
+        label: MARKER,
+      })),
+      ...(type === "map" && { drawing: DRAWING }),
       ...(type === "language" && { translator_enabled: true }),
     };
+    const pictures = type === "character" ? "" : "[[open-picture]]\n\n[[open-view]]\n\n";
     const hidden = {
       id: `hidden-${type}`,
       name: `${HIDDEN_NAME} ${name}`,
@@ -67,18 +100,35 @@ export function markedWorld(): Record<string, string> {
     return [
       [
         `${folder}/open-${type}.md`,
-        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].<!-- ${MARKER} -->\n\n![${MARKER}](${HIDDEN_PICTURE})\n\n${HIDDEN_WITHIN}`,
+        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].<!-- ${MARKER} -->\n\n![${MARKER}](${HIDDEN_PICTURE})\n\n${pictures}${HIDDEN_WITHIN}${ODD_WAYS}`,
       ],
       [`${folder}/hidden-${type}.md`, `---\n${dump(hidden)}---\n${MARKER} knows [[open-${type}]].\n`],
     ];
   });
-  const picture = { id: "hidden-picture", name: MARKER, spoiler_level: "hidden", file_path: HIDDEN_PICTURE };
+  const assets = [
+    { id: "hidden-picture", name: MARKER, spoiler_level: "hidden", file_path: HIDDEN_PICTURE },
+    { id: "open-picture", file_path: PICTURE, caption: MARKER, field_spoilers: { caption: "hidden" } },
+    { id: "open-view", file_path: VIEW, caption: withPassage("Seen.") },
+  ].map((asset) => [`assets/${asset.id}.md`, `---\n${dump(asset)}---\n`]);
+  // Tavro writes a tie into both of its ends, and this one hides it.
+  const closed = {
+    id: "closed-character",
+    name: "Closed Character",
+    relationships: [{ person: "[[open-character]]", type: "child", label: MARKER }],
+    field_spoilers: { relationships: "hidden" },
+  };
+  const stamp = { kind: "stamp", id: "s", stamp: `image:${HIDDEN_PICTURE}`, x: 1, y: 1 };
+  const layers = [{ id: "layer-1", name: "Layer 1", visible: true, items: [stamp] }];
   const word = { headword: "Veth", meanings: [{ english: `name of [[hidden-character|${MARKER}]]` }] };
   return {
     ...(Object.fromEntries(files) as Record<string, string>),
-    "assets/hidden-picture.md": `---\n${dump(picture)}---\n`,
+    ...(Object.fromEntries(assets) as Record<string, string>),
+    "_schemas/ledger.yaml": dump(LEDGER),
+    "characters/closed-character.md": `---\n${dump(closed)}---\n`,
+    [DRAWING]: EMPTY_SVG.replace("/>", `>${drawingBlock({ version: 1, width: 9, height: 9, layers })}</svg>`),
     "languages/open-language/vocabulary/veth.md": `---\n${dump(word)}---\n`,
     [PICTURE]: EMPTY_SVG,
+    [VIEW]: EMPTY_SVG,
     [HIDDEN_PICTURE]: EMPTY_SVG,
   };
 }

@@ -1,7 +1,7 @@
 import { useNavigate } from "react-router";
 
-import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { useVisibleEntries } from "../store/use-visible-entries.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
+import { useShownEntries } from "../store/use-visible-entries.ts";
 import { IconButton } from "../widgets/icon-button.tsx";
 import { Menu } from "../widgets/menu.tsx";
 import { highscribeHubPath } from "../widgets/routes.ts";
@@ -9,10 +9,10 @@ import { ASK_ROUTE } from "./ask-route.ts";
 import { isMeantByScans, isReadByAssistant, isReadByScans } from "./read-by-ai.ts";
 
 /** The ways from an entry's page to the assistant and to Highscribe. Neither sends anything yet. */
-export function EntryAiMenu({ row }: { row: LoadedEntry }) {
+export function EntryAiMenu({ row }: { row: AnyEntry }) {
   const navigate = useNavigate();
   const { id, name } = row.entry;
-  const visible = useVisibleEntries();
+  const visible = useShownEntries();
   const isRule = row.type === "rule";
   if (!isReadByScans(row)) return null;
 

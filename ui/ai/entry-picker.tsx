@@ -1,14 +1,14 @@
 import { useState } from "react";
 
 import { entryLinkTargets } from "../entries/link-targets.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { LinkPicker } from "../widgets/link-picker.tsx";
 import { LinkTargetsProvider } from "../widgets/link-targets.ts";
 
 interface EntryPickerProps {
   label: string;
-  among: readonly LoadedEntry[];
+  among: readonly AnyEntry[];
   takenIds: readonly string[];
   onPick: (id: string) => void;
 }

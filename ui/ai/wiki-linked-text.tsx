@@ -7,12 +7,9 @@ import { StubCreateDialog } from "../editing/rich-text/stub-create-dialog.tsx";
 import { findEntryById } from "../store/entry-index.ts";
 import { slugify } from "../store/entry-paths.ts";
 import { entryRoute } from "../store/entry-route.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
-import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { entryForThreshold, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { isEntryHidden, shownEntry, type Reader, type ShownEntry } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";
-import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useWorldStore } from "../store/world-store.ts";
+import { useReader } from "../store/use-visible-entries.ts";
 import { EntryTypeChip } from "../widgets/entry-type-chip.tsx";
 import { Menu } from "../widgets/menu.tsx";
 import { Tooltip } from "../widgets/tooltip.tsx";
@@ -20,16 +17,13 @@ import { useTypeName } from "./type-name.ts";
 
 type CreatePlaceholder = (id: string, display?: string) => void;
 
-interface LinkedWorld {
-  entries: readonly LoadedEntry[];
-  threshold: SpoilerThreshold;
+interface LinkedWorld extends Reader {
   createPlaceholder?: CreatePlaceholder | undefined;
 }
 
 /** Compact, it is one run of text. In full it is a block, and a link to nothing can be given its entry. */
 export function MarkdownPreview({ value, compact = false }: { value: string; compact?: boolean }) {
-  const entries = useWorldStore((world) => world.entries);
-  const threshold = useSpoilerThreshold();
+  const { entries, threshold } = useReader();
   const [wanted, setWanted] = useState<{ id: string; name: string } | null>(null);
   const paragraphs = value.trim().split(/(?:\r?\n){2,}/);
 
@@ -100,18 +94,16 @@ function renderWikiLinkedText(paragraph: string, world: LinkedWorld): ReactNode[
   });
 }
 
-function drawLink(
-  { id, display }: WikiLink,
-  { entries, threshold, createPlaceholder }: LinkedWorld,
-): ReactNode {
+function drawLink({ id, display }: WikiLink, world: LinkedWorld): ReactNode {
+  const { entries, threshold, createPlaceholder } = world;
   const row = findEntryById(entries, id);
   if (!row)
     return <BrokenWikiLinkBadge id={id} display={display ?? id} createPlaceholder={createPlaceholder} />;
   if (isEntryHidden(row, threshold)) return <HiddenBySpoilerFilter />;
-  return <WikiLinkBadge row={entryForThreshold(row, threshold)} display={display ?? row.entry.name} />;
+  return <WikiLinkBadge row={shownEntry(row, world)} display={display ?? row.entry.name} />;
 }
 
-function WikiLinkBadge({ row, display }: { row: LoadedEntry; display: string }) {
+function WikiLinkBadge({ row, display }: { row: ShownEntry; display: string }) {
   const typeName = useTypeName();
   const { id, name, tags, spoiler_level: level } = row.entry;
   const tag: unknown = Array.isArray(tags) ? tags[0] : undefined;

@@ -1,53 +1,52 @@
 /** A book is a document that others name in `part_of`. */
 import { groupBy } from "../../common/groups.ts";
 import { isFiniteNumber } from "../../common/unknown-values.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 
 const byName = new Intl.Collator(undefined, { numeric: true });
 
-export const nameOfDocument = ({ entry }: LoadedEntry): string => entry.name || entry.id;
-export const isScreenplay = ({ entry }: Pick<LoadedEntry, "entry">): boolean =>
-  entry["format"] === "screenplay";
+export const nameOfDocument = ({ entry }: AnyEntry): string => entry.name || entry.id;
+export const isScreenplay = ({ entry }: Pick<AnyEntry, "entry">): boolean => entry["format"] === "screenplay";
 
-function bookIdOf({ entry }: LoadedEntry): string | null {
+function bookIdOf({ entry }: AnyEntry): string | null {
   const id = wikiLinkTarget(entry["part_of"]);
   return id === entry.id ? null : id;
 }
 
-export function bookOf(document: LoadedEntry, documents: readonly LoadedEntry[]): LoadedEntry | undefined {
+export function bookOf<Row extends AnyEntry>(document: AnyEntry, documents: readonly Row[]): Row | undefined {
   const id = bookIdOf(document);
   return id === null ? undefined : documents.find(({ entry }) => entry.id === id);
 }
 
-export function inNameOrder(one: LoadedEntry, other: LoadedEntry): number {
+export function inNameOrder(one: AnyEntry, other: AnyEntry): number {
   return byName.compare(nameOfDocument(one), nameOfDocument(other));
 }
 
 /** Lists of rows are never changed in place, and each asks for the chapters of all its documents. */
-const chaptersByBook = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntry[]>>();
+const chaptersByBook = new WeakMap<readonly AnyEntry[], Map<string, AnyEntry[]>>();
 
 /** Chapters without a place come last; those of one place stand by name. */
-export function chaptersOf(book: LoadedEntry, documents: readonly LoadedEntry[]): LoadedEntry[] {
-  const placeOf = ({ entry }: LoadedEntry) =>
+export function chaptersOf<Row extends AnyEntry>(book: AnyEntry, documents: readonly Row[]): Row[] {
+  const placeOf = ({ entry }: AnyEntry) =>
     isFiniteNumber(entry["chapter_order"]) ? entry["chapter_order"] : Number.MAX_VALUE;
   let byBook = chaptersByBook.get(documents);
   if (!byBook) chaptersByBook.set(documents, (byBook = groupBy(documents, (one) => bookIdOf(one) ?? "")));
-  return (byBook.get(book.entry.id) ?? []).toSorted(
+  return ((byBook.get(book.entry.id) ?? []) as Row[]).toSorted(
     (one, other) => placeOf(one) - placeOf(other) || inNameOrder(one, other),
   );
 }
 
-export interface BookPart {
-  document: LoadedEntry;
+export interface BookPart<Row = AnyEntry> {
+  document: Row;
   /** 1 for a chapter of the book itself, 2 for a chapter of that one. */
   depth: number;
 }
 
 /** All that belongs to a book, in reading order: its chapters may be parts with chapters of their own. */
-export function partsOf(book: LoadedEntry, documents: readonly LoadedEntry[]): BookPart[] {
+export function partsOf<Row extends AnyEntry>(book: AnyEntry, documents: readonly Row[]): BookPart<Row>[] {
   // Documents can name each other in a ring.
-  const below = (above: LoadedEntry, depth: number): BookPart[] =>
+  const below = (above: AnyEntry, depth: number): BookPart<Row>[] =>
     chaptersOf(above, documents)
       .filter(({ entry }) => entry.id !== book.entry.id)
       .flatMap((document) => [{ document, depth }, ...below(document, depth + 1)]);

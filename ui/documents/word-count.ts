@@ -1,6 +1,6 @@
 import { counted } from "../../common/display-words.ts";
 import { findEntryById } from "../store/entry-index.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { isScreenplay } from "./books.ts";
 import { linkWords, NO_NAMES, withLinksAs } from "./link-names.ts";
@@ -30,16 +30,16 @@ export function countWords(text: string): number {
 }
 
 /** Without the title page of a screenplay. */
-export function storyOf(row: LoadedEntry): string {
+export function storyOf(row: AnyEntry): string {
   if (!isScreenplay(row)) return row.body;
   return splitScript(row.body)
     .blocks.map(({ text }) => text)
     .join("\n\n");
 }
 
-const counts = new WeakMap<LoadedEntry, number>();
+const counts = new WeakMap<AnyEntry, number>();
 
-export function wordsOfDocument(row: LoadedEntry): number {
+export function wordsOfDocument(row: AnyEntry): number {
   let count = counts.get(row);
   if (count === undefined) counts.set(row, (count = countWords(storyOf(row))));
   return count;

@@ -9,9 +9,8 @@ import { useEntryWords } from "../graphs/editor/entry-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
-import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
-import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { useShownEntry } from "../store/use-visible-entries.ts";
 import { officeTitle, periodText } from "../views/trees/organisation-dialogs.tsx";
 import { Facts } from "../widgets/facts.tsx";
 import { featureSummary, STAT_TYPE_LABELS } from "./classes/class-edits.ts";
@@ -27,7 +26,7 @@ const ReadGraph = lazy(async () => ({
 
 /** What the editors made for one type write beside its fields, on the page that one reads. */
 export function DedicatedReadPanels({ entry }: { entry: LoadedEntry }) {
-  const shown = entryForThreshold(entry, useSpoilerThreshold()).entry;
+  const shown = useShownEntry(entry).entry;
   switch (entry.type) {
     case "character":
       return (

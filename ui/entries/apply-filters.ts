@@ -1,6 +1,6 @@
 import type { BrowserFilters } from "../store/browser-filters.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 
 /** All that narrows the library beside its search. */
 export type Narrowing = Omit<BrowserFilters, "search">;
@@ -18,15 +18,20 @@ export const NO_FILTERS: Narrowing = {
 };
 
 /** The rows that pass, in their order. */
-export function applyBrowserFilters(
-  rows: readonly LoadedEntry[],
+export function applyBrowserFilters<Row extends AnyEntry>(
+  rows: readonly Row[],
   filters: Narrowing,
-): readonly LoadedEntry[] {
+  seen: (row: Row) => AnyEntry = (row) => row,
+): readonly Row[] {
   const { types, spoilerLevels, worlds } = filters;
   const tags = [...filters.tags].filter((tag) => tag !== "");
-  return rows.filter(({ type, entry }) => {
+  const isNarrowed = [worlds, filters.tags, filters.licenses, filters.fileTypes].some(({ size }) => size > 0);
+  return rows.filter((row) => {
+    const { type } = row;
     if (types.size === 0 ? type === "asset" : !types.has(type)) return false;
-    if (spoilerLevels.size > 0 && !has(spoilerLevels, entry["spoiler_level"] ?? "public")) return false;
+    if (spoilerLevels.size > 0 && !has(spoilerLevels, row.entry["spoiler_level"] ?? "public")) return false;
+    if (!isNarrowed) return true;
+    const { entry } = seen(row);
     if (worlds.size > 0 && !(entry["world"] && has(worlds, entry["world"]))) return false;
     if (filters.tags.size > 0 && !hasTagBelow(entry["tags"], tags)) return false;
     if (type !== "asset") return true;
@@ -37,7 +42,7 @@ export function applyBrowserFilters(
 
 /** How many entries there are to look through before any other filter: files count only when they are asked for. */
 export function countInLibrary(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   types: ReadonlySet<string> = NO_FILTERS.types,
 ): number {
   const { byType } = entryIndexOf(entries);
@@ -61,7 +66,7 @@ export function tagsOf(value: unknown): string[] {
 
 const IMAGE = /^\.(png|jpe?g|gif|webp|svg)$/;
 
-function fileTypeOf(entry: LoadedEntry["entry"]): "image" | "pdf" | null {
+function fileTypeOf(entry: AnyEntry["entry"]): "image" | "pdf" | null {
   const path = typeof entry["file_path"] === "string" ? entry["file_path"] : entry["filename"];
   if (typeof path !== "string") return null;
   const name = path.slice(path.lastIndexOf("/") + 1);

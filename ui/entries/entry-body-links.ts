@@ -2,9 +2,16 @@
 import { decodeUriSafely } from "../../common/decoded-uri.ts";
 import { placeOfFile } from "../../common/hidden-pictures.ts";
 import { textOrEmpty } from "../../common/unknown-values.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
-import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { hiddenFiles, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { findEntryById } from "../store/entry-index.ts";
+import {
+  hiddenFiles,
+  isEntryHidden,
+  shownEntry,
+  type Reader,
+  type ShownEntry,
+} from "../store/rules/visible-entries.ts";
+import { maskedExcerpt } from "./entry-excerpt.ts";
+import { PICTURE } from "./entry-picture.ts";
 
 export type LinkAddress =
   | { kind: "entry"; id: string }
@@ -44,8 +51,7 @@ export interface PictureTarget {
  */
 export function pictureAtPath(
   { href, text }: { href: string; text: string },
-  entries: readonly LoadedEntry[],
-  threshold: SpoilerThreshold,
+  { entries, threshold }: Reader,
 ): PictureTarget | null {
   const filePath = decodeUriSafely(href);
   if (!/^images\/(?!.*\.\.)/.test(filePath) || !PICTURE.test(filePath)) return null;
@@ -53,27 +59,22 @@ export function pictureAtPath(
   return { isAsset: true, filePath, isImage: true, visible, name: text, altText: text, assetCaption: "" };
 }
 
-export type FindEntry = (id: string) => LoadedEntry | undefined;
+/** What a link leads to, as far as the reader may know. */
+export function findShownEntry(id: string, reader: Reader): ShownEntry | undefined {
+  const row = findEntryById(reader.entries, id);
+  return row && shownEntry(row, reader);
+}
 
-export const PICTURE = /[^/\\]\.(png|jpe?g|gif|webp|avif|svg)$/i;
-
-export function pictureResolver(
-  find: FindEntry,
-  threshold: SpoilerThreshold,
-): (id: string) => PictureTarget | null {
-  return (id) => {
-    const row = find(id);
-    if (!row) return null;
-    const { entry } = row;
-    const filePath = textOrEmpty(entry["file_path"]);
-    return {
-      isAsset: row.type === "asset",
-      filePath,
-      isImage: PICTURE.test(filePath),
-      visible: !isEntryHidden(row, threshold),
-      name: entry.name || id,
-      altText: textOrEmpty(entry["alt_text"]),
-      assetCaption: textOrEmpty(entry["caption"]),
-    };
+export function pictureOf(row: ShownEntry, reader: Reader): PictureTarget {
+  const { id, name, file_path, alt_text, caption } = row.entry;
+  const filePath = textOrEmpty(file_path);
+  return {
+    isAsset: row.type === "asset",
+    filePath,
+    isImage: PICTURE.test(filePath),
+    visible: !isEntryHidden(row, reader.threshold),
+    name: name || id,
+    altText: maskedExcerpt(alt_text, reader, Infinity),
+    assetCaption: maskedExcerpt(caption, reader, Infinity),
   };
 }

@@ -9,12 +9,10 @@ import { definitionsIn } from "../../common/markdown-reader.ts";
 import { withLinksHidden } from "../../common/page-links.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
-import { findEntryById } from "../store/entry-index.ts";
-import { splitSpoilerBlocks, stripSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { hiddenFiles, isEntryHidden } from "../store/rules/visible-entries.ts";
-import { useSettingsStore } from "../store/settings-store.ts";
+import { splitSpoilerBlocks, stripSpoilerBlocks } from "../store/rules/spoilers.ts";
+import { hiddenFiles, isEntryHidden, type Reader } from "../store/rules/visible-entries.ts";
 import { parseWikiLink } from "../store/rules/wiki-links.ts";
-import { useWorldStore } from "../store/world-store.ts";
+import { useReader } from "../store/use-visible-entries.ts";
 import {
   inlinePieces,
   markdownBlocksAndTables,
@@ -22,13 +20,7 @@ import {
   type MarkdownBlock,
   type MarkdownTable,
 } from "./entry-body-blocks.ts";
-import {
-  classifyAddress,
-  pictureAtPath,
-  pictureResolver,
-  type FindEntry,
-  type PictureTarget,
-} from "./entry-body-links.ts";
+import { classifyAddress, findShownEntry, pictureAtPath, pictureOf } from "./entry-body-links.ts";
 import { drawList } from "./entry-body-list.tsx";
 import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
 import { Button } from "../widgets/button.tsx";
@@ -44,37 +36,6 @@ export interface EntryBodyProps {
   /** Shows the page's pictures large, beginning with this one. */
   onEnlargePicture?: ((index: number) => void) | undefined;
   className?: string | undefined;
-}
-
-/** Whose eyes the text is drawn for, and the entries that it can link to. */
-interface Reader {
-  find: FindEntry;
-  isHidden: (id: string) => boolean;
-  /** Where no link and no picture is drawn, without what names a hidden one. */
-  inCode: (text: string) => string;
-  picture: (id: string) => PictureTarget | null;
-  pictureAt: (piece: { href: string; text: string }) => PictureTarget | null;
-  threshold: SpoilerThreshold;
-}
-
-function useReader(): Reader {
-  const entries = useWorldStore((world) => world.entries);
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  return useMemo(() => {
-    const find: FindEntry = (id) => findEntryById(entries, id);
-    const isHidden = (id: string) => {
-      const row = find(id);
-      return row !== undefined && isEntryHidden(row, threshold);
-    };
-    return {
-      find,
-      isHidden,
-      inCode: (text) => withLinksHidden(withoutPicturesIn(text, hiddenFiles(entries, threshold)), isHidden),
-      threshold,
-      picture: pictureResolver(find, threshold),
-      pictureAt: (piece) => pictureAtPath(piece, entries, threshold),
-    };
-  }, [entries, threshold]);
 }
 
 /** In letters: more than the longest novel. A text may come from anybody, and a larger one would hold up the window. */
@@ -139,9 +100,23 @@ export function EntryBodyLine({ text }: { text: string }) {
   return <Line text={withHiddenLinks(text, reader)} reader={reader} />;
 }
 
+const leadsToHidden =
+  (reader: Reader) =>
+  (id: string): boolean => {
+    const row = findShownEntry(id, reader);
+    return row !== undefined && isEntryHidden(row, reader.threshold);
+  };
+
 /** An address names what it leads to as well as a link does, and the words of both can. */
-const withHiddenLinks = (text: string, { isHidden }: Reader): string =>
-  withLinksHidden(text, isHidden, (id) => `[[${id}]]`);
+const withHiddenLinks = (text: string, reader: Reader): string =>
+  withLinksHidden(text, leadsToHidden(reader), (id) => `[[${id}]]`);
+
+/** Where no link and no picture is drawn, without what names a hidden one. */
+const codeFor = (text: string, reader: Reader): string =>
+  withLinksHidden(
+    withoutPicturesIn(text, hiddenFiles(reader.entries, reader.threshold)),
+    leadsToHidden(reader),
+  );
 
 type PageBlock =
   | MarkdownBlock
@@ -188,7 +163,8 @@ function pictureItemsOf(text: string, reader: Reader): PictureItem[] | null {
   for (const piece of inlinePieces(text)) {
     if (piece.kind === "text" && piece.text.trim() === "") continue;
     const link = piece.kind === "wiki" ? parseWikiLink(`[[${piece.text}]]`) : null;
-    const target = piece.kind === "picture" ? reader.pictureAt(piece) : link && reader.picture(link.id);
+    const row = link && findShownEntry(link.id, reader);
+    const target = piece.kind === "picture" ? pictureAtPath(piece, reader) : row && pictureOf(row, reader);
     if (!target?.isAsset) return null;
     items.push({ id: link?.id, caption: link?.display, target });
   }
@@ -304,7 +280,7 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
         </s>
       );
     case "code":
-      return <code className="hvk-code">{reader.inCode(piece.text)}</code>;
+      return <code className="hvk-code">{codeFor(piece.text, reader)}</code>;
     case "note":
       return <sup>{piece.text}</sup>;
     case "route":
@@ -314,7 +290,7 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
     case "wiki":
       return <WikiLink text={piece.text} reader={reader} />;
     case "picture": {
-      const target = reader.pictureAt(piece);
+      const target = pictureAtPath(piece, reader);
       if (!target) return piece.text;
       if (!target.visible) return <HiddenLink />;
       const address = worldAssetUrlFor(target.filePath);
@@ -329,9 +305,8 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
   const link = parseWikiLink(`[[${text}]]`);
   if (!link) return `[[${text}]]`;
   const { id, display } = link;
-  const row = reader.find(id);
-  const target = reader.picture(id);
-  if (!row || !target) {
+  const row = findShownEntry(id, reader);
+  if (!row) {
     return (
       <a
         className="hvk-entry-link hvk-entry-link--broken"
@@ -344,6 +319,7 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
       </a>
     );
   }
+  const target = pictureOf(row, reader);
   if (!target.visible) return <HiddenLink />;
   if (target.isAsset && target.isImage) {
     return (

@@ -1,21 +1,14 @@
 /** The few words that stand for an entry on a card. They say nothing that its page would not show this reader. */
 import { textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 import { isWrittenBody } from "../store/pack-entries.ts";
-import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { entryForThreshold, HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { HIDDEN_BY_FILTER, isEntryHidden, shownEntry, type Reader } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { beginningOf, plainExcerpt } from "./entry-body-excerpt.ts";
-import { PICTURE } from "./entry-body-links.ts";
-
-export interface ExcerptReader {
-  /** All of the world's entries, the hidden ones too: a link to one of those is masked. */
-  entries: readonly LoadedEntry[];
-  threshold: SpoilerThreshold;
-}
+import { PICTURE } from "./entry-picture.ts";
 
 export interface ExcerptOptions {
   limit?: number;
@@ -24,11 +17,7 @@ export interface ExcerptOptions {
 }
 
 /** The beginning of any markdown in one plain line, without hidden passages and with links read as names. */
-export function maskedExcerpt(
-  markdown: unknown,
-  { entries, threshold }: ExcerptReader,
-  limit?: number,
-): string {
+export function maskedExcerpt(markdown: unknown, { entries, threshold }: Reader, limit?: number): string {
   return plainExcerpt(markdown, limit, {
     threshold,
     linkText({ id, display }) {
@@ -48,9 +37,8 @@ const SCRIPT_SIGN = /^[ \t]*(?:[!@]|\.(?!\.))/gm;
 const TITLE_PAGE = /^\s*\p{L}\p{Ll}[\p{L} ]*:[^]*?(?:\n\s*\n|$)/u;
 
 /** Empty for a hidden entry. Many entries say what they are in a field and leave their page empty. */
-export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: ExcerptOptions = {}): string {
-  if (isEntryHidden(row, reader.threshold)) return "";
-  const { entry, body } = entryForThreshold(row, reader.threshold);
+export function entryExcerpt(row: AnyEntry, reader: Reader, options: ExcerptOptions = {}): string {
+  const { entry, body } = shownEntry(row, reader);
   const words =
     entry["format"] === "screenplay"
       ? beginningOf(body).replace(TITLE_PAGE, "").replace(SCRIPT_SIGN, "")
@@ -66,7 +54,7 @@ export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: E
 }
 
 /** Read from the store as text, so that a card is drawn again only when its words change. */
-export function useEntryExcerpt(row: LoadedEntry, options?: ExcerptOptions): string {
+export function useEntryExcerpt(row: AnyEntry, options?: ExcerptOptions): string {
   const threshold = useSpoilerThreshold();
   return useWorldStore(({ entries }) => entryExcerpt(row, { entries, threshold }, options));
 }

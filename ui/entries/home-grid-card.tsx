@@ -2,11 +2,10 @@ import { memo } from "react";
 
 import type { Schema } from "../../common/schemas.ts";
 import { entryRoute } from "../store/entry-route.ts";
-import { entryForThreshold, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useCalendarsStore } from "../store/calendars-store.ts";
-import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
+import { rowKey, type AnyEntry } from "../store/loaded-entry.ts";
 import { ownCalendarOf, resolveDateValue } from "../store/rules/calendar.ts";
-import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { useShownEntry } from "../store/use-visible-entries.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { EntryCard } from "../widgets/entry-card.tsx";
 import { useEntryExcerpt } from "./entry-excerpt.ts";
@@ -14,7 +13,7 @@ import { humanizeLabel } from "../widgets/labels.ts";
 import { useEntryPicture } from "./use-entry-picture.ts";
 
 interface HomeCardProps {
-  row: LoadedEntry;
+  row: AnyEntry;
   schema: Schema | undefined;
   isTabStop: boolean;
   arrives: boolean;
@@ -29,8 +28,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
   const { type, entry } = row;
   const picture = useEntryPicture(row);
   const excerpt = useEntryExcerpt(row, { limit: 160 });
-  const threshold = useSpoilerThreshold();
-  const facts = isEntryHidden(row, threshold) ? null : entryForThreshold(row, threshold).entry;
+  const facts = useShownEntry(row).entry;
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const key = rowKey(row);
   return (
@@ -41,7 +39,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
       name={entry.name || entry.id}
       excerpt={excerpt}
       picture={picture}
-      note={calendar && facts ? yearsText(facts, schema, calendar) : undefined}
+      note={calendar ? yearsText(facts, schema, calendar) : undefined}
       href={`#${entryRoute(entry.id, type)}`}
       tabIndex={isTabStop ? 0 : -1}
       arrive={arrives}
@@ -56,7 +54,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
 
 /** "1047–1050", for what happens between two dates. */
 function yearsText(
-  entry: LoadedEntry["entry"],
+  entry: AnyEntry["entry"],
   schema: Schema | undefined,
   calendar: CalendarDefinition,
 ): string | undefined {

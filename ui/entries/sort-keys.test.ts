@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { shownEntry } from "../store/rules/visible-entries.ts";
 import { fakeSchema } from "../store/testing/fake-bridge.ts";
 import { DEFAULT_SORT_KEY, fieldSortOptions, sortRows, usableSortKey } from "./sort-keys.ts";
 
@@ -22,7 +23,7 @@ const rows = [
     entry: { id: "b", name: "gate 9", updated: "2026-01-03T00:00:00Z", depth: 10, size: "small" },
   },
   { type: "character", entry: { id: "c", name: "Élan" } },
-].map((row) => ({ ...row, body: "" })) as unknown as LoadedEntry[];
+].map((row) => ({ ...row, body: "", parseErrors: [] })) as unknown as LoadedEntry[];
 
 test.each([
   [DEFAULT_SORT_KEY, "bac"],
@@ -38,10 +39,11 @@ test.each([
 
 test("a hidden value gives an entry no place in the order", () => {
   const hidden = { ...rows[0]!, entry: { ...rows[0]!.entry, field_spoilers: { depth: "hidden" } } };
-  const order = (threshold: "public" | "all") =>
-    sortRows([rows[1]!, hidden], "field:place:depth", { schemas, calendar: undefined, threshold }).map(
-      ({ entry }) => entry.id,
-    );
+  const order = (threshold: "public" | "all") => {
+    const seen = (row: LoadedEntry) => shownEntry(row, { entries: rows, threshold });
+    const sorted = sortRows([rows[1]!, hidden], "field:place:depth", { schemas, calendar: undefined, seen });
+    return sorted.map(({ entry }) => entry.id);
+  };
   expect(order("all")).toEqual(["a", "b"]);
   expect(order("public")).toEqual(["b", "a"]);
 });

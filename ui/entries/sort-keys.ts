@@ -2,10 +2,8 @@
 import { GREGORIAN_DEFINITION } from "../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { isLinkField, type Schema, type SchemaFieldDef } from "../../common/schemas.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
-import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 import { isYes } from "../store/rules/stored-shapes.ts";
-import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { holdsList, isValueField, placeInOrder } from "./field-values.ts";
 
 type CommonOrder = "updated" | "name" | "name-backwards" | "type";
@@ -60,21 +58,21 @@ export function usableSortKey(text: string | undefined, schema: Schema | undefin
   return key.kind !== "field" || sortedField(key, schema) ? text : DEFAULT_SORT_KEY;
 }
 
-export interface SortContext {
+export interface SortContext<Row = AnyEntry> {
   schemas: readonly Schema[];
   calendar: CalendarDefinition | undefined;
   /** A value that the reader chose not to see gives an entry no place in the order. */
-  threshold?: SpoilerThreshold;
+  seen?: (row: Row) => AnyEntry;
 }
 
 export const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
 
 /** A sorted copy. Rows without the value come last, whatever the direction. */
-export function sortRows(
-  rows: readonly LoadedEntry[],
+export function sortRows<Row extends AnyEntry>(
+  rows: readonly Row[],
   sortKey: string,
-  { schemas, calendar, threshold = "all" }: SortContext,
-): readonly LoadedEntry[] {
+  { schemas, calendar, seen = (row) => row }: SortContext<Row>,
+): readonly Row[] {
   const key = parseSortKey(sortKey) ?? { kind: DEFAULT_SORT_KEY };
   switch (key.kind) {
     case "updated":
@@ -98,7 +96,7 @@ export function sortRows(
       return sortBy(
         rows,
         (row) => {
-          const value = entryForThreshold(row, threshold).entry[key.field];
+          const value = seen(row).entry[key.field];
           // Whoever asks for an order by a yes wants to see who has it.
           if (field?.type === "boolean") return isYes(value) ? 0 : undefined;
           return field && isValueField(field) ? placeInOrder(field, value, reading) : undefined;
@@ -112,13 +110,13 @@ export function sortRows(
 }
 
 /** Reads each row's value once: comparing reads them some fifteen times. Equal values fall into order by name. */
-function sortBy<Value>(
-  rows: readonly LoadedEntry[],
-  valueOf: (row: LoadedEntry) => Value | undefined,
+function sortBy<Value, Row extends AnyEntry>(
+  rows: readonly Row[],
+  valueOf: (row: Row) => Value | undefined,
   compare: (one: Value, other: Value) => number,
-): LoadedEntry[] {
-  const valued: { row: LoadedEntry; value: Value }[] = [];
-  const without: LoadedEntry[] = [];
+): Row[] {
+  const valued: { row: Row; value: Value }[] = [];
+  const without: Row[] = [];
   for (const row of rows) {
     const value = valueOf(row);
     if (value === undefined) without.push(row);
@@ -128,12 +126,12 @@ function sortBy<Value>(
   return [...valued.map(({ row }) => row), ...without.sort(byName)];
 }
 
-const nameOf = ({ entry }: LoadedEntry): string => entry.name;
-export const byName = (one: LoadedEntry, other: LoadedEntry): number =>
+const nameOf = ({ entry }: AnyEntry): string => entry.name;
+export const byName = (one: AnyEntry, other: AnyEntry): number =>
   byText.compare(one.entry.name, other.entry.name);
 
 /** As text that sorts by time. */
-export function editedAt({ entry }: LoadedEntry): string | undefined {
+export function editedAt({ entry }: AnyEntry): string | undefined {
   const { updated } = entry;
   if (updated instanceof Date) return Number.isNaN(updated.getTime()) ? undefined : updated.toISOString();
   return typeof updated === "string" && updated !== "" ? updated : undefined;

@@ -1,7 +1,7 @@
 /** The way back through the entries that a person came along. */
 import { decodeUriSafely } from "../../common/decoded-uri.ts";
 import { findEntryById } from "../store/entry-index.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
 import { useRouteTrailStore } from "../store/route-trail.ts";
 import { useWorldStore } from "../store/world-store.ts";
 
@@ -15,7 +15,7 @@ export function goBack(pathname: string, navigate: (route: string) => void): boo
 }
 
 /** The entry that a visited route shows, if the world still has it. */
-export function visitedEntry(entries: readonly LoadedEntry[], route: string): LoadedEntry | undefined {
+export function visitedEntry<Row extends AnyEntry>(entries: readonly Row[], route: string): Row | undefined {
   const { pathname, searchParams } = new URL(route, "http://visited");
   return findEntryById(entries, entryIdOf(pathname), searchParams.get("type") ?? undefined);
 }

@@ -2,8 +2,8 @@ import { useMemo } from "react";
 
 import { type LanguageEntry, readLanguageEntry } from "../../common/languages/language-entry.ts";
 import { fileIdOf, type LoadedEntry } from "../store/loaded-entry.ts";
-import { entryForThreshold } from "../store/rules/visible-entries.ts";
-import { useSpoilerThreshold, useVisibleEntriesOfType } from "../store/use-visible-entries.ts";
+import { shownEntry } from "../store/rules/visible-entries.ts";
+import { useReader, useVisibleEntriesOfType } from "../store/use-visible-entries.ts";
 
 export interface WorldLanguage extends LanguageEntry {
   /** The name of the entry's file, which also names the folder of its words. */
@@ -14,7 +14,7 @@ export interface WorldLanguage extends LanguageEntry {
 /** By name. A language that the reader chose not to see is left out, and its words with it. */
 export function useLanguages(): readonly WorldLanguage[] {
   const rows = useVisibleEntriesOfType("language");
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
   return useMemo(
     () =>
       rows
@@ -22,11 +22,11 @@ export function useLanguages(): readonly WorldLanguage[] {
           const id = fileIdOf(row);
           // These two decide what is offered and what is saved, so hiding them must not switch them off.
           const { translator_enabled, writing_system } = readLanguageEntry(row.entry, id);
-          const shown = readLanguageEntry(entryForThreshold(row, threshold).entry, id);
+          const shown = readLanguageEntry(shownEntry(row, reader).entry, id);
           return { ...shown, translator_enabled, writing_system, id, row };
         })
         .sort((one, other) => one.name.localeCompare(other.name)),
-    [rows, threshold],
+    [rows, reader],
   );
 }
 

@@ -4,10 +4,10 @@ import { useNavigate } from "react-router";
 
 import { messageOf } from "../../common/unknown-values.ts";
 import { startEditing } from "../editing/start-editing.ts";
-import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { MapPin } from "../store/rules/map-pins.ts";
-import { entryForThreshold } from "../store/rules/visible-entries.ts";
+import type { ShownEntry } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { openDrawing, type OpenedDrawing } from "./files/map-files.ts";
@@ -27,11 +27,12 @@ import { linksOf, useShownPins } from "./pins/shown-pins.ts";
 const FIGURE_WIDTH = 640;
 const NO_SHEET = { width: 0, height: 0 };
 
-export function MapFigure({ row }: { row: LoadedEntry }) {
+export function MapFigure({ row: { entry } }: { row: ShownEntry }) {
   const navigate = useNavigate();
   const threshold = useSpoilerThreshold();
-  const { entry } = entryForThreshold(row, threshold);
-  const backingPath = backingPictureOf(entry, threshold)?.path;
+  // Under the map lies its first picture, and where that is hidden, none. Only the whole entry tells which one it is.
+  const map = useEntry(entry.id, "map")?.entry ?? entry;
+  const backingPath = backingPictureOf(map, threshold)?.path;
   const { pins } = useShownPins(entry["pins"]);
   const goToEntry = useCallback(
     (pin: MapPin) => {
@@ -43,11 +44,11 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
   const [opened, setOpened] = useState<OpenedDrawing | { problem: string } | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    void openDrawing(entry)
+    void openDrawing(map)
       .catch((error: unknown) => ({ problem: messageOf(error) }))
       .then((found) => isCurrent && setOpened(found));
     return () => void (isCurrent = false);
-  }, [entry]);
+  }, [map]);
   const [picture, sheet] = useMemo(() => {
     if (!opened || "problem" in opened) return [null, NO_SHEET];
     const { width, height } = opened.drawing;

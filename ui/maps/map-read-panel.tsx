@@ -1,10 +1,10 @@
 import { lazy, Suspense } from "react";
 
-import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { ShownEntry } from "../store/rules/visible-entries.ts";
 
 const MapFigure = lazy(async () => ({ default: (await import("./map-figure.tsx")).MapFigure }));
 
-export function MapReadPanel({ row }: { row: LoadedEntry }) {
+export function MapReadPanel({ row }: { row: ShownEntry }) {
   return (
     <Suspense>
       <MapFigure row={row} />

@@ -2,30 +2,25 @@ import { useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
 import { counted } from "../../common/display-words.ts";
-import { mapRenderPathFor } from "../../common/maps/map-paths.ts";
 import { NewEntryDialog, type NamedEntry } from "../entries/new-entry-dialog.tsx";
+import { useDrawnMap } from "../entries/use-drawn-map.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
 import { entryRoute } from "../store/entry-route.ts";
-import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
-import { entryForThreshold } from "../store/rules/visible-entries.ts";
-import { useSpoilerThreshold, useVisibleEntriesOfType } from "../store/use-visible-entries.ts";
-import { useWorldStore } from "../store/world-store.ts";
+import { rowKey } from "../store/loaded-entry.ts";
+import type { ShownEntry } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold, useShownEntries } from "../store/use-visible-entries.ts";
+import { useEntry, useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { Icon } from "../widgets/icon.tsx";
 import { Page } from "../widgets/page.tsx";
 import { RouteHero } from "../widgets/route-hero.tsx";
-import {
-  backingPictureOf,
-  drawingPathOf,
-  pictureAddress,
-  rewrittenPictureAddress,
-} from "./files/world-pictures.ts";
+import { backingPictureOf, pictureAddress } from "./files/world-pictures.ts";
 import { useShownPins } from "./pins/shown-pins.ts";
 
 export function MapsScreen() {
   const navigate = useNavigate();
-  const rows = useVisibleEntriesOfType("map");
+  const rows = useShownEntries("map");
   const maps = useMemo(() => rows.toSorted((a, b) => a.entry.name.localeCompare(b.entry.name)), [rows]);
   const [isNaming, setNaming] = useState(false);
 
@@ -69,16 +64,13 @@ export function MapsScreen() {
   );
 }
 
-function MapCard({ row }: { row: LoadedEntry }) {
-  const threshold = useSpoilerThreshold();
-  const { entry } = entryForThreshold(row, threshold);
+function MapCard({ row }: { row: ShownEntry }) {
+  const { entry } = row;
   const { length: pinCount } = useShownPins(entry["pins"]).pins;
   const [missing, setMissing] = useState<readonly string[]>([]);
-  const backing = backingPictureOf(entry, threshold);
-  // The render has the backing picture in it.
-  const mayShowRender = backing !== undefined || !backingPictureOf(row.entry, "all");
-  const render = mayShowRender ? mapRenderPathFor(drawingPathOf(entry)) : null;
-  const picture = [rewrittenPictureAddress(render ?? undefined), pictureAddress(backing?.path)].find(
+  const map = useEntry(entry.id, "map")?.entry ?? entry;
+  const backing = backingPictureOf(map, useSpoilerThreshold());
+  const picture = [useDrawnMap(row), pictureAddress(backing?.path)].find(
     (address) => address && !missing.includes(address),
   );
   return (

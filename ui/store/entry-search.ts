@@ -1,7 +1,5 @@
-import type { LoadedEntry } from "./loaded-entry.ts";
+import type { AnyEntry } from "./loaded-entry.ts";
 import { foldForSearch } from "./rules/folded-text.ts";
-import type { SpoilerThreshold } from "./rules/spoilers.ts";
-import { entryForThreshold } from "./rules/visible-entries.ts";
 
 interface SearchableEntry {
   name: string;
@@ -10,9 +8,9 @@ interface SearchableEntry {
 }
 
 /** Rows are never changed in place, so each is folded once in its life and not at every key press. */
-const searchable = new WeakMap<LoadedEntry, SearchableEntry>();
+const searchable = new WeakMap<AnyEntry, SearchableEntry>();
 
-function searchableOf(row: LoadedEntry): SearchableEntry {
+function searchableOf(row: AnyEntry): SearchableEntry {
   const known = searchable.get(row);
   if (known) return known;
   const { name, id } = row.entry;
@@ -26,19 +24,19 @@ function searchableOf(row: LoadedEntry): SearchableEntry {
  * The entries whose names hold every word of the query, those first whose own name begins with it. Their order is kept
  * otherwise, and an empty query finds them all.
  */
-export function searchEntries(
-  entries: readonly LoadedEntry[],
+export function searchEntries<Row extends AnyEntry>(
+  entries: readonly Row[],
   query: string,
-  threshold: SpoilerThreshold = "all",
-): readonly LoadedEntry[] {
+  seen: (row: Row) => AnyEntry = (row) => row,
+): readonly Row[] {
   const wanted = foldForSearch(query.trim());
   if (wanted === "") return entries;
   const words = wanted.split(/\s+/);
-  const starting: LoadedEntry[] = [];
-  const others: LoadedEntry[] = [];
+  const starting: Row[] = [];
+  const others: Row[] = [];
   for (const row of entries) {
     // Other names and tags may be hidden one by one, and then find nothing.
-    const { name, names } = searchableOf(threshold === "all" ? row : entryForThreshold(row, threshold));
+    const { name, names } = searchableOf(seen(row));
     if (!words.every((word) => names.includes(word))) continue;
     (name.startsWith(wanted) ? starting : others).push(row);
   }

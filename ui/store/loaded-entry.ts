@@ -11,8 +11,11 @@ export type EntryRecord = FrontMatter & {
   entry_type: string;
 };
 
-/** One entry file as the window holds it. Never changed in place: an edit makes a new row. */
-export interface LoadedEntry {
+export declare const SHOWN: unique symbol;
+
+/** An entry, whole or as its reader sees it: for whatever only counts, orders or finds entries. */
+export interface AnyEntry {
+  readonly [SHOWN]?: true;
   type: string;
   /** World-relative, with `/` between the parts. */
   relativePath: string;
@@ -28,12 +31,17 @@ export interface LoadedEntry {
   identity?: PersistedIdentity;
 }
 
+/** One entry file as the window holds it. Never changed in place: an edit makes a new row. */
+export interface LoadedEntry extends AnyEntry {
+  readonly [SHOWN]?: never;
+}
+
 /** What tells two rows apart: ids are unique within a type only. */
 export function entryKey(type: string, id: string): string {
   return `${type}|${id}`;
 }
 
-export function rowKey(row: LoadedEntry): string {
+export function rowKey(row: AnyEntry): string {
   return entryKey(row.type, row.entry.id);
 }
 
@@ -43,13 +51,13 @@ export function isRowOf(known: FrontMatter | undefined, row: LoadedEntry): boole
 }
 
 /** A file keeps its name even when the id written inside it is another one. */
-export function fileIdOf(row: LoadedEntry): string {
+export function fileIdOf(row: AnyEntry): string {
   const fileName = row.relativePath.split("/").at(-1);
   return fileName?.endsWith(".md") ? fileName.slice(0, -".md".length) : row.entry.id;
 }
 
 /** How a pack's list names an entry: by its file. */
-export const packRefOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(row) });
+export const packRefOf = (row: AnyEntry) => ({ type: row.type, id: fileIdOf(row) });
 
 /** What a copy begins with. It is an object of its own, and did not come with the content pack that brought the original. */
 export function copiedFields(entry: EntryRecord): FrontMatter {

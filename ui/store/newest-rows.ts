@@ -5,7 +5,7 @@ import type { FrontMatter } from "../../common/entries.ts";
 import { isSameThing } from "../../common/identity.ts";
 import { ownValue } from "../../common/unknown-values.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { isRowOf, type LoadedEntry } from "./loaded-entry.ts";
+import { type AnyEntry, isRowOf, type LoadedEntry } from "./loaded-entry.ts";
 import { changedElsewhere } from "./world-saves.ts";
 import { useWorldStore } from "./world-store.ts";
 
@@ -29,7 +29,7 @@ export async function saveOnNewest<Answer>(save: () => Promise<Answer>): Promise
 }
 
 /** The entry as it is by now, under whatever name. What has its old name may be another one. */
-export function newestRow({ type, entry }: LoadedEntry): LoadedEntry | undefined {
+export function newestRow({ type, entry }: AnyEntry): LoadedEntry | undefined {
   const { entries, getEntryById } = useWorldStore.getState();
   const { id, object_uid: uid } = entry;
   const named = getEntryById(id, type);

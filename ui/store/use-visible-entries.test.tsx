@@ -5,7 +5,7 @@ import { afterEach, expect, test } from "vitest";
 import { DEFAULT_VIEW } from "../../common/settings.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { FAKE_WORLD, type FakeBridge, installFakeBridge } from "./testing/fake-bridge.ts";
-import { useEntriesOfChosenWorld, useMaskedEntries } from "./use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useShownEntries } from "./use-visible-entries.ts";
 import { useWorldStore } from "./world-store.ts";
 
 let core: FakeBridge;
@@ -31,6 +31,6 @@ test.each([
   });
   await useWorldStore.getState().loadInto(FAKE_WORLD);
   useSettingsStore.setState({ view: { spoilerThreshold: "public", worldFilter } });
-  const { result } = renderHook(() => useEntriesOfChosenWorld(useMaskedEntries()));
+  const { result } = renderHook(() => useEntriesOfChosenWorld(useShownEntries()));
   expect(result.current.map(({ entry }) => entry.id).toSorted()).toEqual(expected);
 });

@@ -1,35 +1,41 @@
 import { useMemo } from "react";
 
-import type { LoadedEntry } from "./loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "./loaded-entry.ts";
 import { hiddenEntryFinder } from "./rules/names-hidden-entry.ts";
 import { matchesWorldFilter, type SpoilerThreshold } from "./rules/spoilers.ts";
-import { entriesForThreshold, visibleEntries } from "./rules/visible-entries.ts";
+import {
+  shownEntries,
+  shownEntry,
+  type Reader,
+  type ShownEntry,
+  visibleEntries,
+} from "./rules/visible-entries.ts";
 import { useSettingsStore } from "./settings-store.ts";
-import { useWorldStore, useEntriesOfType } from "./world-store.ts";
+import { useEntriesOfType, useWorldStore } from "./world-store.ts";
 
 export function useSpoilerThreshold(): SpoilerThreshold {
   return useSettingsStore((settings) => settings.view.spoilerThreshold);
 }
 
-/** The world's entries without those that the reader chose not to see. */
-export function useVisibleEntries(): readonly LoadedEntry[] {
-  return visibleEntries(
-    useWorldStore((world) => world.entries),
-    useSpoilerThreshold(),
-  );
-}
-
+/** Whole, to be edited where they are listed: those that are not hidden. */
 export function useVisibleEntriesOfType(type: string): readonly LoadedEntry[] {
   return visibleEntries(useEntriesOfType(type), useSpoilerThreshold());
 }
 
-/** Also without their hidden fields and passages. For showing only: saved, a row would lose them. */
-export function useMaskedEntries(): readonly LoadedEntry[] {
-  return entriesForThreshold(
-    useWorldStore((world) => world.entries),
-    useSpoilerThreshold(),
-  );
+export function useReader(): Reader {
+  const entries = useWorldStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  return useMemo(() => ({ entries, threshold }), [entries, threshold]);
 }
+
+/** The entry as the reader sees it. For showing only: saved, it would lose what it does not show. */
+export function useShownEntry(row: AnyEntry): ShownEntry {
+  const threshold = useSpoilerThreshold();
+  return useWorldStore(({ entries }) => shownEntry(row, { entries, threshold }));
+}
+
+/** The world's entries as the reader sees them, or those of one type. */
+export const useShownEntries = (type?: string): readonly ShownEntry[] => shownEntries(useReader(), type);
 
 /**
  * Of a folder that holds several worlds, the one to which the settings keep the views of a whole world. The setting stays
@@ -38,7 +44,7 @@ export function useMaskedEntries(): readonly LoadedEntry[] {
 export function useChosenWorld(): string | undefined {
   const chosen = useSettingsStore((settings) => settings.view.worldFilter);
   // By what the reader sees: the settings offer no other world, and could not lift a choice that they do not show.
-  const shown = useMaskedEntries();
+  const shown = useShownEntries();
   return useMemo(
     () => (chosen !== "all" && shown.some(({ entry }) => entry["world"] === chosen) ? chosen : undefined),
     [shown, chosen],
@@ -46,7 +52,7 @@ export function useChosenWorld(): string | undefined {
 }
 
 /** For the views that draw a whole world. */
-export function useEntriesOfChosenWorld(rows: readonly LoadedEntry[]): readonly LoadedEntry[] {
+export function useEntriesOfChosenWorld<Row extends AnyEntry>(rows: readonly Row[]): readonly Row[] {
   const chosen = useChosenWorld();
   return useMemo(
     () =>

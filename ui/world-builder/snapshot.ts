@@ -4,13 +4,14 @@ import type { RelationshipEdge, RelationshipType } from "../../common/relationsh
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import {
   hiddenFiles,
   isEntryHidden,
+  shownEntry,
   shownEntryName,
   visibleEntries,
-  withVisiblePictures,
+  type Reader,
+  type ShownEntry,
 } from "../store/rules/visible-entries.ts";
 import type { EntryAddress, NamedEntry } from "./session/session.ts";
 
@@ -18,7 +19,7 @@ export interface SnapshotEntry extends NamedEntry {
   /** Hidden fields too, for a field that is hidden is not empty. Never to be shown or sent. */
   fields: FrontMatter;
   /** The entry as far as the reader chose to see it. */
-  shown: () => LoadedEntry;
+  shown: () => ShownEntry;
 }
 
 export interface SnapshotSources {
@@ -26,7 +27,7 @@ export interface SnapshotSources {
   schemas: readonly Schema[];
   relationshipTypes: readonly RelationshipType[];
   edges: readonly RelationshipEdge[];
-  threshold: SpoilerThreshold;
+  threshold: Reader["threshold"];
 }
 
 export type WorldBuilderSnapshot = ReturnType<typeof worldBuilderSnapshot>;
@@ -48,7 +49,7 @@ export function worldBuilderSnapshot({
       id: row.entry.id,
       name: row.entry.name || row.entry.id,
       fields: row.entry,
-      shown: () => withVisiblePictures(row, threshold, rows),
+      shown: () => shownEntry(row, { entries: rows, threshold }),
     }));
   const byAddress = new Map(entries.map((entry) => [`${entry.type}/${entry.id}`, entry]));
   const types = new Map(schemas.map((schema) => [schema.id, schema]));

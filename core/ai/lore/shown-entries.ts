@@ -9,7 +9,8 @@ import { withoutComments } from "../../../common/markdown-comments.ts";
 import { withLinksHidden } from "../../../common/page-links.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { entryFieldsForThreshold, filterBySpoiler, stripSpoilerBlocks } from "../../../common/spoilers.ts";
+import { closedFamilies, shownFields } from "../../../common/shown-fields.ts";
+import { stripSpoilerBlocks } from "../../../common/spoilers.ts";
 import { isMapping, isText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
@@ -125,12 +126,15 @@ export function shownEntries(
       .filter((entry) => entry.type === "asset" && !isShown(entry, threshold))
       .map(({ frontmatter }) => frontmatter),
   );
+  const characters = everyEntry.filter(({ type }) => type === "character");
+  const families = closedFamilies(
+    characters.map(({ id, frontmatter }) => ({ ...frontmatter, id })),
+    threshold,
+  );
   return entries
     .filter((entry) => isShown(entry, threshold))
     .map((entry) => {
-      const fields = entryFieldsForThreshold(entry.frontmatter, threshold);
-      const { images } = fields;
-      if (Array.isArray(images)) fields["images"] = filterBySpoiler(images.filter(isMapping), threshold);
+      const fields = shownFields(entry.frontmatter, threshold, families);
       return {
         ...entry,
         frontmatter: withoutLinksInFields(withoutPicturesInFields(fields, hiddenFiles), hiddenIds),

@@ -31,7 +31,8 @@ export async function shownBinItem(
     }),
   );
   const isHidden = files.some((file, index) => file !== item.files[index]);
-  if (!isHidden) return item;
+  // The drafts and briefs of a studio pack are called after its entries, which may be hidden.
+  if (!isHidden) return item.kind === "pack" ? withoutFileNames(item) : item;
   return withoutFileNames({ ...item, files, ...(item.kind === "entry" && { label: HIDDEN_ENTRY }) });
 }
 

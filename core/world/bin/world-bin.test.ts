@@ -201,6 +201,7 @@ test("a pack stays in the Bin while the world lists another by its id", async ()
   await using world = await createBinTestWorld({
     "_packs/registry.yaml": registry,
     "_packs/river/pack.yaml": "title: River Folk\n",
+    "_packs/river/briefs/the-spy.yaml": "",
   });
   await world.change(
     {
@@ -220,6 +221,9 @@ test("a pack stays in the Bin while the world lists another by its id", async ()
   );
   await world.put("_packs/registry.yaml", registry);
   const [row] = await list(world);
+  // Its briefs are called after its entries, and the Bin can be searched.
+  const shown = await listWorldTrash(world.root, world.folderToType(), "public");
+  expect([[row], shown].map((rows) => JSON.stringify(rows).includes("the-spy"))).toEqual([true, false]);
   expect(await restore(world, row!.id, row!.token)).toMatchObject({
     ok: false,
     reason: "conflict",

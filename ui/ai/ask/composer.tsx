@@ -3,8 +3,8 @@ import { type KeyboardEvent, useMemo } from "react";
 import type { AssistantConversation } from "../../../common/ai/assistant.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
@@ -113,20 +113,20 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
 /** The entry that the conversation is about, if the open world has it. */
 export const focusedEntryOf = (
   { focusedEntryId, focusedEntryType }: AssistantConversation,
-  entries: readonly LoadedEntry[],
-): LoadedEntry | undefined =>
+  entries: readonly AnyEntry[],
+): AnyEntry | undefined =>
   focusedEntryId ? findEntryById(entries, focusedEntryId, focusedEntryType) : undefined;
 
 /** Conversations belong to the person, and are in the rail whichever world is open. */
 function drewOnOtherWorld(
   conversation: AssistantConversation | undefined,
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
 ): boolean {
   const ids = conversation?.messages.flatMap(({ retrievedEntryIds = [] }) => retrievedEntryIds) ?? [];
   return ids.length > 0 && !ids.some((id) => findEntryById(entries, id));
 }
 
-function exampleQuestions(entries: readonly LoadedEntry[]): string[] {
+function exampleQuestions(entries: readonly AnyEntry[]): string[] {
   const [character, event, place] = ["character", "event", "place"].map((type) => {
     const rows = entryIndexOf(entries).byType.get(type) ?? [];
     return rows[Math.floor(Math.random() * rows.length)]?.entry.name;
@@ -140,7 +140,7 @@ function exampleQuestions(entries: readonly LoadedEntry[]): string[] {
 }
 
 function ExampleQuestions({ onChoose }: { onChoose: (question: string) => void }) {
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const questions = useMemo(() => exampleQuestions(entries), [entries]);
   return (
     <div className="hvk-examples" data-testid="halvek-example-list">

@@ -8,7 +8,7 @@ import {
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { entriesMeantBy } from "../../store/entry-index.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold, useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useSpoilerThreshold, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -36,7 +36,7 @@ export function ContextPanel({ conversation, onClose }: ContextPanelProps) {
   const nextMode = useAssistantStore((state) => state.nextBudgetMode);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  const visible = useVisibleEntries();
+  const visible = useShownEntries();
   const pinnable = useMemo(() => visible.filter(isReadByAssistant), [visible]);
   const { problem, attempt } = useAttempt();
   const mode = conversation ? contextBudgetModeOf(conversation) : nextMode;

@@ -1,15 +1,15 @@
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 
 /** For each entry that the model was given, the rows that this may have been: several where an older answer tells no type. */
-export function entriesReadFor(
+export function entriesReadFor<Row extends AnyEntry>(
   { retrievedEntryIds = [], retrievedEntryTypes = [] }: AssistantMessage,
-  entries: readonly LoadedEntry[],
-): (readonly LoadedEntry[])[] {
+  entries: readonly Row[],
+): (readonly Row[])[] {
   return retrievedEntryIds.map((id, place) => {
     const type = retrievedEntryTypes[place];
     return (entryIndexOf(entries).byId.get(id) ?? []).filter(
@@ -33,7 +33,7 @@ export function heldBackAnswers(
   // A long conversation draws on the same few entries again and again.
   const known = new Map<LoadedEntry, boolean>();
   const hasSecret = (row: LoadedEntry): boolean => {
-    const answer = known.get(row) ?? holdsSecret(row, threshold);
+    const answer = known.get(row) ?? holdsSecret(row, { entries, threshold });
     known.set(row, answer);
     return answer;
   };

@@ -3,9 +3,9 @@ import { useState } from "react";
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryKey, type AnyEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { classNames } from "../../widgets/class-names.ts";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { useAssistantStore } from "./assistant-store.ts";
@@ -64,7 +64,7 @@ export function HeldBackBubble() {
 }
 
 /** The entries that the answer cites, or else those that the model was given. */
-function sourcesOf(message: AssistantMessage, entries: readonly LoadedEntry[]): LoadedEntry[] {
+function sourcesOf(message: AssistantMessage, entries: readonly AnyEntry[]): AnyEntry[] {
   const read = entriesReadFor(message, entries).flat();
   const cited = extractWikiLinks(message.content).flatMap(({ id }) => {
     // A link tells no type, but the answer can only mean what the model was given.
@@ -75,7 +75,7 @@ function sourcesOf(message: AssistantMessage, entries: readonly LoadedEntry[]): 
 }
 
 function DrawnFromRow({ message }: { message: AssistantMessage }) {
-  const sources = sourcesOf(message, useVisibleEntries());
+  const sources = sourcesOf(message, useShownEntries());
   return (
     <div className="hvk-sources" data-testid="halvek-drawn-from">
       <span className="hvk-note">Drawn from</span>

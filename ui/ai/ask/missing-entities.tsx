@@ -7,7 +7,7 @@ import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -30,7 +30,7 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
   const { name, suggestedType, resolvedToEntryId } = entity;
   const inFlight = useAssistantStore((state) => state.inFlight);
   const entries = useWorldStore((world) => world.entries);
-  const visible = useVisibleEntries();
+  const visible = useShownEntries();
   const suggested = useSchemasStore(({ schemas }) => schemaOf(schemas, suggestedType));
   const isFit = suggested && suggested.id !== "asset" && isTypeReadByAssistant(suggested);
   const [isCreating, setCreating] = useState(false);

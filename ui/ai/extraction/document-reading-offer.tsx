@@ -1,7 +1,7 @@
 import { lazy, Suspense } from "react";
 
 import { DocumentOffer } from "../../editing/file-offers/document-offer.tsx";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Spinner } from "../../widgets/spinner.tsx";
 
@@ -10,7 +10,7 @@ const DocumentReading = lazy(() =>
 );
 
 /** On the page of a stored document. The reading itself is loaded when somebody asks for it. */
-export function DocumentReadingOffer({ entry }: { entry: LoadedEntry }) {
+export function DocumentReadingOffer({ entry }: { entry: AnyEntry }) {
   // Another world may have a page of the same name, and gets nothing of this reading.
   const world = useWorldStore(({ path }) => path);
   return (

@@ -110,7 +110,7 @@ export function mayTellSecret(
 ): boolean {
   const ids = [finding.entryId, finding.law?.id, ...finding.related.map(({ id }) => id)];
   const { byId } = entryIndexOf(entries);
-  return ids.some((id = "") => byId.get(id)?.some((row) => holdsSecret(row, threshold)));
+  return ids.some((id = "") => byId.get(id)?.some((row) => holdsSecret(row, { entries, threshold })));
 }
 
 /** The question that is put into the composer for the person to read, change and ask. */

@@ -7,9 +7,9 @@ import { useRuleContradictionFindingsStore } from "../../editing/warnings/findin
 import { ruleTargetIds } from "../../editing/warnings/rule-integrity.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { lastCheckedText } from "../../widgets/relative-time.ts";
@@ -26,7 +26,7 @@ interface Law {
 }
 
 /** About an entry, only what concerns it: the rule itself, or the rules that govern it. */
-function lawsOf(entries: readonly LoadedEntry[], schemas: readonly Schema[], aboutId: string | null): Law[] {
+function lawsOf(entries: readonly AnyEntry[], schemas: readonly Schema[], aboutId: string | null): Law[] {
   const laws = (entryIndexOf(entries).byType.get("rule") ?? []).map((rule) => {
     const { id, name } = rule.entry;
     const pairs = ruleTargetIds(rule, entries, schemas)
@@ -42,7 +42,7 @@ function lawsOf(entries: readonly LoadedEntry[], schemas: readonly Schema[], abo
 /** Which rules the next check takes, each against the entries it governs. */
 export function LawsChoice({ aboutId, canScan }: { aboutId: string | null; canScan: boolean }) {
   const navigate = useNavigate();
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const schemas = useSchemasStore((state) => state.schemas);
   const hasFindings = useRuleContradictionFindingsStore((state) => state.findings.length > 0);
   const checkTimes = readRuleCheckTimes(useWorldStore((world) => world.path));

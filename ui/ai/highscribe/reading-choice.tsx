@@ -4,7 +4,7 @@ import { counted } from "../../../common/display-words.ts";
 import { useLoreReviewFindingsStore } from "../../editing/warnings/finding-stores.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { Tag } from "../../widgets/tag.tsx";
 import { EntryPicker } from "../entry-picker.tsx";
@@ -17,7 +17,7 @@ const EVERYTHING = "every entry";
 
 /** Which entries the next reading takes. */
 export function ReadingChoice({ aboutId, canScan }: { aboutId: string | null; canScan: boolean }) {
-  const visible = useVisibleEntries();
+  const visible = useShownEntries();
   const schemas = useSchemasStore((state) => state.schemas);
   const hasFindings = useLoreReviewFindingsStore((state) => state.findings.length > 0);
   const run = useReadingRun();

@@ -12,7 +12,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
-import { entryForThreshold, isEntryHidden, shownEntryName } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, shownEntry, shownEntryName, type Reader } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -49,7 +49,7 @@ export function importWorldContext(facts: WorldFacts): ImportWorld {
   // Saving an entry whose file could not be understood would lose what was not.
   const matchable = entries
     .filter((row) => row.parseErrors.length === 0)
-    .map((row) => existingOf(row, threshold));
+    .map((row) => existingOf(row, facts));
   const matcher = createEntityMatcher(matchable);
   return {
     candidateTypes: candidateTypesFromSchemas(sortedSchemas, pickList),
@@ -65,11 +65,11 @@ export function importWorldContext(facts: WorldFacts): ImportWorld {
   };
 }
 
-function existingOf(row: LoadedEntry, threshold: SpoilerThreshold): ExistingEntry {
+function existingOf(row: LoadedEntry, reader: Reader): ExistingEntry {
   const { id, name } = row.entry;
-  const visible: ExistingEntry["visible"] = isEntryHidden(row, threshold)
+  const visible: ExistingEntry["visible"] = isEntryHidden(row, reader.threshold)
     ? {}
-    : entryForThreshold(row, threshold).entry;
+    : shownEntry(row, reader).entry;
   // A match by a hidden alias would tell who goes by it.
   const aliases = textsIn(visible["aliases"]);
   return { id, type: row.type, name: isText(name) ? name : id, aliases, values: row.entry, visible };

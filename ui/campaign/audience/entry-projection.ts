@@ -10,7 +10,7 @@ import { withoutDefinitions } from "../../../common/markdown-reader.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
-import { PICTURE } from "../../entries/entry-body-links.ts";
+import { PICTURE } from "../../entries/entry-picture.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, type WikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";

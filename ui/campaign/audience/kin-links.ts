@@ -1,7 +1,7 @@
 /** The family of a shared entry, as far as its audience has been told of the relatives too. */
 import type { KinLink } from "../../../common/campaign/shared-payload.ts";
 import type { KinRelation } from "../../../common/campaign/table-words.ts";
-import { spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { closedFamilies, isTieShown } from "../../../common/shown-fields.ts";
 import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
@@ -28,19 +28,17 @@ export function kinOf(
   { threshold }: Viewer,
   shared: ReadonlyMap<string, string>,
 ): KinLink[] {
-  const showsFamily = ({ fields }: Pick<SourceEntry, "fields">) =>
-    fieldVisible(fields, "relationships", threshold);
+  const showsFamily = fieldVisible(entry.fields, "relationships", threshold);
   const links = new Map<string, KinLink>();
-  for (const row of showsFamily(entry) ? recordsIn(entry.fields["relationships"]) : []) {
+  for (const row of showsFamily ? recordsIn(entry.fields["relationships"]) : []) {
     const relation = relationOf(textOrEmpty(row["type"]));
     const relative = source.references
       .get(wikiLinkTarget(row["person"]) ?? "")
       ?.find(({ entryType }) => entryType === "character");
-    // Both ends record a relation, so hiding the family of one must hide it from the other's side too.
-    if (!relation || !relative || relative.uid === entry.uid || !showsFamily(relative)) continue;
+    if (!relation || !relative || relative.uid === entry.uid) continue;
     const to = shared.get(relative.uid);
-    if (to !== undefined && spoilerVisible(row["spoiler_level"], threshold))
-      links.set(relation + to, { to, relation });
+    const families = closedFamilies([relative.fields], threshold);
+    if (to !== undefined && isTieShown(row, threshold, families)) links.set(relation + to, { to, relation });
   }
   return [...links.values()];
 }

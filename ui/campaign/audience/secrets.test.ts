@@ -433,7 +433,9 @@ test("a recap that is begun from the journal tells no names of the game masterâ€
   campaign = recordPublished(campaign, put.after, told as PlannedPress);
   expect(campaign.sessions[0]!.activity).toHaveLength(2);
   const when = { ...NOW, sessionUid: "s" };
-  campaign = endFight(startFight(campaign, "ambush", when), when);
+  campaign = startFight(campaign, "ambush", when);
+  const log = ["Round 1: SECRET down."];
+  campaign = endFight({ ...campaign, runningEncounter: { ...campaign.runningEncounter!, log } }, when);
   expect(recapSeed(campaign.sessions[0]!)).toBe(
     "Put a Scene on the table.\nThe fight began.\nThe fight ended after 1 round.",
   );

@@ -53,11 +53,11 @@ export function recapRows({ sessions, disclosures }: Campaign) {
     }));
 }
 
-/** What the game master calls a Scene, a snapshot or a fight may give away what it is about. */
+/** What the game master calls a Scene, a snapshot or a fight may give away what it is about, and who fell may have been unseen. */
 const NAMED_BY_THE_GM: readonly [line: RegExp, unnamed: string][] = [
   [/^Put “.*” on the table\.$/, "Put a Scene on the table."],
   [/^Set the stage to “.*”\.$/, "Set the stage."],
-  [/^The fight “.*” (began\.|ended after )/, "The fight $1"],
+  [/^The fight “.*” (began\.|ended after \d+ rounds?\.).*/s, "The fight $1"],
 ];
 
 /** A first draft, for the game master to cut and to share by hand. */

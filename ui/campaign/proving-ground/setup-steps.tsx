@@ -6,7 +6,7 @@ import type {
   ProvingGroundSeat,
   ProvingGroundSession,
 } from "../../../common/campaign/proving-ground/session.ts";
-import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -93,7 +93,7 @@ export function SeatsStep({ seats }: ProvingGroundDurableState) {
 }
 
 export function RulesStep({ activeRuleIds }: ProvingGroundDurableState) {
-  const rules = useVisibleEntriesOfType("rule");
+  const rules = useShownEntries("rule");
   const [filter, setFilter] = useState("");
   if (rules.length === 0)
     return (

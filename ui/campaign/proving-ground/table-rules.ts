@@ -3,9 +3,8 @@ import { withoutComments } from "../../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
-import type { ExcerptReader } from "../../entries/entry-excerpt.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_ENTRY, isEntryHidden, shownEntry, type Reader } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 
@@ -15,7 +14,7 @@ export interface ResolvedRule {
   text: string;
 }
 
-export interface RuleReader extends ExcerptReader {
+export interface RuleReader extends Reader {
   /** Guests are the public, whatever the host has chosen to see, and belong to no audience of a campaign. */
   hasGuests: boolean;
 }
@@ -25,13 +24,13 @@ const NOT_A_RULE = /^(?:id|name|entry_type|object_uid|pack_origin|created|update
 
 /** A rule that is gone or hidden is left out. */
 export function resolveRules(ids: readonly string[], { hasGuests, ...own }: RuleReader): ResolvedRule[] {
-  const reader: ExcerptReader = hasGuests ? { ...own, threshold: "public" } : own;
+  const reader: Reader = hasGuests ? { ...own, threshold: "public" } : own;
   const readable = (text: string) =>
     hasGuests ? textForStrangers(text, "public").text : withoutComments(text);
   return [...new Set(ids)].flatMap((id) => {
     const row = findEntryById(reader.entries, id, "rule");
     if (!row || isEntryHidden(row, reader.threshold)) return [];
-    const { entry, body } = entryForThreshold(row, reader.threshold);
+    const { entry, body } = shownEntry(row, reader);
     const fields = Object.entries(entry).flatMap(([key, value]) => {
       const isLeftOut = NOT_A_RULE.test(key) || (hasGuests && key === "designer_notes");
       const words = isLeftOut ? "" : plainValues(value).map(readable).filter(Boolean).join(", ").trim();
@@ -48,7 +47,7 @@ function plainValues(value: unknown): string[] {
   return [value].flat().filter(isPlain).map(String);
 }
 
-function withNames(written: string, { entries, threshold }: ExcerptReader): string {
+function withNames(written: string, { entries, threshold }: Reader): string {
   const text = pageLinksAsWikiLinks(written);
   return extractWikiLinks(text).reduceRight((named, { id, display, start, end }) => {
     const target = findEntryById(entries, id);

@@ -11,7 +11,7 @@ import { EntryBody } from "../../entries/entry-body.tsx";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
@@ -56,7 +56,7 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
   const { controller, document, shownText, isScript, isReading, isReadOnly, beside } = desk;
   useLoaded(useSchemasStore);
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, "document"));
-  const others = useVisibleEntriesOfType("document");
+  const others = useShownEntries("document");
   const documents = useMemo(
     () => others.map((row) => (row.entry.id === document.entry.id ? document : row)),
     [others, document],

@@ -16,7 +16,7 @@ import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold, useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useSpoilerThreshold, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { afterPause } from "../after-pause.ts";
 import { isScreenplay } from "../books.ts";
@@ -34,7 +34,7 @@ export type DeskState = ReturnType<typeof useDesk>;
 export function useDesk(saved: LoadedEntry) {
   const controller = useEntryEditController(saved);
   const threshold = useSpoilerThreshold();
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const draft = useEditState(controller, (state) => state.draft);
   const isScript = isScreenplay({ entry: draft });
   const body = useSettledBody(controller);

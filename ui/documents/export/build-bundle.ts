@@ -4,13 +4,12 @@ import type { BundleEntry, ExportManifest } from "../../../common/documents/expo
 import type { FrontMatter } from "../../../common/entries.ts";
 import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
-import { isFilledText, listOrNone, mapStringsDeep, recordsIn } from "../../../common/unknown-values.ts";
+import { shownFields } from "../../../common/shown-fields.ts";
+import { isFilledText, mapStringsDeep, recordsIn } from "../../../common/unknown-values.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import {
-  entryFieldsForThreshold,
-  filterBySpoiler,
   matchesWorldFilter,
   spoilerVisible,
   type SpoilerThreshold,
@@ -18,7 +17,7 @@ import {
 } from "../../store/rules/spoilers.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { hiddenFiles, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, secretsOf } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
@@ -64,10 +63,10 @@ export function* exportBundleInSteps(
     if (why) leftOut.push({ row, ...why });
     else includedEntries.push(row);
   }
-  const files = hiddenFiles(rows, threshold);
+  const { files, families } = secretsOf(rows, threshold);
   const open: BundleEntry[] = [];
   for (const row of includedEntries) {
-    open.push(withoutPictures(reduced(row, threshold, assets), files));
+    open.push(withoutPictures(reduced(row, threshold, assets, families), files));
     yield;
   }
   // Ids are unique within a type only, and a link to one of several namesakes still leads somewhere.
@@ -132,12 +131,15 @@ function whyLeftOut(
   return null;
 }
 
-function reduced(row: LoadedEntry, threshold: SpoilerThreshold, assets: readonly AssetRecord[]): BundleEntry {
-  const { entry_type: _derived, ...stored } = row.entry;
-  const frontmatter: FrontMatter = entryFieldsForThreshold(stored, threshold);
+function reduced(
+  row: LoadedEntry,
+  threshold: SpoilerThreshold,
+  assets: readonly AssetRecord[],
+  families: ReadonlySet<string>,
+): BundleEntry {
+  const { entry_type: _derived, ...frontmatter } = shownFields(row.entry, threshold, families);
   if ("images" in frontmatter) {
-    // From the reduced list: a caption may have held a hidden passage.
-    const images = filterBySpoiler(recordsIn(listOrNone(frontmatter["images"])), threshold);
+    const images = recordsIn(frontmatter["images"]);
     // What finds a picture that has moved, or came with a pack, is a register that stays at home.
     const there = images.map((image) => ({ ...image, ...placeOf(image, assets) }));
     if (images.length > 0) frontmatter["images"] = there;

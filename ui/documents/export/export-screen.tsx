@@ -3,7 +3,7 @@ import { useSearchParams } from "react-router";
 
 import { isFilledText } from "../../../common/unknown-values.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -63,7 +63,7 @@ interface FilterFieldsProps {
 }
 
 function FilterFields({ filter, disabled, onChange }: FilterFieldsProps) {
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const worlds = useMemo(() => {
     const named = entries.map(({ entry }) => entry["world"]).filter(isFilledText);
     return [...new Set(named)]

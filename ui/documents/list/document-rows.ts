@@ -1,5 +1,5 @@
 /** The rows of the Documents screen: each book with its chapters under it. */
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { bookOf, inNameOrder, partsOf, type BookPart } from "../books.ts";
 import { wordsOfDocument } from "../word-count.ts";
 
@@ -10,10 +10,10 @@ export interface DocumentRow extends BookPart {
   words: number;
 }
 
-export function documentRows(documents: readonly LoadedEntry[]): DocumentRow[] {
+export function documentRows(documents: readonly AnyEntry[]): DocumentRow[] {
   const sorted = documents.toSorted(inNameOrder);
   const parts: BookPart[] = [];
-  const listed = new Set<LoadedEntry>();
+  const listed = new Set<AnyEntry>();
   // Documents that name each other in a ring belong to no book on the shelf, and come at the end.
   for (const head of [...sorted.filter((document) => !bookOf(document, documents)), ...sorted]) {
     for (const part of listed.has(head) ? [] : [{ document: head, depth: 0 }, ...partsOf(head, documents)]) {

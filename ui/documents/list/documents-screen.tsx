@@ -7,8 +7,7 @@ import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 import { deskRoute } from "../../store/entry-route.ts";
-import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useReader, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
@@ -57,7 +56,7 @@ const COLUMNS: readonly TableColumn<DocumentRow>[] = [
 export function DocumentsScreen() {
   const navigate = useNavigate();
   const all = useEntriesOfType("document");
-  const documents = entriesForThreshold(all, useSpoilerThreshold());
+  const documents = useShownEntries("document");
   const rows = useMemo(() => documentRows(documents), [documents]);
   const [making, setMaking] = useState<"document" | "screenplay" | null>(null);
   const [opening, setOpening] = useState<{ problem: string } | "busy" | null>(null);
@@ -143,10 +142,7 @@ export function DocumentsScreen() {
 }
 
 function NameCell({ row: { document, depth } }: { row: DocumentRow }) {
-  const threshold = useSpoilerThreshold();
-  const summary = useWorldStore(({ entries }) =>
-    maskedExcerpt(document.entry["summary"], { entries, threshold }, 200),
-  );
+  const summary = maskedExcerpt(document.entry["summary"], useReader(), 200);
   return (
     <div className="documents-list__name" style={{ "--depth": depth } as CSSProperties}>
       <a href={`#${deskRoute(document.entry.id)}`}>{nameOfDocument(document)}</a>

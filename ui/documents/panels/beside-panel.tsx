@@ -7,10 +7,8 @@ import { EntryBody } from "../../entries/entry-body.tsx";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -19,14 +17,13 @@ import { CollapsibleSection } from "../../widgets/section.tsx";
 const EXCERPT = { limit: 220, prefer: "summary" } as const;
 
 /** An entry to look things up in without leaving the text. */
-export function BesidePanel({ row, onClose }: { row: LoadedEntry; onClose: () => void }) {
+export function BesidePanel({ row, onClose }: { row: ShownEntry; onClose: () => void }) {
   const navigate = useNavigate();
-  const threshold = useSpoilerThreshold();
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   const picture = useEntryPicture(row);
   const excerpt = useEntryExcerpt(row, EXCERPT);
-  const { entry, body } = entryForThreshold(row, threshold);
-  const facts = readFields(entry, schema, threshold).facts.find(({ title }) => title === null);
+  const { entry, body } = row;
+  const facts = readFields(row, schema).facts.find(({ title }) => title === null);
   const panel = useRef<HTMLElement>(null);
   useEffect(() => {
     panel.current?.parentElement?.scrollTo({ top: 0 });

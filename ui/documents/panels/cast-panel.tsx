@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
-import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { characterIdsByKey, nameFromSpeakerKey, scriptCast } from "../screenplay/cast.ts";
 
@@ -13,7 +13,7 @@ export function CastPanel({
   source: string;
   onOpen: (id: string, type: string) => void;
 }) {
-  const characters = useVisibleEntriesOfType("character");
+  const characters = useShownEntries("character");
   const idsByKey = useMemo(() => characterIdsByKey(characters), [characters]);
   const cast = useMemo(() => scriptCast(source), [source]);
   const [creating, setCreating] = useState<string | null>(null);

@@ -1,21 +1,21 @@
 import { deskRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { bookOf, chaptersOf, nameOfDocument, partsOf } from "../books.ts";
 import { wordCountText, wordsOfDocument } from "../word-count.ts";
 
 interface ChaptersProps {
-  document: LoadedEntry;
-  documents: readonly LoadedEntry[];
+  document: AnyEntry;
+  documents: readonly AnyEntry[];
 }
 
-const addressOf = ({ entry }: LoadedEntry) => `#${deskRoute(entry.id)}`;
+const addressOf = ({ entry }: AnyEntry) => `#${deskRoute(entry.id)}`;
 
 export function ChaptersPanel({ document, documents }: ChaptersProps) {
   const book = bookOf(document, documents);
   const chapters = chaptersOf(document, documents);
-  const wordsOfAll = (head: LoadedEntry) =>
+  const wordsOfAll = (head: AnyEntry) =>
     partsOf(head, documents).reduce(
       (sum, part) => sum + wordsOfDocument(part.document),
       wordsOfDocument(head),
@@ -45,7 +45,7 @@ export function ChaptersPanel({ document, documents }: ChaptersProps) {
   );
 }
 
-function ChapterNavigation({ document, book, documents }: ChaptersProps & { book: LoadedEntry }) {
+function ChapterNavigation({ document, book, documents }: ChaptersProps & { book: AnyEntry }) {
   const chapters = chaptersOf(book, documents);
   const index = chapters.findIndex(({ entry }) => entry.id === document.entry.id);
   const [previous, next] = [chapters[index - 1], chapters[index + 1]];

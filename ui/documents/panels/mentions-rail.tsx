@@ -1,19 +1,19 @@
 import { useMemo } from "react";
 
 import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { countMentions } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 
 /** The entries that a text links to, by their type. */
 export function NarrativeMentionsRail({ body }: { body: string }) {
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const schemas = useSchemasStore((state) => state.schemas);
   const mentions = useMemo(() => countMentions(body), [body]);
   const groups = useMemo(() => {
-    const byType = new Map<string, { row: LoadedEntry; count: number }[]>();
+    const byType = new Map<string, { row: AnyEntry; count: number }[]>();
     for (const [id, count] of mentions) {
       const row = findEntryById(entries, id);
       if (row) byType.set(row.type, [...(byType.get(row.type) ?? []), { row, count }]);

@@ -1,7 +1,7 @@
 /** Names in a document that are not linked: some have an entry, others wait for one. */
 import { typedName } from "../../../common/plain-punctuation.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { scanProperNounPhrases, withoutArticle } from "../../store/rules/naming/name-phrases.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
@@ -11,7 +11,7 @@ import { classifyScriptLines, withLineFeeds } from "../screenplay/read-script.ts
 export interface NameCandidate {
   text: string;
   count: number;
-  match: LoadedEntry | null;
+  match: AnyEntry | null;
 }
 
 const MOST_CANDIDATES = 12;
@@ -113,13 +113,13 @@ function paragraphsOf(text: string): { prose: string; start: number }[] {
   return starts.map((start, index) => ({ prose: prose.slice(start, starts[index + 1]), start }));
 }
 
-const namesOfWorlds = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntry>>();
+const namesOfWorlds = new WeakMap<readonly AnyEntry[], Map<string, AnyEntry>>();
 
-function* entriesByName(entries: readonly LoadedEntry[]): Generator<void, Map<string, LoadedEntry>> {
+function* entriesByName(entries: readonly AnyEntry[]): Generator<void, Map<string, AnyEntry>> {
   const known = namesOfWorlds.get(entries);
   if (known) return known;
-  const byName = new Map<string, LoadedEntry>();
-  const withoutArticles = new Map<string, LoadedEntry>();
+  const byName = new Map<string, AnyEntry>();
+  const withoutArticles = new Map<string, AnyEntry>();
   for (const row of entries) {
     yield;
     // A name means the person. Linked to a picture that is called so, the text would show that in place of the name.
@@ -138,14 +138,14 @@ function* entriesByName(entries: readonly LoadedEntry[]): Generator<void, Map<st
 }
 
 /** The name in a phrase: "Poor Odo" is Odo, unless an entry is called just that. */
-function nameIn(phrase: string, tally: NameTally, byName: ReadonlyMap<string, LoadedEntry>): string {
+function nameIn(phrase: string, tally: NameTally, byName: ReadonlyMap<string, AnyEntry>): string {
   const [, first, rest] = /^(\S+)\s+(.+)/.exec(phrase) ?? [];
   return first && rest && !byName.has(typedName(phrase)) && tally.isCommon(first) ? rest : phrase;
 }
 
 export function* notEntriesYetCandidates(
   text: string,
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   tally = new NameTally(),
 ): Generator<void, NameCandidate[]> {
   const byName = yield* entriesByName(entries);
@@ -179,8 +179,8 @@ export function withNameLinked(
   body: string,
   isScript: boolean,
   name: string,
-  target: LoadedEntry,
-  entries: readonly LoadedEntry[],
+  target: AnyEntry,
+  entries: readonly AnyEntry[],
 ): string {
   const text = searchedText(body, isScript);
   const tally = doAtOnce(new NameTally().follow(text));

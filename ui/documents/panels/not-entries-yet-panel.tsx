@@ -3,7 +3,7 @@ import { useCallback, useState } from "react";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { useInSteps } from "../../store/use-in-steps.ts";
 import { useLastKnown } from "../../store/use-last-known.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { type NameCandidate, NameTally, notEntriesYetCandidates, searchedText } from "./name-candidates.ts";
 
@@ -25,7 +25,7 @@ export function NotEntriesYetPanel({
   onLink,
   onCreated,
 }: NotEntriesYetPanelProps) {
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const [tally] = useState(() => new NameTally());
   const find = useCallback(
     () => notEntriesYetCandidates(searchedText(body, isScript), entries, tally),

@@ -1,5 +1,5 @@
 /** Who speaks in a screenplay, and which of the world's characters that is. */
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { NO_NAMES } from "../link-names.ts";
 import { withoutCaret } from "./elements.ts";
@@ -39,7 +39,7 @@ export function scriptCast(source: string): CastMember[] {
 }
 
 /** The ids of the characters by every name that a cue may give them. */
-export function characterIdsByKey(characters: readonly LoadedEntry[]): Map<string, string> {
+export function characterIdsByKey(characters: readonly AnyEntry[]): Map<string, string> {
   return new Map(
     characters.flatMap(({ entry }) =>
       [entry.name, ...wordsIn(entry["aliases"])].map((name) => [name.toUpperCase(), entry.id] as const),

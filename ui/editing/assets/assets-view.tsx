@@ -5,11 +5,10 @@ import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
 import { WindowedCards } from "../../entries/windowed-cards.tsx";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
-import { entryForThreshold, visibleEntries } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -35,14 +34,13 @@ import { bringInFiles, tell } from "./file-drop.ts";
 import { needsOtherProgram, OpenAssetButton } from "./open-asset-button.tsx";
 import { PageFileDrop } from "./page-file-drop.tsx";
 
-const kindOf = ({ entry }: LoadedEntry) =>
+const kindOf = ({ entry }: AnyEntry) =>
   assetKindOf(entry["kind"], slashedPath(entry["file_path"] ?? entry["filename"]));
 
 /** The pictures and other files of the world. */
 export function AssetsView() {
   const all = useEntriesOfType("asset");
-  const threshold = useSpoilerThreshold();
-  const assets = visibleEntries(all, threshold);
+  const assets = useShownEntries("asset");
   const [search, setSearch] = useState("");
   const [kind, setKind] = useState<AssetKind | null>(null);
   /** The ids of the chosen assets; null while nothing is being chosen. */
@@ -52,12 +50,10 @@ export function AssetsView() {
   const counts = useMemo(() => countKinds(assets), [assets]);
   const shown = useMemo(() => {
     const wanted = foldForSearch(search.trim());
-    const matches = ({ entry }: LoadedEntry) =>
+    const matches = ({ entry }: AnyEntry) =>
       foldForSearch([entry.name, entry.id, ...wordsIn(entry["tags"])].join(" ")).includes(wanted);
-    return assets.filter(
-      (row) => (kind === null || kindOf(row) === kind) && matches(entryForThreshold(row, threshold)),
-    );
-  }, [assets, kind, search, threshold]);
+    return assets.filter((row) => (kind === null || kindOf(row) === kind) && matches(row));
+  }, [assets, kind, search]);
 
   const waysIn = (
     <>
@@ -96,7 +92,7 @@ export function AssetsView() {
     else next.delete(id);
     setChosen(next);
   };
-  const rows = assets.filter(({ entry }) => chosen?.has(entry.id));
+  const rows = all.filter(({ entry }) => chosen?.has(entry.id));
   return (
     <Page data-testid="assets-view">
       {waysIn}
@@ -140,7 +136,7 @@ export function AssetsView() {
               type="asset"
               typeLabel={assetKindLabel(kindOf(row))}
               name={row.entry.name}
-              excerpt={wordsIn(entryForThreshold(row, threshold).entry["tags"]).join(", ")}
+              excerpt={wordsIn(row.entry["tags"]).join(", ")}
               picture={
                 isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null
               }
@@ -193,7 +189,7 @@ export function AssetsView() {
   );
 }
 
-function countKinds(assets: readonly LoadedEntry[]): Map<AssetKind, number> {
+function countKinds(assets: readonly AnyEntry[]): Map<AssetKind, number> {
   const counts = new Map<AssetKind, number>();
   for (const row of assets) counts.set(kindOf(row), (counts.get(kindOf(row)) ?? 0) + 1);
   return counts;

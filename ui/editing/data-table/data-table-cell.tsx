@@ -1,8 +1,8 @@
 import { isLinkField, linkedTypes } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryForThreshold, HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
+import { useShownEntry } from "../../store/use-visible-entries.ts";
 import { optionLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { EventTypeName, isEventTypeField } from "../form/fields/event-type-field.tsx";
@@ -24,9 +24,9 @@ const CHOICE_COLOURS = [
 /** What one cell shows of its value. Whoever opens it to write sees all of it. */
 export function DataTableCell({ field, row }: { field: TableField; row: LoadedEntry }) {
   const targets = useLinkTargets();
-  const value = ownValue(entryForThreshold(row, useSpoilerThreshold()).entry, field.id);
-  const isHidden = value === undefined && cellContent(field, ownValue(row.entry, field.id)).kind !== "empty";
-  if (isHidden) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
+  const { entry, withheld } = useShownEntry(row);
+  const value = ownValue(entry, field.id);
+  if (withheld?.includes(field.id)) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
   const content = cellContent(field, value, targets);
   const isLink = isLinkField(field);
   const shownChip = (text: string) => (isLink && targets.get(text, linkedTypes(field))?.name) || text;

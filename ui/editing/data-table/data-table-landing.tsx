@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import type { Schema } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { ENTRY_TYPE_ICON_NAMES } from "../../widgets/brand-art.ts";
 import { BrandIcon } from "../../widgets/brand-icon.tsx";
 import { entryTypeIcon } from "../../widgets/entry-types.ts";
@@ -15,7 +15,7 @@ import { pluralNameOf } from "./table-fields.ts";
 /** Asks which kind of entry to lay out. */
 export function DataTableLanding({ addressOf }: { addressOf: (type: string) => string }) {
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const types = useMemo(() => {
     const { byType } = entryIndexOf(entries);
     return schemas.map((schema) => ({ schema, count: byType.get(schema.id)?.length ?? 0 }));

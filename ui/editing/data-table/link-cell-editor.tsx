@@ -1,7 +1,7 @@
 import { useId, useMemo, useState, type KeyboardEvent } from "react";
 
 import { linkedTypes, type LinkField, type LinkListField } from "../../../common/schemas.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
@@ -17,7 +17,7 @@ export interface LinkCellEditorProps {
 
 /** Chooses the entries that a cell links to, without leaving the table. */
 export function LinkCellEditor({ field, label, value, onChange }: LinkCellEditorProps) {
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const listId = useId();
   const [text, setText] = useState("");
   const [marked, setMarked] = useState(0);

@@ -1,7 +1,7 @@
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { linkedTypes, type LinkField, type LinkListField } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { linkedId, textsOf } from "../../store/rules/stored-shapes.ts";
 
@@ -21,12 +21,12 @@ export function targetTypeOf(field: TableLinkField): string | undefined {
 export function linkChoices(
   field: TableLinkField,
   value: unknown,
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   text: string,
-): LoadedEntry[] {
+): AnyEntry[] {
   const wanted = foldForSearch(text.trim());
   const linked = new Set(linksOf(value).map(linkedId));
-  const found: LoadedEntry[] = [];
+  const found: AnyEntry[] = [];
   for (const row of allowedEntries(field, entries)) {
     if (linked.has(row.entry.id) || !foldForSearch(row.entry.name).includes(wanted)) continue;
     found.push(row);
@@ -35,7 +35,7 @@ export function linkChoices(
   return found;
 }
 
-function allowedEntries(field: TableLinkField, entries: readonly LoadedEntry[]): readonly LoadedEntry[] {
+function allowedEntries(field: TableLinkField, entries: readonly AnyEntry[]): readonly AnyEntry[] {
   const { source_mode, allowed_entries = [] } = field;
   const { byType, byId } = entryIndexOf(entries);
   if (source_mode === "entries") return allowed_entries.flatMap((id) => byId.get(id) ?? []);

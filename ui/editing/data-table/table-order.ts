@@ -3,8 +3,7 @@ import type { Reading } from "../../entries/field-kinds.ts";
 import { placeInOrder } from "../../entries/field-values.ts";
 import { byName, comparePlaces } from "../../entries/sort-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import { shownEntry, type Reader } from "../../store/rules/visible-entries.ts";
 import type { TableField } from "./table-fields.ts";
 
 export interface TableSort {
@@ -17,14 +16,14 @@ export function orderRows(
   rows: readonly LoadedEntry[],
   sort: Pick<TableSort, "direction"> | undefined,
   field: TableField | undefined,
-  reading: Reading & { threshold: SpoilerThreshold },
+  reading: Reading & Reader,
 ): LoadedEntry[] {
   if (!sort || !field) return rows.toSorted(byName);
   const valued: { row: LoadedEntry; value: string | number }[] = [];
   const without: LoadedEntry[] = [];
   for (const row of rows) {
     // Read once: comparing needs each value some fifteen times.
-    const { entry } = entryForThreshold(row, reading.threshold);
+    const { entry } = shownEntry(row, reading);
     const value = placeInOrder(field, ownValue(entry, field.id), reading);
     if (value === undefined) without.push(row);
     else valued.push({ row, value });

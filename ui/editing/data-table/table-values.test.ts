@@ -50,7 +50,7 @@ test("a long text names a hidden entry neither by its file name nor in the words
   });
 });
 
-const READING = { calendar: GREGORIAN_DEFINITION, nameOf: String, threshold: "public" as const };
+const READING = { calendar: GREGORIAN_DEFINITION, nameOf: String, threshold: "public" as const, entries: [] };
 
 test("a column of links is in the order of the names that it shows", () => {
   const rows = [row("c", "a", { f: "[[x1]]" }), row("c", "b", { f: "[[x2|Her]]" })];

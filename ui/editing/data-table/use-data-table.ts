@@ -5,7 +5,7 @@ import { isLinkField, linkedTypes, type Schema } from "../../../common/schemas.t
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useReader, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { useCalendarMath } from "../dates/use-calendar-math.ts";
@@ -29,14 +29,14 @@ export function useDataTable(schema: Schema) {
   const { sort } = layout;
   const sortedField = fields.find(({ id }) => id === sort?.fieldId);
   const targets = useLinkTargets();
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
   const linked = sortedField && isLinkField(sortedField) ? linkedTypes(sortedField) : undefined;
-  const reading = { calendar, threshold, nameOf: (id: string) => targets.get(id, linked)?.name || id };
+  const reading = { ...reader, calendar, nameOf: (id: string) => targets.get(id, linked)?.name || id };
   const rows = useSteadyOrder(entries, (all) => orderRows(all, sort, sortedField, reading), [
     sort,
     sortedField,
     calendar,
-    threshold,
+    reader.threshold,
   ]);
   const selection = useRowSelection(rows);
 

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 
 import { decodedText } from "../../../common/decoded-text.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { fileExtension, isReadableDocument } from "../assets/asset-kinds.ts";
 import { parseDocx, readDocumentText } from "./document-text.ts";
 import { FileOffer } from "./file-offer.tsx";
@@ -10,7 +10,7 @@ import type { FileReading } from "./parsed-table.ts";
 import { entryFileName, useFileReading } from "./use-file-reading.ts";
 
 export interface DocumentOfferProps {
-  entry: LoadedEntry;
+  entry: AnyEntry;
   /** The reading of the text, which suggests entries and details. */
   readingFlow: (text: string) => ReactNode;
 }

@@ -1,6 +1,6 @@
 import { decodedText } from "../../../common/decoded-text.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { fileExtension } from "../assets/asset-kinds.ts";
 import { FileOffer } from "./file-offer.tsx";
 import type { FileReading, ParsedTable } from "./parsed-table.ts";
@@ -8,7 +8,7 @@ import { SpreadsheetToEntries } from "./spreadsheet-to-entries.tsx";
 import { entryFileName, useFileReading } from "./use-file-reading.ts";
 
 /** On the page of a spreadsheet: offers to make an entry of each row. */
-export function SpreadsheetOffer({ entry }: { entry: LoadedEntry }) {
+export function SpreadsheetOffer({ entry }: { entry: AnyEntry }) {
   const { state, start } = useFileReading(
     entry,
     "This spreadsheet could not be found on disk.",

@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import { withReason } from "../../../common/display-words.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { FileReading } from "./parsed-table.ts";
 
 type ReadingState<Content> =
@@ -11,14 +11,14 @@ type ReadingState<Content> =
   | { kind: "read"; content: Content };
 
 /** The file that an entry stands for; its path where it has one, else only its name. */
-export function entryFileName({ entry }: LoadedEntry): string {
+export function entryFileName({ entry }: AnyEntry): string {
   const { file_path: path, filename } = entry;
   return isFilledText(path) ? path : isFilledText(filename) ? filename : "";
 }
 
 /** Reads an entry's file when the person asks for it, and keeps what was read or why it was not. */
 export function useFileReading<Content>(
-  { entry }: LoadedEntry,
+  { entry }: AnyEntry,
   notFound: string,
   read: (path: string) => Promise<FileReading<Content>>,
 ) {

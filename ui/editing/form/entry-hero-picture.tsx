@@ -5,6 +5,7 @@ import { pictureFieldOf } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { shownEntry } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -34,7 +35,8 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
 
   const drafted = { ...row, entry: { ...row.entry, [key]: chosen, images } };
   // As on the entry's page, a picture that stands in the text is not its cover as well.
-  const { hero } = pagePictures({ ...drafted, body }, { schema, entries, assets, threshold: "all" });
+  const reader = { entries, threshold: "all" } as const;
+  const { hero } = pagePictures(shownEntry({ ...drafted, body }, reader), { schema, reader, assets });
   if (hero === null) {
     // An asset's picture is its own file.
     if (!offerAdd || row.type === "asset") return null;

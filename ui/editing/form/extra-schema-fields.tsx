@@ -4,7 +4,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
 import { speciesStatInheritance } from "./inherited-stats.ts";
@@ -45,11 +45,11 @@ export function ExtraSchemaFields({ entry, draft, patchKey, covered, warnings }:
 
 export function useInheritedStats(type: string, draft: FrontMatter) {
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useWorldStore((world) => world.entries);
+  const species = useShownEntries("species");
   return useMemo(() => {
     if (type !== "character") return null;
     return speciesStatInheritance(schemaOf(schemas, "character"), schemaOf(schemas, "species"), draft, (id) =>
-      findEntryById(entries, id, "species"),
+      findEntryById(species, id, "species"),
     );
-  }, [type, draft, schemas, entries]);
+  }, [type, draft, schemas, species]);
 }

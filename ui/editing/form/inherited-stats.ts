@@ -1,7 +1,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { STAT_BLOCK_GROUP } from "./field-layout.ts";
 import { isBlank, linkedId } from "../../store/rules/stored-shapes.ts";
 
@@ -17,7 +17,7 @@ export function speciesStatInheritance(
   characterSchema: Schema | undefined,
   speciesSchema: Schema | undefined,
   character: FrontMatter,
-  findSpecies: (id: string) => LoadedEntry | undefined,
+  findSpecies: (id: string) => AnyEntry | undefined,
 ): InheritedStats | null {
   const speciesFields = new Map(statFieldsOf(speciesSchema).map((field) => [field.id, field.type]));
   const shared = statFieldsOf(characterSchema).filter(({ id, type }) => speciesFields.get(id) === type);

@@ -1,12 +1,12 @@
 import { worldAssetAddressFor } from "../../../common/asset-url.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { AssetEmbed } from "../assets/asset-embed.tsx";
 import { assetKindOfPath } from "../assets/asset-kinds.ts";
 import { needsOtherProgram, OpenAssetButton } from "../assets/open-asset-button.tsx";
 
 /** The file that an entry stands for, to look at or play in the page, or to open outside it. */
-export function AssetFile({ entry: { entry } }: { entry: LoadedEntry }) {
+export function AssetFile({ entry: { entry } }: { entry: ShownEntry }) {
   const path = entry["file_path"];
   if (!isFilledText(path)) return null;
   const kind = assetKindOfPath(path);

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { computeBacklinks } from "../../store/backlinks.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { shownEntry } from "../../store/rules/visible-entries.ts";
 import { linksOf, mentionsOf } from "./entry-links.ts";
 
 test("of two entries with one id, a field's link leads to the one that the field is for, and mentions only that", () => {
@@ -27,6 +28,12 @@ test("of two entries with one id, a field's link leads to the one that the field
   const backlinks = computeBacklinks(entries).get("ash") ?? [];
   const namesIn = (links: readonly { name: string }[]) => links.map(({ name }) => name);
 
-  expect([tam, bo].map((source) => namesIn(linksOf(source, world)))).toEqual([["Ash Town"], ["Lady Ash"]]);
-  expect([town, lady].map((one) => namesIn(mentionsOf(one, backlinks, world)))).toEqual([["Tam"], ["Bo"]]);
+  expect([tam, bo].map((source) => namesIn(linksOf(shownEntry(source, world), world)))).toEqual([
+    ["Ash Town"],
+    ["Lady Ash"],
+  ]);
+  expect([town, lady].map((one) => namesIn(mentionsOf(shownEntry(one, world), backlinks, world)))).toEqual([
+    ["Tam"],
+    ["Bo"],
+  ]);
 });

@@ -3,12 +3,17 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { isLinkField, linkedTypes, type Schema } from "../../../common/schemas.ts";
 import type { Backlink } from "../../store/backlinks.ts";
 import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
-import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryKey } from "../../store/loaded-entry.ts";
 import { CONNECTED_TYPES } from "../../store/rules/connection-types.ts";
 import { salvageMapPins } from "../../store/rules/map-pins.ts";
-import { entryFieldsForThreshold, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { entryFieldsForThreshold } from "../../store/rules/spoilers.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
-import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import {
+  isEntryHidden,
+  shownEntry,
+  type Reader,
+  type ShownEntry,
+} from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
@@ -34,10 +39,8 @@ function pinnedIds(type: string, fields: FrontMatter): string[] {
     .filter(Boolean);
 }
 
-export interface LinkedWorld {
-  entries: readonly LoadedEntry[];
+export interface LinkedWorld extends Reader {
   schemas: readonly Schema[];
-  threshold: SpoilerThreshold;
 }
 
 /** The types that the links of a field are for, where it says so: entries of two types can share an id. */
@@ -48,9 +51,8 @@ function typesLinkedBy(type: string, fieldId: string, schemas: readonly Schema[]
 }
 
 /** The entries that this one links to, by name. */
-export function linksOf(row: LoadedEntry, { entries, schemas, threshold }: LinkedWorld): LinkedEntry[] {
-  // That there is a link gives away as much as the passage it stands in.
-  const { entry, body } = entryForThreshold(row, threshold);
+export function linksOf(row: ShownEntry, { entries, schemas, threshold }: LinkedWorld): LinkedEntry[] {
+  const { entry, body } = row;
   const links = new Map<string, LinkedEntry>();
   const add = (ids: Iterable<string>, types?: readonly string[]) => {
     for (const id of ids) {
@@ -70,10 +72,11 @@ export function linksOf(row: LoadedEntry, { entries, schemas, threshold }: Linke
 
 /** The entries whose fields or pins name this one. A mention in running text is not among them. */
 export function mentionsOf(
-  { type: ownType, entry: { id: entryId } }: LoadedEntry,
+  { type: ownType, entry: { id: entryId } }: ShownEntry,
   backlinks: readonly Backlink[],
-  { entries, schemas, threshold }: LinkedWorld,
+  world: LinkedWorld,
 ): LinkedEntry[] {
+  const { entries, schemas, threshold } = world;
   const isMeantBy = (sourceType: string, fieldId: string): boolean => {
     const types = typesLinkedBy(sourceType, fieldId, schemas);
     return types === undefined || findLinkedEntry(entries, entryId, types)?.type === ownType;
@@ -81,10 +84,11 @@ export function mentionsOf(
   const rows = backlinks.flatMap(({ sourceId, sourceType, sourceName, inBody }) => {
     const source = findEntryById(entries, sourceId, sourceType);
     if (inBody || !source) return [];
-    const shown = entryFieldsForThreshold(source.entry, threshold);
+    const hidden = isEntryHidden(source, threshold);
+    // That a hidden entry names this one is told, without its name.
+    const shown = hidden ? entryFieldsForThreshold(source.entry, threshold) : shownEntry(source, world).entry;
     const naming = Object.entries(shown).filter(([, value]) => frontmatterLinkIds({ value }).has(entryId));
     if (!naming.some(([fieldId]) => isMeantBy(sourceType, fieldId))) return [];
-    const hidden = isEntryHidden(source, threshold);
     const passage = hidden ? undefined : passageNaming(entryId, shown);
     return { id: sourceId, type: sourceType, name: sourceName || sourceId, hidden, passage };
   });

@@ -16,6 +16,7 @@ import {
   type FakeBridge,
   type FakeEntryFile,
 } from "../../store/testing/fake-bridge.ts";
+import { useShownEntry } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { EntryReadView } from "./entry-read-view.tsx";
 
@@ -42,7 +43,7 @@ async function read({ entries, fields = [], edges = [], threshold = "all" }: Wor
   core.openWorld().oneFile.edge = edges as RelationshipEdge[];
   await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   useSettingsStore.setState({ view: { spoilerThreshold: threshold, worldFilter: "all" } });
-  const Page = () => <EntryReadView entry={useEntry(first.id, type)!} actions={null} />;
+  const Page = () => <EntryReadView entry={useShownEntry(useEntry(first.id, type)!)} actions={null} />;
   render(<Page />);
   await waitFor(() => expect(useRelationshipEdgesStore.getState().status).toBe("ready"));
 }
@@ -112,6 +113,14 @@ test("keeps everything above the reader's threshold off the page", async () => {
       { id: "heir", name: "Heir", type: "link" },
       { id: "founded", name: "Founded", type: "text" },
       { id: "truth", name: "Truth", type: "long_text" },
+      { id: "told", name: "Told", type: "text" },
+      {
+        id: "stores",
+        name: "Stores",
+        type: "data_table",
+        row_mode: "dynamic",
+        columns: [{ id: "what", name: "What", type: "text" }],
+      },
     ],
     edges: [
       { id: "e1", from_entry_id: "town", to_entry_id: "king", type: "enemy", score: 0, created_at: "1" },
@@ -126,12 +135,21 @@ test("keeps everything above the reader's threshold off the page", async () => {
           heir: "king",
           founded: "on ashes",
           truth: "The masons did it.",
+          // As a long text of before.
+          told: "Open.\n\n> [spoiler:hidden] Below.",
+          stores: [{ what: "Grain.\n\n> [spoiler:hidden] Below." }],
           aliases: ["Below"],
           // A level that nobody knows hides as well.
           field_spoilers: { founded: "teased", truth: "hidden", aliases: "verysecret" },
         },
-        "Built for [[king|the Sunken One]].\n\n> [spoiler:hidden] By [[builder]].",
+        "Built for [[king|the Sunken One]].\n\n> [spoiler:hidden] By [[builder]].\n\n[[gate]]\n\n[[wall]]",
       ),
+      entry("asset", "gate", {
+        file_path: "images/gate.webp",
+        caption: "By masons",
+        field_spoilers: { caption: "hidden" },
+      }),
+      entry("asset", "wall", { file_path: "images/wall.webp", caption: "**High**, by [[king]]" }),
       king,
       entry("character", "builder", {
         name: "Oda",
@@ -144,6 +162,10 @@ test("keeps everything above the reader's threshold off the page", async () => {
   expect(document.body.innerHTML).not.toContain("#/entries/king");
   expect([fact("Ruler"), fact("Heir")]).toEqual(["Hidden entry", "Hidden entry"]);
   expect(fact("Founded")).toBe("■ hidden by spoiler filter");
+  expect(fact("Told").trim()).toBe("Open.");
+  expect([...document.querySelectorAll("figcaption")].map((caption) => caption.textContent)).toEqual([
+    "High, by ■ hidden by spoiler filter",
+  ]);
   expect(section("Truth").textContent).toContain("■ hidden by spoiler filter");
   expect(section("Relationships").textContent).toContain("Hidden entry");
   // That the passage or the field names her would give it away.
@@ -262,7 +284,7 @@ test("a file whose head cannot be understood is shown as it is written, until it
     body: "---\nname: [Town\n---\nThe town.",
   };
   useWorldStore.setState({ entries: [broken] });
-  const Page = () => <EntryReadView entry={useEntry("town")!} actions={null} />;
+  const Page = () => <EntryReadView entry={useShownEntry(useEntry("town")!)} actions={null} />;
   render(<Page />);
   expect(screen.getByText(/name: \[Town/).textContent).toBe(broken.body);
   fireEvent.click(screen.getByRole("button", { name: "Read it again" }));
@@ -275,7 +297,10 @@ test("a file that was too large to read is not offered as an empty page to write
   screen.getByRole("button", { name: "Start writing" });
   cleanup();
   const [town] = useWorldStore.getState().entries;
-  render(<EntryReadView entry={{ ...town!, parseErrors: [TOO_LONG] }} actions={null} />);
+  const Page = () => (
+    <EntryReadView entry={useShownEntry({ ...town!, parseErrors: [TOO_LONG] })} actions={null} />
+  );
+  render(<Page />);
   screen.getByText("This file is too large for Tavro.");
   expect(screen.queryByRole("button", { name: "Start writing" })).toBeNull();
 });

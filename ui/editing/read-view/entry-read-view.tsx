@@ -1,22 +1,18 @@
 import { useMemo, useRef, type ReactNode } from "react";
 
-import type { FrontMatter } from "../../../common/entries.ts";
 import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
 import { EntryBody } from "../../entries/entry-body.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
-import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { rowKey } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { storedGraphLists } from "../../store/rules/graphs/entry-graph.ts";
-import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_ENTRY, isEntryHidden, type ShownEntry } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useReader, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -44,7 +40,7 @@ import { startEditing } from "../start-editing.ts";
 import { UnreadableFile } from "./unreadable-file.tsx";
 
 export interface EntryReadViewProps {
-  entry: LoadedEntry;
+  entry: ShownEntry;
   /** What can be done with the page: the first thing in its rail. */
   actions: ReactNode;
   /** What the entry is a picture of, such as a map. It stands above the text, in place of the first picture. */
@@ -94,7 +90,12 @@ function ReadPage({ entry: row, actions, figure, panels, fileOffers }: EntryRead
   // A dialogue says all in its graph.
   const hasGraph = storedGraphLists(row.entry["graph"]).nodes.length > 0;
   const isBlank =
-    !isUnreadable && !hasGraph && text.trim() === "" && longTexts.length === 0 && tables.length === 0;
+    !isUnreadable &&
+    !hasGraph &&
+    text.trim() === "" &&
+    !row.withheld?.includes("body") &&
+    longTexts.length === 0 &&
+    tables.length === 0;
 
   return (
     <Page data-testid="entry-read">
@@ -164,27 +165,26 @@ function ReadPage({ entry: row, actions, figure, panels, fileOffers }: EntryRead
   );
 }
 
-/** All that the page shows, read from the world; what the reader chose not to see is marked or left out. */
-function useReadPage(row: LoadedEntry) {
+/** All that the page shows, read from the world. */
+function useReadPage(row: ShownEntry) {
   useLoaded(useRelationshipEdgesStore);
   useLoaded(useRelationshipTypesStore);
   useLoaded(useAssetManifestStore);
-  const entries = useWorldStore((world) => world.entries);
+  const reader = useReader();
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   const assets = useAssetManifestStore((state) => state.assets);
   const edges = useRelationshipEdgesStore((state) => state.edges);
   const types = useRelationshipTypesStore((state) => state.types);
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
 
   const named = useWithEventTypeName(row);
-  const fields = useMemo(() => readFields(named, schema, threshold), [named, schema, threshold]);
+  const fields = useMemo(() => readFields(named, schema), [named, schema]);
   const pictures = useMemo(
-    () => pagePictures(row, { schema, entries, assets, threshold }),
-    [row, schema, entries, assets, threshold],
+    () => pagePictures(row, { schema, reader, assets }),
+    [row, schema, reader, assets],
   );
   const relationships = useMemo(
-    () => readRelationshipRows(entryForThreshold(row, threshold), { entries, edges, types }),
-    [row, threshold, entries, edges, types],
+    () => readRelationshipRows(row, { entries: reader.entries, edges, types }),
+    [row, reader, edges, types],
   );
   const text = useMemo(() => readingText(row), [row]);
   const opensLarge = useMemo(() => isLongEnoughForLargeLetter(text), [text]);
@@ -192,10 +192,14 @@ function useReadPage(row: LoadedEntry) {
 }
 
 /** An event stores the key of its type; a reader knows the type by its name. */
-function useWithEventTypeName({ type, entry }: LoadedEntry): FrontMatter {
+function useWithEventTypeName(row: ShownEntry): ShownEntry {
+  const { type, entry } = row;
   useLoaded(useEventTypesStore);
   const name = useEventTypesStore(({ types }) => types.find(({ id }) => id === entry["type"])?.name);
-  return useMemo(() => (type === "event" && name ? { ...entry, type: name } : entry), [type, entry, name]);
+  return useMemo(
+    () => (type === "event" && name && "type" in entry ? { ...row, entry: { ...entry, type: name } } : row),
+    [type, entry, name, row],
+  );
 }
 
 /** Three lines stand beside the large letter. */
@@ -204,21 +208,23 @@ function isLongEnoughForLargeLetter(text: string): boolean {
   return opening?.kind === "p" && opening.text.length >= 160;
 }
 
-function OtherNames({ row }: { row: LoadedEntry }) {
-  const isVisible = useIsVisible(row, "aliases");
+function OtherNames({ row }: { row: ShownEntry }) {
+  const isHidden = row.withheld?.includes("aliases");
   const names = textsOf(row.entry["aliases"]) ?? [];
-  if (names.length === 0) return null;
-  return <p className="hvk-subtitle">also {isVisible ? names.join(", ") : <HiddenBySpoilerFilter />}</p>;
+  if (names.length === 0 && !isHidden) return null;
+  return <p className="hvk-subtitle">also {isHidden ? <HiddenBySpoilerFilter /> : names.join(", ")}</p>;
 }
 
-function Tags({ row }: { row: LoadedEntry }) {
-  const isVisible = useIsVisible(row, "tags");
+function Tags({ row }: { row: ShownEntry }) {
+  const isHidden = row.withheld?.includes("tags");
   const tags = textsOf(row.entry["tags"]) ?? [];
-  if (tags.length === 0) return null;
+  if (tags.length === 0 && !isHidden) return null;
   return (
     <section>
       <h2 className="hvk-eyebrow">Tags</h2>
-      {isVisible ? (
+      {isHidden ? (
+        <HiddenBySpoilerFilter />
+      ) : (
         <ul className="read-tags">
           {tags.map((tag, index) => (
             <li key={index} className="hvk-tag">
@@ -226,15 +232,9 @@ function Tags({ row }: { row: LoadedEntry }) {
             </li>
           ))}
         </ul>
-      ) : (
-        <HiddenBySpoilerFilter />
       )}
     </section>
   );
-}
-
-function useIsVisible(row: LoadedEntry, key: string): boolean {
-  return useSettingsStore((settings) => fieldVisible(row.entry, key, settings.view.spoilerThreshold));
 }
 
 function NothingWritten() {

@@ -2,21 +2,20 @@ import { Fragment, useMemo } from "react";
 
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { linksOf, mentionsOf, type LinkedEntry, type LinkedWorld } from "./entry-links.ts";
 import { entryAddress, HiddenEntry } from "./field-value.tsx";
 
 function useLinkedWorld(): LinkedWorld {
-  const entries = useWorldStore((world) => world.entries);
+  const reader = useReader();
   const schemas = useSchemasStore((state) => state.schemas);
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  return useMemo(() => ({ entries, schemas, threshold }), [entries, schemas, threshold]);
+  return useMemo(() => ({ ...reader, schemas }), [reader, schemas]);
 }
 
-export function LinksRail({ entry }: { entry: LoadedEntry }) {
+export function LinksRail({ entry }: { entry: ShownEntry }) {
   const world = useLinkedWorld();
   const links = useMemo(() => linksOf(entry, world), [entry, world]);
   return (
@@ -27,7 +26,7 @@ export function LinksRail({ entry }: { entry: LoadedEntry }) {
   );
 }
 
-export function MentionedIn({ entry }: { entry: LoadedEntry }) {
+export function MentionedIn({ entry }: { entry: ShownEntry }) {
   const world = useLinkedWorld();
   const backlinks = useWorldStore((state) => state.backlinks.get(entry.entry.id));
   const mentions = useMemo(() => mentionsOf(entry, backlinks ?? [], world), [entry, backlinks, world]);
@@ -65,7 +64,5 @@ function LinkRows({ links }: { links: readonly LinkedEntry[] }) {
 }
 
 function Passage({ text }: { text: string }) {
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  const words = useWorldStore(({ entries }) => maskedExcerpt(text, { entries, threshold }));
-  return <p className="hvk-note read-mention">{words}</p>;
+  return <p className="hvk-note read-mention">{maskedExcerpt(text, useReader())}</p>;
 }

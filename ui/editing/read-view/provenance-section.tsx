@@ -1,7 +1,7 @@
 import { useId, useState } from "react";
 
 import { hasText } from "../../../common/unknown-values.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -15,7 +15,7 @@ const CONFIDENCE: Record<NonNullable<ProvenanceFields["confidence"]>, { label: s
 };
 
 /** How far the content of an entry can be trusted, for entries that were written from sources. */
-export function ProvenanceSection({ entry }: { entry: LoadedEntry }) {
+export function ProvenanceSection({ entry }: { entry: ShownEntry }) {
   const { pack_origin, confidence, verification_status, sources, variants_disputes } = readProvenance(
     entry.entry,
   );

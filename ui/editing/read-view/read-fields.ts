@@ -1,14 +1,9 @@
 /** Sorts an entry's fields into the places of its page. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { DataTableField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
-import {
-  fieldSpoilerLevel,
-  fieldVisible,
-  isHiddenLevel,
-  type SpoilerLevel,
-  type SpoilerThreshold,
-} from "../../store/rules/spoilers.ts";
+import { isFilledText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
+import { fieldSpoilerLevel, isHiddenLevel, type SpoilerLevel } from "../../store/rules/spoilers.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { layOutFields, STAT_BLOCK_GROUP } from "../form/field-layout.ts";
 
 /** One short field, shown beside the text. */
@@ -17,6 +12,8 @@ export interface InfoboxRow {
   value: unknown;
   /** The field's own level; null when the entry gives it none. */
   level: SpoilerLevel | "unreadable" | null;
+  /** The reader chose not to see it. */
+  hidden: boolean;
 }
 
 export interface LongTextRow {
@@ -47,16 +44,19 @@ export interface ReadFields {
 }
 
 export function readFields(
-  entry: FrontMatter,
+  { entry, withheld = [] }: Pick<ShownEntry, "entry" | "withheld">,
   schema: Pick<Schema, "fields" | "stat_grids"> | undefined,
-  threshold: SpoilerThreshold,
 ): ReadFields {
-  const filled = (schema?.fields ?? []).filter((field) => !isEmpty(ownValue(entry, field.id)));
+  const isHidden = ({ id }: SchemaFieldDef) => withheld.includes(id);
+  const filled = (schema?.fields ?? []).filter(
+    (field) => isHidden(field) || !isEmpty(ownValue(entry, field.id)),
+  );
   const rowsOf = (fields: readonly SchemaFieldDef[]): InfoboxRow[] =>
     fields.filter(isFact).map((field) => ({
       field,
       value: ownValue(entry, field.id),
       level: fieldSpoilerLevel(entry, field.id),
+      hidden: isHidden(field),
     }));
 
   const { grids, statBlock, rest } = layOutFields(filled, schema?.stat_grids);
@@ -73,8 +73,8 @@ export function readFields(
   ];
   return {
     facts: facts.filter(({ rows }) => rows.length > 0),
-    longTexts: filled.flatMap((field) => longTextOf(entry, field, threshold) ?? []),
-    tables: filled.flatMap((field) => tableOf(entry, field, threshold) ?? []),
+    longTexts: filled.flatMap((field) => longTextOf(entry, field, isHidden(field)) ?? []),
+    tables: filled.flatMap((field) => tableOf(entry, field, isHidden(field)) ?? []),
   };
 }
 
@@ -83,29 +83,20 @@ function isFact({ type }: SchemaFieldDef): boolean {
   return !["long_text", "image_asset", "relationship_list", "classes", "data_table"].includes(type);
 }
 
-function longTextOf(
-  entry: FrontMatter,
-  field: SchemaFieldDef,
-  threshold: SpoilerThreshold,
-): LongTextRow | null {
-  const text = ownValue(entry, field.id);
-  if (field.type !== "long_text" || !isFilledText(text)) return null;
+function longTextOf(entry: FrontMatter, field: SchemaFieldDef, hidden: boolean): LongTextRow | null {
+  const text = hidden ? "" : ownValue(entry, field.id);
+  if (field.type !== "long_text" || !(hidden || isFilledText(text))) return null;
   return {
     field,
-    text,
-    hidden: !fieldVisible(entry, field.id, threshold),
+    text: textOrEmpty(text),
+    hidden,
     flagged: isHiddenLevel(fieldSpoilerLevel(entry, field.id)),
   };
 }
 
-function tableOf(
-  entry: FrontMatter,
-  field: SchemaFieldDef,
-  threshold: SpoilerThreshold,
-): TableOfEntry | null {
-  const value = ownValue(entry, field.id);
-  if (field.type !== "data_table" || !Array.isArray(value)) return null;
-  return { field, value, hidden: !fieldVisible(entry, field.id, threshold) };
+function tableOf(entry: FrontMatter, field: SchemaFieldDef, hidden: boolean): TableOfEntry | null {
+  const value: unknown = hidden ? [] : ownValue(entry, field.id);
+  return field.type === "data_table" && Array.isArray(value) ? { field, value, hidden } : null;
 }
 
 function isEmpty(value: unknown): boolean {

@@ -1,5 +1,4 @@
-import { isHiddenLevel, spoilerVisible } from "../../store/rules/spoilers.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
+import { isHiddenLevel } from "../../store/rules/spoilers.ts";
 import { Chip } from "../../widgets/chip.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { formatReadValue, HiddenBySpoilerFilter } from "./field-value.tsx";
@@ -10,9 +9,8 @@ export function ReadInfobox({ rows }: { rows: readonly InfoboxRow[] }) {
   return <Facts facts={rows.map((row) => [row.field.name, <InfoboxValue key={row.field.id} {...row} />])} />;
 }
 
-function InfoboxValue({ field, value, level }: InfoboxRow) {
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  if (level === "unreadable" || !spoilerVisible(level, threshold)) return <HiddenBySpoilerFilter />;
+function InfoboxValue({ field, value, level, hidden }: InfoboxRow) {
+  if (hidden) return <HiddenBySpoilerFilter />;
   return (
     <>
       {formatReadValue(field, value)}

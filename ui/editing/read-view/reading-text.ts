@@ -1,9 +1,9 @@
 import { withoutComments } from "../../../common/markdown-comments.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { readPlanner } from "../../store/rules/graphs/planner-graph.ts";
 
 /** The running text of an entry's page. A planner's is its beats, one after the other. */
-export function readingText({ type, entry, body }: LoadedEntry): string {
+export function readingText({ type, entry, body }: AnyEntry): string {
   if (type !== "narrative-planner") return body;
   const { graph, body: written } = readPlanner(entry["graph"], body);
   const beats = graph.nodes.map(({ id, data }) => {

@@ -2,6 +2,7 @@ import type { RelationshipEdge, RelationshipType } from "../../../common/relatio
 import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { CONNECTED_TYPES, connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { groupEntryEdges } from "../form/edge-groups.ts";
@@ -26,7 +27,7 @@ export interface RelationshipSources {
 }
 
 /** Family as the character's own file has it, then the relationships that the world keeps. */
-export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSources): RelationshipRow[] {
+export function readRelationshipRows(row: ShownEntry, sources: RelationshipSources): RelationshipRow[] {
   const { entries, edges, types } = sources;
   const nameOf = (id: string, targetTypes?: readonly string[]): string => {
     const name = findLinkedEntry(entries, id, targetTypes)?.entry.name;
@@ -47,7 +48,7 @@ export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSour
 }
 
 function familyRows(
-  { entry }: LoadedEntry,
+  { entry }: ShownEntry,
   nameOf: (id: string, targetTypes: readonly string[]) => string,
 ): RelationshipRow[] {
   return listOrNone(entry["relationships"]).flatMap((item) => {

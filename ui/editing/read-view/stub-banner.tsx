@@ -2,12 +2,13 @@ import { useState } from "react";
 
 import { withReason } from "../../../common/display-words.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 
 /** Says that an entry still waits for its content, until its writer says that it is complete. */
-export function StubBanner({ entry: row }: { entry: LoadedEntry }) {
+export function StubBanner({ entry: row }: { entry: ShownEntry }) {
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   if (row.entry["needs_followup"] !== true) return null;
@@ -15,9 +16,12 @@ export function StubBanner({ entry: row }: { entry: LoadedEntry }) {
   async function markComplete(): Promise<void> {
     setSaving(true);
     setProblem(null);
-    const { needs_followup: _done, ...entry } = row.entry;
     try {
-      await useWorldStore.getState().updateEntry({ ...row, entry: entry as LoadedEntry["entry"] });
+      const { getEntryById, updateEntry } = useWorldStore.getState();
+      const whole = getEntryById(row.entry.id, row.type);
+      if (!whole) throw new Error("The entry is no longer in this world.");
+      const { needs_followup: _done, ...entry } = whole.entry;
+      await updateEntry({ ...whole, entry: entry as LoadedEntry["entry"] });
     } catch (error) {
       setProblem(withReason("The entry was not marked complete.", error));
     } finally {

@@ -1,14 +1,14 @@
 import { useState } from "react";
 
 import { CLOSED_FILE, TOO_LONG } from "../../../common/markdown-text.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { mendFile } from "../mend-file.ts";
 
 /** A file whose head cannot be understood, as it is written. A save would have to guess what it says, so there is none. */
-export function UnreadableFile({ entry: { relativePath, parseErrors, body } }: { entry: LoadedEntry }) {
+export function UnreadableFile({ entry: { relativePath, parseErrors, body } }: { entry: ShownEntry }) {
   const [isReading, setReading] = useState(false);
   const readAgain = async () => {
     setReading(true);

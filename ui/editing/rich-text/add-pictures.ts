@@ -2,7 +2,7 @@ import { rankOf } from "../../../common/spoiler-levels.ts";
 import { isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
+import { fieldSpoilerLevel, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
 /** An entry's `images`, as its form edits them. */
@@ -32,11 +32,14 @@ export function addPicturesToImages(
     known.add(path);
     addedIds.push(id);
     const ownLevel = textOrEmpty(asset["spoiler_level"]) || "public";
+    const captionLevel = fieldSpoilerLevel(asset, "caption") ?? "public";
+    const shownFrom = rankOf(ownLevel) < rankOf(level) ? level : ownLevel;
     const uid = assets.find((record) => slashed(record.path) === path)?.asset_uid;
     added.push({
       path,
-      caption: textOrEmpty(asset["caption"]),
-      spoiler_level: rankOf(ownLevel) < rankOf(level) ? level : ownLevel,
+      // Hidden by itself, it stays with the picture's own entry.
+      caption: rankOf(captionLevel) > rankOf(shownFrom) ? "" : textOrEmpty(asset["caption"]),
+      spoiler_level: shownFrom,
       ...(uid !== undefined && { asset_uid: uid }),
     });
   }

@@ -1,7 +1,7 @@
 /** Which entries are offered for a link that is being typed. */
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { fuzzyPattern, lettersOf, wrongShare, type FuzzyPattern } from "./fuzzy-match.ts";
@@ -26,14 +26,14 @@ interface IndexedText {
 }
 
 export interface IndexedEntry {
-  row: LoadedEntry;
+  row: AnyEntry;
   texts: readonly IndexedText[];
 }
 
 /** Rows never change, so each is folded once in its life and not at every key press. */
-const indexed = new WeakMap<LoadedEntry, IndexedEntry>();
+const indexed = new WeakMap<AnyEntry, IndexedEntry>();
 
-function indexedEntry(row: LoadedEntry): IndexedEntry {
+function indexedEntry(row: AnyEntry): IndexedEntry {
   const known = indexed.get(row);
   if (known) return known;
   const words: Record<SearchKey, string> = {
@@ -53,17 +53,17 @@ function indexedEntry(row: LoadedEntry): IndexedEntry {
 
 /** The best matches first. Nothing typed yet answers the first rows as they come. */
 export function rankLinkSuggestions(
-  rows: readonly LoadedEntry[],
+  rows: readonly AnyEntry[],
   query: string,
   types: ReadonlySet<string>,
   limit: number,
-): LoadedEntry[] {
+): AnyEntry[] {
   const wanted = foldForSearch(query.trim());
-  const isCandidate = (row: LoadedEntry) => types.size === 0 || types.has(row.type);
+  const isCandidate = (row: AnyEntry) => types.size === 0 || types.has(row.type);
   if (wanted === "") return firstOf(rows, isCandidate, limit);
 
   const pattern = fuzzyPattern(wanted, TOLERANCE);
-  const ranked: { row: LoadedEntry; rank: number }[] = [];
+  const ranked: { row: AnyEntry; rank: number }[] = [];
   /** Where the last entry stands that is called so, for a name means the person and not their picture. */
   let lastNamesake = 0;
   for (const row of rows) {
@@ -87,7 +87,7 @@ export function rankLinkSuggestions(
  * The link that is meant by a name between brackets. A name without an entry links to the file name that an entry of
  * this name will get.
  */
-export function linkByName(rows: readonly LoadedEntry[], typed: string): WikiLinkAttributes {
+export function linkByName(rows: readonly AnyEntry[], typed: string): WikiLinkAttributes {
   if (findEntryById(rows, typed)) return { slug: typed, display: null };
   const wanted = foldForSearch(typed);
   const named = rows.filter(({ entry }) =>
@@ -98,12 +98,8 @@ export function linkByName(rows: readonly LoadedEntry[], typed: string): WikiLin
   return { slug, display: typed === (row?.entry.name ?? slug) ? null : typed };
 }
 
-function firstOf(
-  rows: readonly LoadedEntry[],
-  test: (row: LoadedEntry) => boolean,
-  limit: number,
-): LoadedEntry[] {
-  const first: LoadedEntry[] = [];
+function firstOf(rows: readonly AnyEntry[], test: (row: AnyEntry) => boolean, limit: number): AnyEntry[] {
+  const first: AnyEntry[] = [];
   for (const row of rows) {
     if (first.length === limit) break;
     if (test(row)) first.push(row);
@@ -122,7 +118,7 @@ function rankOf({ texts }: IndexedEntry, pattern: FuzzyPattern, wanted: string):
 }
 
 /** Folds the names before the first letter is typed, a few at a time. Answers how to stop. */
-export function indexInIdleTime(rows: readonly LoadedEntry[]): () => void {
+export function indexInIdleTime(rows: readonly AnyEntry[]): () => void {
   let at = 0;
   let timer = setTimeout(function some() {
     const end = Math.min(rows.length, at + 500);

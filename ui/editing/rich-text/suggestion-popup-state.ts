@@ -1,27 +1,27 @@
 /** What the list under a link that is being typed shows, and what the keys do there. */
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 
 export type PopupMode =
   | { kind: "results"; highlighted: number }
   /** How the link to one entry is to read; the row after the choices is for a text of one's own. */
-  | { kind: "display"; row: LoadedEntry; highlighted: number }
-  | { kind: "own-text"; row: LoadedEntry };
+  | { kind: "display"; row: AnyEntry; highlighted: number }
+  | { kind: "own-text"; row: AnyEntry };
 
 export type PopupStep =
   | { kind: "show"; mode: PopupMode }
-  | { kind: "link"; row: LoadedEntry; display: string | null }
+  | { kind: "link"; row: AnyEntry; display: string | null }
   | { kind: "cancel" };
 
 export const FIRST_RESULT: PopupMode = { kind: "results", highlighted: 0 };
 
 /** The entry's own name, which makes a link without a text of its own, then its other names. */
-export function displayChoices(row: LoadedEntry): (string | null)[] {
+export function displayChoices(row: AnyEntry): (string | null)[] {
   return [null, ...new Set(wordsIn(row.entry["aliases"]))];
 }
 
 /** What a key does, or null when it is the editor's. */
-export function stepForKey(mode: PopupMode, key: string, results: readonly LoadedEntry[]): PopupStep | null {
+export function stepForKey(mode: PopupMode, key: string, results: readonly AnyEntry[]): PopupStep | null {
   switch (mode.kind) {
     case "results": {
       if (key === "Escape") return { kind: "cancel" };

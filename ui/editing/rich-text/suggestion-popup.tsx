@@ -3,8 +3,8 @@ import { useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref, ty
 import { createPortal } from "react-dom";
 import { findEntryById, freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
@@ -40,7 +40,7 @@ export interface SuggestionPopupProps {
 export function SuggestionPopup(props: SuggestionPopupProps) {
   const { query, text, ownId, caret, onChoose, onCancel, onCreateStub, ref } = props;
   const entries = useWorldStore((world) => world.entries);
-  const offered = useMaskedEntries();
+  const offered = useShownEntries();
   const [mode, setMode] = useState(FIRST_RESULT);
   const found = useMemo(
     () => rankLinkSuggestions(offered, query, EVERY_TYPE, MOST_SUGGESTIONS),
@@ -130,9 +130,9 @@ export function useSpokenChoice(text: HTMLElement): RefObject<HTMLDivElement | n
 
 /** The name as typed and a file name that no entry has yet; nothing when an entry has the very name. */
 function stubFor(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   query: string,
-  results: readonly LoadedEntry[],
+  results: readonly AnyEntry[],
 ): WikiLinkAttributes | null {
   const name = cleanDisplay(query);
   if (!name || results.some(({ entry }) => typedName(entry.name) === typedName(name))) return null;
@@ -149,10 +149,10 @@ export function placeAt({ left, top, bottom }: SuggestionPopupProps["caret"]): R
 }
 
 function ResultList(props: {
-  results: readonly LoadedEntry[];
+  results: readonly AnyEntry[];
   highlighted: number;
-  onPick: (row: LoadedEntry) => void;
-  onPickDisplay: (row: LoadedEntry) => void;
+  onPick: (row: AnyEntry) => void;
+  onPickDisplay: (row: AnyEntry) => void;
 }) {
   const { results, highlighted, onPick, onPickDisplay } = props;
   if (results.length === 0) return <p className="hvk-menu__head">No entry matches.</p>;
@@ -191,7 +191,7 @@ function ResultList(props: {
 }
 
 function DisplayList(props: {
-  row: LoadedEntry;
+  row: AnyEntry;
   highlighted: number;
   onPick: (display: string | null) => void;
   onOwnText: () => void;

@@ -6,13 +6,18 @@ import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import {
+  HIDDEN_ENTRY,
+  isEntryHidden,
+  shownEntry,
+  type ShownEntry,
+} from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
 
-export type LinkedEntry = { kind: "broken" } | { kind: "hidden" } | { kind: "shown"; row: LoadedEntry };
+export type LinkedEntry = { kind: "broken" } | { kind: "hidden" } | { kind: "shown"; row: ShownEntry };
 
 /** What a person who chose to see this much may know of a link's target. */
 export function linkedEntry(
@@ -23,7 +28,7 @@ export function linkedEntry(
   const row = findEntryById(entries, slug);
   if (!row) return { kind: "broken" };
   if (isEntryHidden(row, threshold)) return { kind: "hidden" };
-  return { kind: "shown", row: entryForThreshold(row, threshold) };
+  return { kind: "shown", row: shownEntry(row, { entries, threshold }) };
 }
 
 /** Its own words are the text's, and stay. A file name would tell what the entry is. */
@@ -97,7 +102,7 @@ export class WikiLinkChip implements NodeView {
   }
 }
 
-function pictureOf({ type, entry }: LoadedEntry): string | null {
+function pictureOf({ type, entry }: ShownEntry): string | null {
   const path = textOrEmpty(entry["file_path"]);
   const isPicture = type === "asset" && path !== "" && isImageKind(assetKindOf(entry["kind"], path));
   return isPicture ? worldAssetUrlFor(path) : null;

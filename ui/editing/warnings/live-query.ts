@@ -6,7 +6,7 @@ import { applyBrowserFilters } from "../../entries/apply-filters.ts";
 import { DEFAULT_SORT_KEY, readSortKey, sortRows } from "../../entries/sort-keys.ts";
 import { filterSetToBrowserFilters } from "../../store/browser-filters.ts";
 import { searchEntries } from "../../store/entry-search.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 
 export type LiveQuery = SavedFilters;
 
@@ -29,11 +29,11 @@ export function isActiveQuery(query: LiveQuery): boolean {
   return query.search.trim() !== "" || LISTS.some((key) => query[key].length > 0);
 }
 
-export function matchLiveQuery(
+export function matchLiveQuery<Row extends AnyEntry>(
   query: LiveQuery,
-  entries: readonly LoadedEntry[],
+  entries: readonly Row[],
   { exceptId, schemas }: { exceptId: string; schemas: readonly Schema[] },
-): readonly LoadedEntry[] {
+): readonly Row[] {
   const filters = filterSetToBrowserFilters(query, readSortKey);
   const found = applyBrowserFilters(searchEntries(entries, filters.search), filters);
   const others = found.filter((row) => row.entry.id !== exceptId);

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 
 import type { LoreReviewFinding } from "../../../common/review-findings.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { findingToWarning } from "./entry-warnings.ts";
 import { isFindingMasked } from "./masked-findings.ts";
 
@@ -32,8 +33,27 @@ test("a finding on an open entry is held back when it speaks of a hidden one", (
   expect(isFindingMasked(about("traitor"), mira, entries, "public")).toBe(true);
   expect(isFindingMasked(about("traitor"), mira, entries, "all")).toBe(false);
   expect(isFindingMasked(about("oda"), mira, entries, "public")).toBe(false);
+  // Its text and what Tavro writes into it name others.
+  const knows = [row("oda", { friend: "[[traitor]]" }), row("oda", { friend: "traitor" })];
+  for (const oda of knows) {
+    expect(isFindingMasked(about("oda"), mira, [mira, oda, entries[2]!], "public")).toBe(true);
+  }
   const namesake = { ...row("oda", { spoiler_level: "hidden" }), type: "place" };
   expect(isFindingMasked(about("oda"), mira, [...entries, namesake], "public")).toBe(true);
+});
+
+test("what a finding says of a tie is held back when the other character hides theirs", () => {
+  const bo = row("bo", { relationships: [{ person: "[[ann]]", type: "sister" }] });
+  const finding = {
+    entryId: "bo",
+    entryType: "character",
+    field: "relationships[0]",
+    severity: "info",
+    rule: "relationship",
+    message: "Both are older.",
+  } as unknown as EntryWarning;
+  const isMasked = (ann: object) => isFindingMasked(finding, bo, [bo, row("ann", ann)], "public");
+  expect([{}, { field_spoilers: { relationships: "hidden" } }].map(isMasked)).toEqual([false, true]);
 });
 
 test("a disagreement is held back when it quotes what a hidden entry says", () => {

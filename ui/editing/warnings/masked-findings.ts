@@ -3,13 +3,8 @@ import { entriesMeantBy } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
-import {
-  FIELD_SPOILERS_KEY,
-  fieldVisible,
-  stripSpoilerBlocks,
-  type SpoilerThreshold,
-} from "../../store/rules/spoilers.ts";
-import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { fieldVisible, stripSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { isEntryHidden, shownEntry } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 
 /** Whether a finding may tell of something, in the entry or in another that it speaks of, that this reader chose not to see. */
@@ -21,7 +16,7 @@ export function isFindingMasked(
 ): boolean {
   // A finding names others by their ids alone, and may be about any that share one.
   const others = (id: string) => entriesMeantBy(entries, id);
-  const isSecret = (one: LoadedEntry) => holdsSecret(one, threshold);
+  const isSecret = (one: LoadedEntry) => holdsSecret(one, { entries, threshold });
   if (finding.aboutEntryIds?.some((id) => others(id).some(isSecret))) return true;
   // Of two entries that do not agree, the finding quotes the other one.
   const quotes = finding.rule === "faction-membership-sync";
@@ -29,8 +24,7 @@ export function isFindingMasked(
     others(id).some(quotes ? isSecret : (one) => isEntryHidden(one, threshold)),
   );
   if (isNamingSecret && finding.rule !== "broken-link") return true;
-  const shown = entryForThreshold(row, threshold);
-  if (shown === row) return false;
+  const shown = shownEntry(row, { entries, threshold });
   const isWhole = (key: string): boolean =>
     key === "body"
       ? shown.body === stripSpoilerBlocks(row.body, "all")
@@ -41,6 +35,5 @@ export function isFindingMasked(
     return !frontmatterLinkIds({ value: key === "body" ? shown.body : ownValue(shown.entry, key) }).has(id);
   }
   // A review has read the whole entry, and may quote any of it.
-  const keys = finding.source ? ["body", ...Object.keys(row.entry)] : [key];
-  return !keys.every((one) => one === FIELD_SPOILERS_KEY || isWhole(one));
+  return finding.source ? isSecret(row) : !isWhole(key);
 }

@@ -1,7 +1,7 @@
 /** Checks the rule entries of a world: does each govern something, and does everything that it names exist? */
 import type { Schema } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import type { FindingIgnore } from "../../../common/review-findings.ts";
@@ -20,8 +20,8 @@ export interface RuleIntegrityFinding {
 
 /** The entries that a rule governs: those it names, then those its query finds. */
 export function ruleTargetIds(
-  rule: LoadedEntry,
-  entries: readonly LoadedEntry[],
+  rule: AnyEntry,
+  entries: readonly AnyEntry[],
   schemas: readonly Schema[],
 ): string[] {
   const { byId } = entryIndexOf(entries);
@@ -36,7 +36,7 @@ export function ruleTargetIds(
 }
 
 export function ruleIntegrityFindings(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   schemas: readonly Schema[],
   checked = entries,
 ): RuleIntegrityFinding[] {
@@ -44,8 +44,8 @@ export function ruleIntegrityFindings(
 }
 
 function checkRule(
-  rule: LoadedEntry,
-  entries: readonly LoadedEntry[],
+  rule: AnyEntry,
+  entries: readonly AnyEntry[],
   schemas: readonly Schema[],
 ): RuleIntegrityFinding[] {
   const entryId = rule.entry.id;
@@ -87,11 +87,11 @@ function checkRule(
 }
 
 export function ruleIntegrityWarnings(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   schemas: readonly Schema[],
   ignores: readonly FindingIgnore[],
   /** `checked` are the rows whose rules are wanted; all of them unless it is given. */
-  options: { includeIgnored?: boolean; checked?: readonly LoadedEntry[] } = {},
+  options: { includeIgnored?: boolean; checked?: readonly AnyEntry[] } = {},
 ): EntryWarning[] {
   const ignored = new Set(options.includeIgnored ? [] : ignores.map(({ finding_id }) => finding_id));
   const { byId } = entryIndexOf(entries);

@@ -1,26 +1,27 @@
-import { useId, useMemo } from "react";
+import { useId } from "react";
 import { useSearchParams } from "react-router";
 
+import { HiddenEntry } from "../../editing/read-view/field-value.tsx";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
-import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Field } from "../../widgets/field.tsx";
 import { Tag } from "../../widgets/tag.tsx";
 import { draftClassActions } from "./class-actions.ts";
 import { SheetStats } from "./sheet-stats.tsx";
-import { useClassContext } from "./use-class-context.ts";
+import { useClassContext, useShownSheet } from "./use-class-context.ts";
 
 /** A character's classes in their editor. The stats are part of the draft; classes and levels are changed on the page. */
 export function CharacterClassSection() {
   const controller = useEditController();
   const draft = useEditState(controller, (state) => state.draft);
   const context = useClassContext();
-  const sheet = useMemo(() => evaluateClasses(draft, context), [draft, context]);
+  const { sheet, hiddenCount } = useShownSheet(draft, context);
   const turnToPage = useTurnToPage();
   const labelled = useId();
-  if (sheet.assignments.length === 0) return <NoClassRow onAdd={() => void turnToPage({ class: "add" })} />;
+  if (sheet.assignments.length + hiddenCount === 0)
+    return <NoClassRow onAdd={() => void turnToPage({ class: "add" })} />;
   return (
     <div className="class-panel">
       <Field label="Classes and levels" htmlFor={labelled} fieldKey="classes">
@@ -29,13 +30,19 @@ export function CharacterClassSection() {
             {sheet.assignments.map(({ assignment, className, level }) => (
               <Tag key={assignment.id}>{`${className} ${level}`}</Tag>
             ))}
+            {hiddenCount > 0 && <HiddenEntry />}
           </output>
           <Button size="small" look="quiet" onClick={() => void turnToPage({ class: "show" })}>
             Change them on the page
           </Button>
         </div>
       </Field>
-      <SheetStats character={draft} sheet={sheet} actions={draftClassActions(controller, context)} />
+      <SheetStats
+        character={draft}
+        sheet={sheet}
+        // As on the page, a value that leaves out what a hidden class adds is not the one to change.
+        actions={hiddenCount === 0 ? draftClassActions(controller, context) : null}
+      />
     </div>
   );
 }

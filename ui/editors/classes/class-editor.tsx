@@ -3,7 +3,7 @@ import { useMemo } from "react";
 
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { charactersHoldingClass } from "../../store/rules/classes/classes.ts";
-import { useEntriesOfType } from "../../store/world-store.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { editorOf } from "../frame/dedicated-editor.tsx";
 import { aroundText } from "../frame/editor-layout.ts";
 import { EntryLinks } from "../frame/named-elsewhere.tsx";
@@ -33,7 +33,7 @@ export const ClassEditor = editorOf({
 
 function Followers() {
   const { id } = useEditController();
-  const characters = useEntriesOfType("character");
+  const characters = useShownEntries("character");
   const ids = useMemo(
     () => charactersHoldingClass(characters, id).map(({ character }) => character.entry.id),
     [characters, id],

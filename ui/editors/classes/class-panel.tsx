@@ -1,12 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useSearchParams } from "react-router";
 
-import type { FrontMatter } from "../../../common/entries.ts";
 import type { ClassesField } from "../../../common/schemas.ts";
 import { HiddenBySpoilerFilter, HiddenEntry } from "../../editing/read-view/field-value.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { classIdOf, readClassRows, type ClassContext } from "../../store/rules/classes/class-data.ts";
-import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
@@ -22,7 +19,7 @@ import { ClassDialogs } from "./class-dialogs.tsx";
 import { choicesOf } from "./class-sheet.ts";
 import { HeldClass } from "./held-class.tsx";
 import { SheetStats } from "./sheet-stats.tsx";
-import { useClassContext, useIsEntryShown } from "./use-class-context.ts";
+import { useClassContext, useShownSheet } from "./use-class-context.ts";
 
 /** A character's classes on their page. Every change here is saved at once. */
 export function ClassPanel({ entry: row }: { entry: LoadedEntry }) {
@@ -163,15 +160,4 @@ function OpenClassPanel({ row, field }: { row: LoadedEntry; field: ClassesField 
       {dialog && <ClassDialogs {...{ dialog, sheet, actions }} character={entry} onClose={close} />}
     </section>
   );
-}
-
-/** The sheet without the classes that the reader chose not to see: their names stand in every line that they touch. */
-function useShownSheet(character: FrontMatter, context: ClassContext) {
-  const isShown = useIsEntryShown("class");
-  return useMemo(() => {
-    const rows = readClassRows(character);
-    const shown = rows.filter(({ assignment }) => !assignment || isShown(classIdOf(assignment)));
-    const sheet = evaluateClasses({ ...character, classes: shown.map(({ stored }) => stored) }, context);
-    return { sheet, hiddenCount: rows.length - shown.length };
-  }, [character, context, isShown]);
 }

@@ -1,7 +1,7 @@
 /** What a character's class section shows, read from the worked-out sheet. */
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   entryIdOf,
   enumValueRefText,
@@ -28,7 +28,7 @@ export function statNumberText(def: ClassStatDef, value: number): string {
 }
 
 /** The items that a character owns, with what they say about their rolls. */
-export function ownedRollItems(entries: readonly LoadedEntry[], characterId: string): RollItem[] {
+export function ownedRollItems(entries: readonly AnyEntry[], characterId: string): RollItem[] {
   return entries
     .filter(({ entry }) => wikiLinkTarget(entry["current_owner"]) === characterId)
     .map(({ entry }): RollItem => {

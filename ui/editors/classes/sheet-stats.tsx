@@ -7,7 +7,6 @@ import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { textsOf } from "../../store/rules/stored-shapes.ts";
 import { formatReadValue, LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import type { EntryRecord } from "../../store/loaded-entry.ts";
 import type { ClassStatDef } from "../../store/rules/classes/class-data.ts";
 import {
   signedNumber,
@@ -16,10 +15,8 @@ import {
 } from "../../store/rules/classes/class-evaluation.ts";
 import { rateItemRolls } from "../../store/rules/classes/class-previews.ts";
 import { sameEnumValue } from "../../store/rules/pick-lists.ts";
-import { entryFieldsForThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -254,14 +251,8 @@ function HeldValues(props: {
 }
 
 function ItemRolls({ characterId, sheet }: { characterId: string; sheet: ClassEvaluation }) {
-  const entries = useWorldStore((world) => world.entries);
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  const items = useMemo(() => {
-    const shown = entries
-      .filter(({ entry }) => "current_owner" in entry && spoilerVisible(entry["spoiler_level"], threshold))
-      .map((row) => ({ ...row, entry: entryFieldsForThreshold(row.entry, threshold) as EntryRecord }));
-    return ownedRollItems(shown, characterId);
-  }, [entries, threshold, characterId]);
+  const entries = useShownEntries();
+  const items = useMemo(() => ownedRollItems(entries, characterId), [entries, characterId]);
   if (items.length === 0) return null;
   return (
     <Table

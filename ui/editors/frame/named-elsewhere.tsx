@@ -3,8 +3,9 @@ import { Fragment, useMemo, useState, type ComponentType } from "react";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
@@ -22,7 +23,7 @@ const MOST_SHOWN = 12;
 export function namedElsewhere(...namings: Naming[]): ComponentType {
   return function NamedElsewhere() {
     const { id } = useEditController();
-    const entries = useWorldStore((world) => world.entries);
+    const entries = useShownEntries();
     const backlinks = useWorldStore((world) => world.backlinks.get(id));
     const facts = useMemo(
       () =>
@@ -36,7 +37,7 @@ export function namedElsewhere(...namings: Naming[]): ComponentType {
   };
 }
 
-function idsNaming(entries: readonly LoadedEntry[], { type, field }: Naming, id: string): string[] {
+function idsNaming(entries: readonly ShownEntry[], { type, field }: Naming, id: string): string[] {
   return entries
     .filter((row) => row.type === type && wordsIn(row.entry[field]).some((link) => linkedId(link) === id))
     .toSorted((one, other) => one.entry.name.localeCompare(other.entry.name))

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { NamingAction, NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -181,7 +181,7 @@ function NamingIssueDetails({
   }
 }
 
-export function RowLink({ row: { type, entry }, onLeave }: { row: LoadedEntry; onLeave: () => void }) {
+export function RowLink({ row: { type, entry }, onLeave }: { row: AnyEntry; onLeave: () => void }) {
   return (
     <a
       className="hvk-entry-link"

@@ -3,9 +3,9 @@ import { useEffect, useMemo, useState } from "react";
 import { namingIgnoreKey, type NamingIgnore } from "../../../common/review-findings.ts";
 import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { rowKey, type AnyEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useHiddenEntryFinder, useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useHiddenEntryFinder, useShownEntries } from "../../store/use-visible-entries.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -30,7 +30,7 @@ export function NamingPanel() {
     ({ phrase }) => !namesHidden(phrase),
   );
   const ignoresProblem = useNamingIgnoresStore((state) => state.error);
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const placeholders = useMemo(
     () =>
       entries
@@ -146,7 +146,7 @@ function IgnoredNames({ ignores, actions }: { ignores: readonly NamingIgnore[]; 
   );
 }
 
-function Placeholders({ rows, onLeave }: { rows: readonly LoadedEntry[]; onLeave: () => void }) {
+function Placeholders({ rows, onLeave }: { rows: readonly AnyEntry[]; onLeave: () => void }) {
   const schemas = useSchemasStore((state) => state.schemas);
   const { shown, more } = useFirstRows(rows);
   if (rows.length === 0) {

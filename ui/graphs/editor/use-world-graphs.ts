@@ -4,7 +4,7 @@ import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { salvageEntryGraph, type EntryGraph } from "../../store/rules/graphs/entry-graph.ts";
 import { findSubgraphCycles } from "../../store/rules/graphs/subgraph-references.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 
 /**
  * The graphs that a reference can lead to, with the one being edited as it is now. Hidden entries are not among them. They
@@ -12,7 +12,7 @@ import { useMaskedEntries } from "../../store/use-visible-entries.ts";
  * and in the references to it.
  */
 export function useWorldGraphs({ entryId: hostId, entryType: hostType, graph: host }: HostGraph) {
-  const entries = useMaskedEntries();
+  const entries = useShownEntries();
   const { saved, namesakes } = useMemo(() => {
     const saved = new Map<string, unknown>();
     const namesakes = new Set<string>();

@@ -1,16 +1,17 @@
 import { useUiStore } from "../../services/frame-state.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { shownEntries, type ShownEntry } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 
 /** The page of a link whose entry is gone, or was never written: people link first and write later. */
 export function EntryMissing({ id }: { id: string }) {
   const startNewEntry = useUiStore((state) => state.startNewEntry);
+  const reader = useReader();
   const make = () => {
-    const name = nameForMissing(id, useWorldStore.getState().entries);
+    const name = nameForMissing(id, shownEntries(reader));
     startNewEntry({ name, linkedAs: id });
   };
   return (
@@ -32,7 +33,7 @@ export function EntryMissing({ id }: { id: string }) {
 }
 
 /** What the links to it call it, if that is its name and not only words that suit their sentence. */
-function nameForMissing(id: string, entries: readonly LoadedEntry[]): string {
+function nameForMissing(id: string, entries: readonly ShownEntry[]): string {
   for (const { body } of entries) {
     if (!body.includes(`[[${id}|`)) continue;
     const named = extractWikiLinks(body).find((link) => link.id === id && slugify(link.display ?? "") === id);

@@ -17,7 +17,8 @@ import { LanguageLinks } from "../../languages/language-links.tsx";
 import { MapReadPanel } from "../../maps/map-read-panel.tsx";
 import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { deskRoute } from "../../store/entry-route.ts";
-import { rowKey } from "../../store/loaded-entry.ts";
+import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { useShownEntry } from "../../store/use-visible-entries.ts";
 import { useEntry } from "../../store/world-store.ts";
 import { dispatchEditor } from "./dispatch-editor.tsx";
 import { EntryMissing } from "./entry-missing.tsx";
@@ -47,35 +48,38 @@ export function EntryPage() {
       <EntryRecoveryBanner entry={entry} />
       {isReadable && <WrongCharactersNotice entry={entry} />}
       <EntryPageReveal entryId={entry.entry.id} mode={shown}>
-        {shown === "edit" ? (
-          dispatchEditor(entry)
-        ) : (
-          <>
-            <EntryReadView
-              entry={entry}
-              figure={isReadable && entry.type === "map" && <MapReadPanel row={entry} />}
-              panels={
-                isReadable && (
-                  <>
-                    <DedicatedReadPanels entry={entry} />
-                    <LanguageLinks row={entry} />
-                  </>
-                )
-              }
-              fileOffers={<DocumentReadingOffer entry={entry} />}
-              actions={
-                isReadable && (
-                  <EntryPageActions mode="read">
-                    <HistoryButton id={entry.entry.id} type={entry.type} />
-                    <EntryAiMenu row={entry} />
-                  </EntryPageActions>
-                )
-              }
-            />
-            {isReadable && <EntryPictureDrop entry={entry} />}
-          </>
-        )}
+        {shown === "edit" ? dispatchEditor(entry) : <ReadMode entry={entry} isReadable={isReadable} />}
       </EntryPageReveal>
     </PictureMakerProvider>
+  );
+}
+
+function ReadMode({ entry, isReadable }: { entry: LoadedEntry; isReadable: boolean }) {
+  const shown = useShownEntry(entry);
+  return (
+    <>
+      <EntryReadView
+        entry={shown}
+        figure={isReadable && entry.type === "map" && <MapReadPanel row={shown} />}
+        panels={
+          isReadable && (
+            <>
+              <DedicatedReadPanels entry={entry} />
+              <LanguageLinks row={entry} />
+            </>
+          )
+        }
+        fileOffers={<DocumentReadingOffer entry={shown} />}
+        actions={
+          isReadable && (
+            <EntryPageActions mode="read">
+              <HistoryButton id={entry.entry.id} type={entry.type} />
+              <EntryAiMenu row={shown} />
+            </EntryPageActions>
+          )
+        }
+      />
+      {isReadable && <EntryPictureDrop entry={entry} />}
+    </>
   );
 }

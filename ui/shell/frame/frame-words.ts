@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
+import { shownEntries } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
@@ -26,13 +26,13 @@ export function useSpellCheckerWorldNames(): void {
   useEffect(() => {
     if (status !== "ready") return;
     // What it knows, it also suggests.
-    const teach = () => void teachNames(entriesForThreshold(entries, threshold));
+    const teach = () => void teachNames(shownEntries({ entries, threshold }));
     const timer = setTimeout(teach, SETTLE_MS);
     return () => clearTimeout(timer);
   }, [entries, threshold, status]);
 }
 
-export async function teachNames(entries: readonly LoadedEntry[]): Promise<void> {
+export async function teachNames(entries: readonly AnyEntry[]): Promise<void> {
   const learn = bridgeIfPresent()?.spellLearnWords;
   if (!learn) return;
   const words = [...wordsFor(entries)].filter((word) => !learnedWords.has(word));
@@ -49,7 +49,7 @@ export async function teachNames(entries: readonly LoadedEntry[]): Promise<void>
   }
 }
 
-function wordsFor(entries: readonly LoadedEntry[]): Set<string> {
+function wordsFor(entries: readonly AnyEntry[]): Set<string> {
   const words = new Set<string>();
   for (const word of formsOf(namesOf(entries))) {
     if (words.size === MOST_WORDS) break;
@@ -59,7 +59,7 @@ function wordsFor(entries: readonly LoadedEntry[]): Set<string> {
 }
 
 /** The checker parts a text at its hyphens. */
-function namesOf(entries: readonly LoadedEntry[]): Set<string> {
+function namesOf(entries: readonly AnyEntry[]): Set<string> {
   const names = new Set<string>();
   for (const { entry } of entries) {
     for (const name of [entry.name, entry["aliases"]].flat()) {

@@ -2,7 +2,7 @@
 import { matchPath } from "react-router";
 
 import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { screenAt } from "../routes.tsx";
@@ -81,7 +81,7 @@ export const rowWithKeys = (keys: string): SidebarRow | undefined =>
 export function currentRow(
   rows: readonly SidebarRow[],
   { pathname, search }: { pathname: string; search: string },
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
 ): SidebarRow | undefined {
   const types = new URLSearchParams(search).getAll("type");
   const place = screenAt(pathname)?.under ?? pathname;

@@ -3,7 +3,8 @@ import { useLocation } from "react-router";
 
 import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { visibleEntries } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -20,7 +21,11 @@ const OPEN_AT_FIRST: ReadonlySet<string> = new Set(["World", "Story"]);
 /** Where everything is. On a narrow window it is a drawer, see `SidebarDrawer`. */
 export function Sidebar() {
   const isDrawerOpen = useUiStore((state) => state.sidebarDrawerOpen);
-  const entries = useVisibleEntries();
+  // Their texts need not be looked through to count them, and the first cards wait for nothing.
+  const entries = visibleEntries(
+    useWorldStore((world) => world.entries),
+    useSpoilerThreshold(),
+  );
   const location = useLocation();
   const inLibrary = useMemo(() => countInLibrary(entries), [entries]);
   const countOf = ({ to, counts }: SidebarRow) =>

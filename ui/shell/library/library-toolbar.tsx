@@ -2,7 +2,7 @@ import { memo, startTransition, useRef, useState, type KeyboardEvent } from "rea
 
 import type { Schema } from "../../../common/schemas.ts";
 import { ASSET_LICENCES } from "../../editing/assets/asset-licences.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { fieldVisible, SPOILER_LEVELS, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { useRoomForToolbar } from "../../entries/home-grid-window.ts";
@@ -191,7 +191,7 @@ function TypeFilterChip({ schema, count, active, onClick }: TypeFilterChipProps)
 
 /** The `world` fields in use, for worlds that keep several settings in one folder. */
 export function worldsOf(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   filters: Narrowing,
   threshold: SpoilerThreshold,
 ): string[] {

@@ -5,15 +5,14 @@ import type { Schema } from "../../../common/schemas.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { searchEntries } from "../../store/entry-search.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { type SpoilerThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { isEntryHidden, visibleEntries } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { isEntryHidden, shownEntry, visibleEntries } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useWorldStore } from "../../store/world-store.ts";
 import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "../../entries/apply-filters.ts";
 import { sortRows, usableSortKey, type SortContext } from "../../entries/sort-keys.ts";
 
@@ -48,8 +47,8 @@ export function useLibrary(): Library {
   useLoaded(useCalendarsStore);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const schemas = useSchemasStore((state) => state.schemas);
-  const all = useWorldStore((world) => world.entries);
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
+  const { entries: all, threshold } = reader;
   const { filters, changeFilters } = useFilters(threshold);
   const { spoilerLevels } = filters;
   const entries = useMemo(
@@ -61,6 +60,13 @@ export function useLibrary(): Library {
 
   const shownFilters = useDeferredValue(filters);
   const deferred = useDeferredValue(entries);
+  const lastReader = useDeferredValue(reader);
+  /** Who asks for hidden entries is to find them by what they hold. */
+  const seen = useCallback(
+    (row: LoadedEntry): AnyEntry =>
+      isEntryHidden(row, lastReader.threshold) ? row : shownEntry(row, lastReader),
+    [lastReader],
+  );
   // The way to a first entry's page would otherwise pass a library in which "nothing matches".
   const shownEntries = deferred.length === 0 ? entries : deferred;
   const onlySchema = onlyTypeOf(filters, schemas);
@@ -69,13 +75,20 @@ export function useLibrary(): Library {
   const sortCalendar = sortKey.startsWith("field:") ? calendar : undefined;
   const sorted = useMemo(
     () =>
-      sortRows(shownEntries, sortKey, { schemas, calendar: sortCalendar, threshold } satisfies SortContext),
-    [shownEntries, sortKey, schemas, sortCalendar, threshold],
+      sortRows(shownEntries, sortKey, {
+        schemas,
+        calendar: sortCalendar,
+        seen,
+      } satisfies SortContext<LoadedEntry>),
+    [shownEntries, sortKey, schemas, sortCalendar, seen],
   );
-  const narrowed = useMemo(() => applyBrowserFilters(sorted, shownFilters), [sorted, shownFilters]);
-  const rows = useMemo(() => searchEntries(narrowed, search, threshold), [narrowed, search, threshold]);
+  const narrowed = useMemo(
+    () => applyBrowserFilters(sorted, shownFilters, seen),
+    [sorted, shownFilters, seen],
+  );
+  const rows = useMemo(() => searchEntries(narrowed, search, seen), [narrowed, search, seen]);
 
-  useEffect(() => prepareSearch(entries, threshold), [entries, threshold]);
+  useEffect(() => prepareSearch(entries, seen), [entries, seen]);
 
   const types = useMemo(() => {
     const { byType } = entryIndexOf(entries);
@@ -121,13 +134,13 @@ function entriesAskedFor(
 }
 
 /** Has the names read for the search while nobody waits, so that the first letter is as quick as the next. */
-function prepareSearch(entries: readonly LoadedEntry[], threshold: SpoilerThreshold): () => void {
+function prepareSearch(entries: readonly LoadedEntry[], seen: (row: LoadedEntry) => AnyEntry): () => void {
   const portion = 200;
   let done = 0;
   let request = 0;
   const goOn = (time: IdleDeadline) => {
     while (done < entries.length && time.timeRemaining() > 2) {
-      searchEntries(entries.slice(done, done + portion), "a", threshold);
+      searchEntries(entries.slice(done, done + portion), "a", seen);
       done += portion;
     }
     if (done < entries.length) request = requestIdleCallback(goOn);

@@ -1,7 +1,7 @@
 import Fuse, { type IFuseOptions } from "fuse.js";
 
 import { searchEntries } from "../../store/entry-search.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 
@@ -54,7 +54,7 @@ const options = {
 
 /** What fits the text, the best group first. Nothing for an empty text. In steps, for a world has many names. */
 export function* groupPaletteHits(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   actions: readonly PaletteAction[],
   query: string,
 ): Generator<void, PaletteGroup[]> {
@@ -101,7 +101,7 @@ const isIn = (item: PaletteItem, group: PaletteAction["group"]): boolean =>
   item.kind === "action" && item.group === group;
 const bestScore = (hits: readonly PaletteHit[]): number => hits[0]?.score ?? 1;
 
-export const paletteEntryOf = ({ type, entry }: LoadedEntry): PaletteEntry => ({
+export const paletteEntryOf = ({ type, entry }: AnyEntry): PaletteEntry => ({
   kind: "entry",
   id: entry.id,
   name: entry.name,
@@ -124,9 +124,9 @@ const NAMES_AT_ONCE = 2000;
  * The fuzzy search takes too long to go through a large world at every key press. So it only puts in order what holds
  * the text as it was typed, and looks through all names when nothing does.
  */
-function* searchNames(entries: readonly LoadedEntry[], query: string): Generator<void, PaletteHit[]> {
+function* searchNames(entries: readonly AnyEntry[], query: string): Generator<void, PaletteHit[]> {
   if (query.trim() === "") return [];
-  const holding: LoadedEntry[] = [];
+  const holding: AnyEntry[] = [];
   for (let start = 0; start < entries.length; start += NAMES_AT_ONCE) {
     holding.push(...searchEntries(entries.slice(start, start + NAMES_AT_ONCE), query));
     yield;
@@ -144,7 +144,7 @@ function* searchNames(entries: readonly LoadedEntry[], query: string): Generator
   return [...hits, ...byOtherNames.map((item) => ({ item, score: 0.5 }))].slice(0, MOST_ENTRIES);
 }
 
-function* searchAlike(entries: readonly LoadedEntry[], query: string): Generator<void, PaletteHit[]> {
+function* searchAlike(entries: readonly AnyEntry[], query: string): Generator<void, PaletteHit[]> {
   const wanted = lettersOf(query);
   const mostWrong = query.length > LONGEST_WHOLE ? Infinity : options.threshold * query.length;
   let best: PaletteHit[] = [];
@@ -171,9 +171,9 @@ function lettersOf(text: string): number {
   return letters;
 }
 
-const nameLetters = new WeakMap<LoadedEntry, number>();
+const nameLetters = new WeakMap<AnyEntry, number>();
 
-function lettersOfName(row: LoadedEntry): number {
+function lettersOfName(row: AnyEntry): number {
   let letters = nameLetters.get(row);
   if (letters === undefined) nameLetters.set(row, (letters = lettersOf(row.entry.name)));
   return letters;

@@ -8,7 +8,7 @@ import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useInSteps } from "../../store/use-in-steps.ts";
 import { useLastKnown } from "../../store/use-last-known.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { focusAtOnce } from "../../widgets/focus-at-once.ts";
 import { handBack } from "../../widgets/hand-back.ts";
 import { Icon } from "../../widgets/icon.tsx";
@@ -158,7 +158,7 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
 
 /** Before anything is typed: where the person has just been, and all that can be done. */
 function usePaletteSearch(): (query: string) => Generator<void, readonly PaletteGroup[]> {
-  const entries = useMaskedEntries();
+  const entries = useShownEntries();
   const recent = useRouteTrailStore((trail) => trail.recent);
   const { pathname, search } = useLocation();
   const here = pathname + search;

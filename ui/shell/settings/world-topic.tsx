@@ -5,7 +5,7 @@ import { NO_FILTERS } from "../../entries/apply-filters.ts";
 import { RevisionHistorySection } from "../../history/revision-history-section.tsx";
 import { WorldIdentityCard } from "../../history/world-identity-card.tsx";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { Select } from "../../widgets/select.tsx";
@@ -66,7 +66,7 @@ function SpoilersSection() {
 
 /** For a folder that holds several worlds. */
 function WorldFilterRow({ threshold }: { threshold: SpoilerThreshold }) {
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const chosen = useSettingsStore((settings) => settings.view.worldFilter);
   const worlds = useMemo(() => worldsOf(entries, NO_FILTERS, threshold), [entries, threshold]);
   if (worlds.length === 0) return null;

@@ -1,5 +1,5 @@
 /**
- * Entries as far as a reader chose to see them. Whatever draws a card, a tooltip or a search result asks here.
+ * Entries as far as a reader chose to see them. Whatever shows an entry takes a `ShownEntry`, which only this file makes.
  *
  * These show more, on purpose:
  *
@@ -11,110 +11,152 @@
  *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
  */
 import { filesOfAssets, placeOfFile } from "../../../common/hidden-pictures.ts";
+import { closedFamilies, isTieShown, shownFields, withItems } from "../../../common/shown-fields.ts";
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
-import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
-import { findEntryById } from "../entry-index.ts";
-import type { EntryRecord, LoadedEntry } from "../loaded-entry.ts";
-import {
-  entryFieldsForThreshold,
-  FIELD_SPOILERS_KEY,
-  filterBySpoiler,
-  spoilerVisible,
-  stripSpoilerBlocks,
-  type SpoilerThreshold,
-} from "./spoilers.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
+import { entryIndexOf, findEntryById } from "../entry-index.ts";
+import type { AnyEntry, EntryRecord, LoadedEntry, SHOWN } from "../loaded-entry.ts";
+import { FIELD_SPOILERS_KEY, spoilerVisible, stripSpoilerBlocks, type SpoilerThreshold } from "./spoilers.ts";
+import { isEmptyValue } from "./stored-values.ts";
 
 export { HIDDEN_ENTRY };
 /** Stands for a text, or for a link in one, that the reader chose not to see. */
 export const HIDDEN_BY_FILTER = "■ hidden by spoiler filter";
 
+/** An entry without what its reader chose not to see. One that is hidden whole has kept neither its name nor a word. */
+export interface ShownEntry extends AnyEntry {
+  readonly [SHOWN]: true;
+  /** The fields of which nothing is left, and `body`: a page says that something is there. */
+  readonly withheld?: readonly string[];
+}
+
+/** Whose eyes something is drawn for. */
+export interface Reader {
+  /** All of the world's entries, the hidden ones too: what they hide, others must not tell. */
+  entries: readonly LoadedEntry[];
+  threshold: SpoilerThreshold;
+}
+
 /** A file that cannot be understood may say that it is hidden, and all of its text would be shown. */
-export function isEntryHidden(row: LoadedEntry, threshold: SpoilerThreshold): boolean {
+export function isEntryHidden(row: AnyEntry, threshold: SpoilerThreshold): boolean {
   if (threshold !== "all" && row.parseErrors.length > 0) return true;
   return !spoilerVisible(row.entry["spoiler_level"], threshold);
 }
 
-type ByThreshold<Value> = Partial<Record<SpoilerThreshold, Value>>;
-const visibleLists = new WeakMap<readonly LoadedEntry[], ByThreshold<readonly LoadedEntry[]>>();
-const maskedLists = new WeakMap<readonly LoadedEntry[], ByThreshold<readonly LoadedEntry[]>>();
-const hiddenFileSets = new WeakMap<readonly LoadedEntry[], ByThreshold<ReadonlySet<string>>>();
-const maskedRows = new WeakMap<LoadedEntry, ByThreshold<LoadedEntry>>();
+/** Worked out once for each row, or list of rows, and threshold: neither is ever changed in place. */
+function kept<Subject extends object, Answer>(
+  workOut: (subject: Subject, threshold: SpoilerThreshold) => Answer,
+): typeof workOut {
+  const known = new WeakMap<Subject, Partial<Record<SpoilerThreshold, Answer>>>();
+  return (subject, threshold) => {
+    const answers = known.get(subject) ?? {};
+    known.set(subject, answers);
+    return (answers[threshold] ??= workOut(subject, threshold));
+  };
+}
 
-/** The same list for the same rows and threshold, and the given one when nothing in it is hidden. */
-export function visibleEntries(
-  rows: readonly LoadedEntry[],
-  threshold: SpoilerThreshold,
-): readonly LoadedEntry[] {
-  const known = visibleLists.get(rows) ?? {};
-  visibleLists.set(rows, known);
-  return (known[threshold] ??= rows.some((row) => isEntryHidden(row, threshold))
+/** Whole rows, for counting, naming and editing: those that are not hidden. The given list when none is. */
+export const visibleEntries = kept((rows: readonly AnyEntry[], threshold) =>
+  rows.some((row) => isEntryHidden(row, threshold))
     ? rows.filter((row) => !isEntryHidden(row, threshold))
-    : rows);
+    : rows,
+) as <Row extends AnyEntry>(rows: readonly Row[], threshold: SpoilerThreshold) => readonly Row[];
+
+/** What some entries hide and others would tell, and what was left of those. */
+interface Secrets {
+  key: string;
+  /** The places of the files whose own entry is hidden. */
+  files: ReadonlySet<string>;
+  /** The characters who hide their ties. */
+  families: ReadonlySet<string>;
+  rows: WeakMap<ShownEntry, ShownEntry>;
+  lists: WeakMap<readonly LoadedEntry[], readonly ShownEntry[]>;
 }
 
-/** The entry without its hidden fields and passages. For showing only: saved, it would lose them. */
-export function entryForThreshold(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
-  const known = maskedRows.get(row) ?? {};
-  maskedRows.set(row, known);
-  return (known[threshold] ??= masked(row, threshold));
-}
+const latest: Partial<Record<SpoilerThreshold, Secrets>> = {};
 
-/** The places of the files whose own entry is hidden. */
-export function hiddenFiles(rows: readonly LoadedEntry[], threshold: SpoilerThreshold): ReadonlySet<string> {
-  const known = hiddenFileSets.get(rows) ?? {};
-  hiddenFileSets.set(rows, known);
-  return (known[threshold] ??= filesOfAssets(
-    rows.filter((row) => row.type === "asset" && isEntryHidden(row, threshold)).map(({ entry }) => entry),
-  ));
-}
+/** The same after most saves, so that what was worked out from the rows still holds. */
+export const secretsOf = kept((entries: readonly LoadedEntry[], threshold): Secrets => {
+  const { byType } = entryIndexOf(entries);
+  const fieldsOf = (rows: readonly LoadedEntry[] = []) => rows.map(({ entry }) => entry);
+  const hiddenAssets = byType.get("asset")?.filter((row) => isEntryHidden(row, threshold));
+  const files = filesOfAssets(fieldsOf(hiddenAssets));
+  const families = closedFamilies(fieldsOf(byType.get("character")), threshold);
+  const key = JSON.stringify([[...files], [...families]]);
+  const before = latest[threshold];
+  if (before?.key === key) return before;
+  return (latest[threshold] = { key, files, families, rows: new WeakMap(), lists: new WeakMap() });
+});
 
-/** The same without the pictures that lie above the reader's level, by their own or by that of the file's entry. */
-export function withVisiblePictures(
-  row: LoadedEntry,
+export const hiddenFiles = (
+  entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
-  rows: readonly LoadedEntry[],
-): LoadedEntry {
-  const shown = entryForThreshold(row, threshold);
-  if (!("images" in shown.entry)) return shown;
-  const files = hiddenFiles(rows, threshold);
-  const images = filterBySpoiler(recordsIn(shown.entry["images"]), threshold).filter(
-    ({ path }) => !files.has(placeOfFile(textOrEmpty(path))),
-  );
-  return { ...shown, entry: { ...shown.entry, images } };
-}
+): ReadonlySet<string> => secretsOf(entries, threshold).files;
 
 /** The row itself where nothing is hidden, so that what was worked out from it still holds. */
-function masked(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
-  if (!mayHideSomething(row)) return row;
-  const { id, name, entry_type } = row.entry;
-  const entry: EntryRecord = { ...entryFieldsForThreshold(row.entry, threshold), id, name, entry_type };
-  const body = stripSpoilerBlocks(row.body, threshold);
-  const isWhole = body === row.body && Object.keys(row.entry).every((key) => entry[key] === row.entry[key]);
-  return isWhole ? row : { ...row, entry, body };
+export function shownEntry(row: AnyEntry, { entries, threshold }: Reader): ShownEntry {
+  const own = withoutOwnSecrets(row, threshold);
+  const { files, families, rows } = secretsOf(entries, threshold);
+  if (files.size + families.size === 0) return own;
+  let shown = rows.get(own);
+  if (!shown) {
+    const open = withItems(own.entry, "images", ({ path }) => !files.has(placeOfFile(textOrEmpty(path))));
+    const entry = withItems(open, "relationships", (tie) => isTieShown(tie, threshold, families));
+    rows.set(own, (shown = entry === own.entry ? own : { ...own, entry }));
+  }
+  return shown;
 }
 
+/** The entries that are not hidden, or those of one type. What is hidden in them is left out. */
+export function shownEntries({ entries, threshold }: Reader, type?: string): readonly ShownEntry[] {
+  const rows = type === undefined ? entries : (entryIndexOf(entries).byType.get(type) ?? none);
+  const { lists } = secretsOf(entries, threshold);
+  const shown =
+    lists.get(rows) ?? visibleEntries(rows, threshold).map((row) => shownEntry(row, { entries, threshold }));
+  lists.set(rows, shown);
+  return shown;
+}
+
+const none: readonly LoadedEntry[] = [];
+
+const withoutOwnSecrets = kept((row: AnyEntry, threshold): ShownEntry => {
+  if (!mayHideSomething(row, threshold)) return row as unknown as ShownEntry;
+  const { id, name, entry_type, spoiler_level } = row.entry;
+  if (isEntryHidden(row, threshold)) {
+    const entry = { id, name: HIDDEN_ENTRY, entry_type, spoiler_level };
+    return { ...row, entry, rawFrontmatter: {}, body: "" } as unknown as ShownEntry;
+  }
+  const shown = shownFields(row.entry, threshold, new Set());
+  const entry: EntryRecord = { ...shown, id, name, entry_type };
+  const body = stripSpoilerBlocks(row.body, threshold);
+  const isWhole = body === row.body && Object.keys(row.entry).every((key) => entry[key] === row.entry[key]);
+  if (isWhole) return row as unknown as ShownEntry;
+  const withheld = Object.keys(row.entry).filter(
+    (key) => key !== FIELD_SPOILERS_KEY && !(key in entry) && !isEmptyValue(row.entry[key]),
+  );
+  if (isEmptyValue(body) && !isEmptyValue(row.body)) withheld.push("body");
+  return { ...row, entry, rawFrontmatter: entry, body, withheld } as unknown as ShownEntry;
+});
+
 /** Most entries hide nothing, and a search asks for every one of them while somebody waits. */
-function mayHideSomething({ entry, body }: LoadedEntry): boolean {
+function mayHideSomething(row: AnyEntry, threshold: SpoilerThreshold): boolean {
+  const { entry, body } = row;
+  if (isEntryHidden(row, threshold)) return true;
+  // A file that cannot be understood is shown as it is written.
+  if (row.parseErrors.length > 0) return false;
   return FIELD_SPOILERS_KEY in entry || body.includes("\r") || hasMarkup(body) || hasMarkup(entry);
 }
 
-function hasMarkup(value: unknown): boolean {
+/** In a text, or as the level of a picture or a tie. */
+function hasMarkup(value: unknown, isItem = false): boolean {
   if (typeof value === "string") return value.includes("[spoiler:");
   if (typeof value !== "object" || value === null) return false;
-  for (const key in value) if (hasMarkup((value as Record<string, unknown>)[key])) return true;
+  for (const key in value) {
+    const part = (value as Record<string, unknown>)[key];
+    if ((isItem && key === "spoiler_level" && part !== "public") || hasMarkup(part, Array.isArray(value)))
+      return true;
+  }
   return false;
-}
-
-/** For a view of many entries: the hidden ones left out, the others without what is hidden in them. Never to be saved. */
-export function entriesForThreshold(
-  rows: readonly LoadedEntry[],
-  threshold: SpoilerThreshold,
-): readonly LoadedEntry[] {
-  const known = maskedLists.get(rows) ?? {};
-  maskedLists.set(rows, known);
-  return (known[threshold] ??= visibleEntries(rows, threshold).map((row) =>
-    entryForThreshold(row, threshold),
-  ));
 }
 
 /** What an entry is called where something else refers to it; undefined when no entry has the id. */

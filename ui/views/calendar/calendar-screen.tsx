@@ -2,12 +2,12 @@ import { useMemo, useState, type CSSProperties } from "react";
 
 import { entryRoute } from "../../store/entry-route.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
 import { withDatesOf, type DatedItem } from "../../store/rules/dated-items.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSelectedDayStore } from "../../store/selected-day-store.ts";
-import { useEntriesOfChosenWorld, useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
@@ -30,7 +30,7 @@ export function CalendarScreen() {
   const math = useCalendarMath();
   const { calendar } = math;
   useLoaded(useEventTypesStore);
-  const all = useEntriesOfChosenWorld(useMaskedEntries());
+  const all = useEntriesOfChosenWorld(useShownEntries());
   const schemas = useSchemasStore((state) => state.schemas);
   const entries = useMemo(() => withDatesOf(calendar, all, schemas), [calendar, all, schemas]);
   const selected = useSelectedDayStore((state) => state.day);
@@ -101,7 +101,7 @@ export function CalendarScreen() {
 }
 
 function EmptyMonth(props: {
-  entries: readonly LoadedEntry[];
+  entries: readonly AnyEntry[];
   month: ShownMonth;
   math: CalendarMath;
   onGo: (month: ShownMonth) => void;

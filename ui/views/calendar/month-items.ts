@@ -15,7 +15,7 @@ import {
   standingDay,
   type DatedItem,
 } from "../../store/rules/dated-items.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { ShownMonth } from "../../editing/dates/month-chooser.tsx";
 
 export interface MonthItems {
@@ -32,7 +32,7 @@ export function calendarMonthTitle({ year, monthIndex }: ShownMonth, calendar: C
 }
 
 export function monthItems(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   { year, monthIndex }: ShownMonth,
   calendar: CalendarDefinition,
 ): MonthItems {
@@ -51,7 +51,7 @@ export function monthItems(
 
 /** The nearest days before and after the month on which an entry has a date; repetitions are not counted. */
 export function nearestDates(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   { year, monthIndex }: ShownMonth,
   calendar: CalendarDefinition,
 ): { before: CalendarDate | null; after: CalendarDate | null } {

@@ -1,10 +1,10 @@
 import { useMemo, useState } from "react";
 
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { useRandomFilterSetsStore } from "../../store/random-filter-sets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -16,13 +16,13 @@ import { weightedDraw } from "./weighted-draw.ts";
 /** Picks entries at random, each as likely as any other. */
 export function RandomEntriesRoller() {
   useLoaded(useRandomFilterSetsStore);
-  const entries = useMaskedEntries();
+  const entries = useShownEntries();
   const schemas = useSchemasStore((state) => state.schemas);
   const sets = useRandomFilterSetsStore((state) => state.sets);
   const [scope, setScope] = useState<EntryScope>("all");
   const [leaveOutFollowUps, setLeaveOut] = useState(false);
   const [options, setOptions] = useState(FIRST_OPTIONS);
-  const [results, setResults] = useState<readonly LoadedEntry[]>([]);
+  const [results, setResults] = useState<readonly AnyEntry[]>([]);
   const pool = useMemo(
     () => entryRollPool(entries, scope, sets, { leaveOutFollowUps }),
     [entries, scope, sets, leaveOutFollowUps],

@@ -6,12 +6,12 @@ import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
+import { type AnyEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { newestRow } from "../../store/newest-rows.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useVisibleEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useShownEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -26,7 +26,7 @@ const NAMED_TYPES = ["character", "culture"];
 /** Makes names for a character, or for anyone of a culture. */
 export function RandomNames() {
   const [address, setAddress] = useSearchParams();
-  const entries = useVisibleEntries();
+  const entries = useShownEntries();
   const id = address.get("for");
   const type = address.get("type");
   const subject =
@@ -52,7 +52,7 @@ export function RandomNames() {
   );
 }
 
-function NamesOf({ subject }: { subject: LoadedEntry }) {
+function NamesOf({ subject }: { subject: AnyEntry }) {
   const listsStatus = useLoaded(useEnumListsStore);
   const patternsStatus = useLoaded(useNamePatternsStore);
   const lists = useEnumListsStore((state) => state.lists);
@@ -102,12 +102,12 @@ function NamesOf({ subject }: { subject: LoadedEntry }) {
 }
 
 /** A culture stands for itself. */
-function culturesOf({ type, entry }: LoadedEntry): string[] {
+function culturesOf({ type, entry }: AnyEntry): string[] {
   if (type === "culture") return [entry.id];
   return listOrNone(entry["cultures"]).flatMap((link) => wikiLinkTarget(link) ?? []);
 }
 
-async function giveName(row: LoadedEntry, name: string): Promise<void> {
+async function giveName(row: AnyEntry, name: string): Promise<void> {
   const words = { title: "Use this name", okLabel: "Use it", cancelLabel: "Keep the old name" };
   if (!(await confirmDialog(`“${row.entry.name}” will be called “${name}”.`, words))) return;
   try {

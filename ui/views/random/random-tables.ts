@@ -8,7 +8,7 @@ import { filterSetToBrowserFilters } from "../../store/browser-filters.ts";
 import { currentDraftWorld } from "../../store/edit-drafts.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { searchEntries } from "../../store/entry-search.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { hasWeights } from "./weighted-draw.ts";
 
 export type RollSource = "entries" | "list";
@@ -21,11 +21,11 @@ export const randomTablesSource = (address: URLSearchParams): RollSource =>
 
 /** The entries that can come up, each as likely as any other. */
 export function entryRollPool(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   scope: EntryScope,
   sets: readonly RandomFilterSet[],
   options: { leaveOutFollowUps: boolean },
-): readonly LoadedEntry[] {
+): readonly AnyEntry[] {
   const set = scope.startsWith("set:") ? sets.find(({ id }) => `set:${id}` === scope) : undefined;
   const pool = entriesInScope(entries, scope, set);
   return options.leaveOutFollowUps || set?.exclude_stubs
@@ -34,10 +34,10 @@ export function entryRollPool(
 }
 
 function entriesInScope(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   scope: EntryScope,
   set: RandomFilterSet | undefined,
-): readonly LoadedEntry[] {
+): readonly AnyEntry[] {
   if (scope === "all") return entries.filter(({ type }) => type !== "asset");
   if (scope.startsWith("type:")) return entryIndexOf(entries).byType.get(scope.slice("type:".length)) ?? [];
   // A set that was deleted meanwhile has no entries.
@@ -46,7 +46,7 @@ function entriesInScope(
   return applyBrowserFilters(search.trim() === "" ? entries : searchEntries(entries, search), filters);
 }
 
-export function rollDisplayName({ entry }: LoadedEntry): string {
+export function rollDisplayName({ entry }: AnyEntry): string {
   return typeof entry.name === "string" && entry.name.trim() !== "" ? entry.name : entry.id;
 }
 

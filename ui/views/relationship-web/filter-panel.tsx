@@ -3,7 +3,7 @@ import { useMemo, type ReactNode } from "react";
 import type { RelationshipCategory } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useEntriesOfChosenWorld, useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useShownEntries } from "../../store/use-visible-entries.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -102,7 +102,7 @@ function EntryTypesMenu(props: {
 }) {
   const { hiddenTypes, onChange } = props;
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useEntriesOfChosenWorld(useMaskedEntries());
+  const entries = useEntriesOfChosenWorld(useShownEntries());
   const types = [...entryIndexOf(entries).byType.keys()];
   const toggle = (type: string) => onChange(toggled(hiddenTypes, type));
   const shown = types.filter((type) => !hiddenTypes.has(type)).length;

@@ -2,7 +2,7 @@
 
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
 import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { connectionVisual } from "../../store/rules/connection-types.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
@@ -10,7 +10,7 @@ import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../stor
 export type GraphLayerId = "typed-edges" | "kinship" | "wiki-links";
 
 export interface GraphLayerContext {
-  entries: readonly LoadedEntry[];
+  entries: readonly AnyEntry[];
   relationshipEdges: readonly RelationshipEdge[];
   relationshipTypes: readonly RelationshipType[];
   /** The entries that are shown; no edge leaves them. */
@@ -116,10 +116,10 @@ const wikiLinks: GraphLayer = {
 };
 
 // Rows are never changed in place, and reading a whole world's texts takes its time.
-const linkedIds = new WeakMap<LoadedEntry, ReadonlySet<string>>();
+const linkedIds = new WeakMap<AnyEntry, ReadonlySet<string>>();
 
 /** Every entry that this one names, in its fields or its text. */
-export function linkedIdsOf(row: LoadedEntry): ReadonlySet<string> {
+export function linkedIdsOf(row: AnyEntry): ReadonlySet<string> {
   let ids = linkedIds.get(row);
   if (!ids) {
     const found = frontmatterLinkIds(row.entry);

@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
-import { useEntriesOfChosenWorld, useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import {
   GRAPH_LAYERS,
@@ -21,7 +21,7 @@ import type { WebEdge, WebNode } from "./web-content.ts";
 export function useGraphLayerContext(nodeIds: ReadonlySet<string>): GraphLayerContext {
   useLoaded(useRelationshipEdgesStore);
   useLoaded(useRelationshipTypesStore);
-  const entries = useEntriesOfChosenWorld(useMaskedEntries());
+  const entries = useEntriesOfChosenWorld(useShownEntries());
   const relationshipEdges = useRelationshipEdgesStore((state) => state.edges);
   const relationshipTypes = useRelationshipTypesStore((state) => state.types);
   return useMemo(

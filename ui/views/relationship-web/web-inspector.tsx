@@ -4,9 +4,9 @@ import { RelationshipsPanel } from "../../editing/form/relationships-panel.tsx";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
@@ -16,7 +16,7 @@ import { CanvasInspector } from "../timeline/canvas-inspector.tsx";
 import { linkedIdsOf } from "./graph-layers.ts";
 
 export interface WebInspectorProps {
-  row: LoadedEntry;
+  row: AnyEntry;
   isFocus: boolean;
   onFocus: () => void;
   onSelect: (id: string) => void;
@@ -56,8 +56,8 @@ export function WebInspector({ row, isFocus, onFocus, onSelect, onClose }: WebIn
   );
 }
 
-function LinkedEntries({ row, onSelect }: { row: LoadedEntry; onSelect: (id: string) => void }) {
-  const entries = useMaskedEntries();
+function LinkedEntries({ row, onSelect }: { row: AnyEntry; onSelect: (id: string) => void }) {
+  const entries = useShownEntries();
   const backlinks = useWorldStore((world) => world.backlinksFor(row.entry.id));
   const linked = useMemo(() => {
     // A link that stands in a hidden passage of the other entry is hidden here too.

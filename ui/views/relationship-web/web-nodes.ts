@@ -1,5 +1,5 @@
 import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { GraphLayer, GraphLayerContext } from "./graph-layers.ts";
 import type { WebNode } from "./web-content.ts";
 
@@ -30,7 +30,7 @@ export function* chooseWebNodes(
   { layers, hiddenTypes, focusId }: WebNodesWanted,
 ): Generator<void, ChosenNodes> {
   /** Links name an id only, so of two entries that share one the one that a link means stands for both. */
-  const rows = new Map<string, LoadedEntry>();
+  const rows = new Map<string, AnyEntry>();
   for (const [index, row] of context.entries.entries()) {
     if (index % READ_AT_ONCE === 0) yield;
     const { id } = row.entry;

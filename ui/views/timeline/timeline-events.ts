@@ -3,7 +3,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { firstDayOf, lastDayOf, parseTimelineDate, timelineDateText } from "./timeline-dates.ts";
 
@@ -56,7 +56,7 @@ export function allEventTypeIdsWithUnspecified(types: readonly EventTypeConfig[]
 }
 
 export function buildTimelineEvents(
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   calendar: CalendarDefinition,
 ): TimelineEvent[] {
   const { compare } = new Intl.Collator();
@@ -65,7 +65,7 @@ export function buildTimelineEvents(
     .toSorted((a, b) => a.startEpoch - b.startEpoch || a.endEpoch - b.endEpoch || compare(a.name, b.name));
 }
 
-function timelineEventOf({ entry }: LoadedEntry, calendar: CalendarDefinition): TimelineEvent | undefined {
+function timelineEventOf({ entry }: AnyEntry, calendar: CalendarDefinition): TimelineEvent | undefined {
   const start = parseTimelineDate(entry["date_start"], calendar);
   const startEpoch = start && firstDayOf(start, calendar);
   if (!start || startEpoch === undefined) return undefined;
@@ -90,7 +90,7 @@ function timelineEventOf({ entry }: LoadedEntry, calendar: CalendarDefinition): 
 
 export function filterTimelineEvents(
   events: readonly TimelineEvent[],
-  eventEntriesById: ReadonlyMap<string, LoadedEntry>,
+  eventEntriesById: ReadonlyMap<string, AnyEntry>,
   filter: TimelineFilter,
   calendar: CalendarDefinition,
 ): TimelineEvent[] {
@@ -119,13 +119,13 @@ export function filterTimelineEvents(
 }
 
 /** Every entry that an event names, in its fields or its text. */
-export function eventLinkedIds({ entry, body }: LoadedEntry): Set<string> {
+export function eventLinkedIds({ entry, body }: AnyEntry): Set<string> {
   const ids = frontmatterLinkIds(entry);
   for (const { id } of extractWikiLinks(body)) ids.add(id);
   return ids;
 }
 
-export function eventFactionIds({ entry }: LoadedEntry): Set<string> {
+export function eventFactionIds({ entry }: AnyEntry): Set<string> {
   const involved = [entry["factions_involved"]].flat();
   return new Set(involved.flatMap((value) => wikiLinkTarget(value) ?? []));
 }

@@ -6,7 +6,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { withDatesOf } from "../../store/rules/dated-items.ts";
 import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
@@ -14,7 +14,7 @@ import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import {
   useEntriesOfChosenWorld,
-  useMaskedEntries,
+  useShownEntries,
   useSpoilerThreshold,
 } from "../../store/use-visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -37,7 +37,7 @@ import {
 import { TimelineFilters } from "./timeline-filters.tsx";
 import { BundleInspector, EventInspector } from "./timeline-inspector.tsx";
 
-const NO_EVENTS: readonly LoadedEntry[] = [];
+const NO_EVENTS: readonly AnyEntry[] = [];
 
 /** The world's events along an axis of time. */
 export function TimelineScreen() {
@@ -45,7 +45,7 @@ export function TimelineScreen() {
   useLoaded(useEventTypesStore);
   const types = useEventTypesStore((state) => state.types);
   const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
-  const entries = useEntriesOfChosenWorld(useMaskedEntries());
+  const entries = useEntriesOfChosenWorld(useShownEntries());
   const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
   const schemas = useSchemasStore((state) => state.schemas);
   const events = useMemo(
@@ -195,7 +195,7 @@ function withGoneTypes(
 /** What events name as their world, with a name to show for it. A hidden one is no choice: two would read the same. */
 function worldsOf(
   events: readonly TimelineEvent[],
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
   threshold: SpoilerThreshold,
 ): Map<string, string> {
   const worlds = new Map<string, string>();

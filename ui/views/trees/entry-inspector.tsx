@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
@@ -14,7 +14,7 @@ import { focusHref } from "./tree-route.ts";
 import type { ShownTreeLayout } from "./use-tree-layout.ts";
 
 export interface EntryInspectorProps {
-  row: LoadedEntry;
+  row: AnyEntry;
   treePath: string;
   isFocus: boolean;
   /** Pins count in a focused view only. */

@@ -5,10 +5,9 @@ import { cardPictureAddress } from "../../../common/asset-url.ts";
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useShownEntry } from "../../store/use-visible-entries.ts";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { DIVIDER_TYPE, ENTRY_NODE } from "./nudge.ts";
@@ -36,7 +35,7 @@ const HANDLES: NodeHandle[] = [
 ];
 
 /** The entry's row is the node's data: it stays the same object until the entry itself changes. */
-export function entryNode(row: LoadedEntry, position: TreePosition, isFocus: boolean): TreeNode {
+export function entryNode(row: AnyEntry, position: TreePosition, isFocus: boolean): TreeNode {
   return {
     id: row.entry.id,
     type: row.type,
@@ -50,11 +49,11 @@ export function entryNode(row: LoadedEntry, position: TreePosition, isFocus: boo
 }
 
 export const EntryNode = memo(function EntryNode({ data }: NodeProps) {
-  const row = data as unknown as LoadedEntry;
+  const row = data as unknown as AnyEntry;
   const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
   const picture = useEntryPicture(row);
   const excerpt = useEntryExcerpt(row, { prefer: "summary" });
-  const kind = kindOf(entryForThreshold(row, useSpoilerThreshold()));
+  const kind = kindOf(useShownEntry(row));
   const [broken, setBroken] = useState<string | null>(null);
   const hasPicture = picture !== null && picture !== broken;
   return (
@@ -84,7 +83,7 @@ export const EntryNode = memo(function EntryNode({ data }: NodeProps) {
 });
 
 /** A place says whether it is a region or a building; that tells more than its type. */
-function kindOf({ type, entry }: LoadedEntry): string | null {
+function kindOf({ type, entry }: AnyEntry): string | null {
   const kind = type === "place" ? entry["type"] : undefined;
   return typeof kind === "string" && kind !== "" ? humanizeLabel(kind) : null;
 }

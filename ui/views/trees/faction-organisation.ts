@@ -6,7 +6,7 @@ import { addTo } from "../../../common/groups.ts";
 import type { TreeFilters } from "../../../common/tree-layouts.ts";
 import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findLinkedEntry } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
 import {
   compareRoles,
@@ -39,7 +39,7 @@ export interface FactionMember {
 }
 
 /** The older model: members on the faction, memberships on the characters; one row for each character. */
-export function factionMembers(faction: FrontMatter, characters: readonly LoadedEntry[]): FactionMember[] {
+export function factionMembers(faction: FrontMatter, characters: readonly AnyEntry[]): FactionMember[] {
   const members = new Map<string, FactionMember>();
   const add = (characterId: string | null, row: Record<string, unknown>) => {
     if (characterId === null || members.has(characterId)) return;
@@ -72,12 +72,12 @@ interface RecordedMembership {
   row: Record<string, unknown>;
 }
 
-const recordedMemberships = new WeakMap<readonly LoadedEntry[], Map<string, RecordedMembership[]>>();
+const recordedMemberships = new WeakMap<readonly AnyEntry[], Map<string, RecordedMembership[]>>();
 
 /** The memberships in a faction that characters record. All characters are read once, not for each faction. */
 function membershipsRecorded(
   faction: FrontMatter,
-  characters: readonly LoadedEntry[],
+  characters: readonly AnyEntry[],
 ): readonly RecordedMembership[] {
   let byFaction = recordedMemberships.get(characters);
   if (!byFaction) {
@@ -96,7 +96,7 @@ function membershipsRecorded(
 /** All that the faction and the character say about one membership; the faction's word holds. */
 export function membershipOf(
   faction: FrontMatter,
-  characters: readonly LoadedEntry[],
+  characters: readonly AnyEntry[],
   characterId: string | null,
 ): Record<string, unknown> | null {
   if (characterId === null) return null;
@@ -118,7 +118,7 @@ export interface FactionOrganisationState {
 
 export function factionOrganisationState(
   faction: FrontMatter,
-  characters: readonly LoadedEntry[],
+  characters: readonly AnyEntry[],
 ): FactionOrganisationState {
   const legacyRowCount =
     listOrNone(faction["members"]).length + membershipsRecorded(faction, characters).length;
@@ -129,7 +129,7 @@ export function factionOrganisationState(
 }
 
 /** A membership is usually written down twice, by the faction and by the character, and is still one member. */
-function memberCount(faction: FrontMatter, characters: readonly LoadedEntry[]): number {
+function memberCount(faction: FrontMatter, characters: readonly AnyEntry[]): number {
   const listed = listOrNone(faction["members"]).map(
     (row, position) => (isMapping(row) ? wikiLinkTarget(row["character"]) : null) ?? position,
   );
@@ -137,7 +137,7 @@ function memberCount(faction: FrontMatter, characters: readonly LoadedEntry[]): 
   return new Set([...listed, ...recorded]).size;
 }
 
-export function factionOverview(faction: FrontMatter, characters: readonly LoadedEntry[]): FactionOverview {
+export function factionOverview(faction: FrontMatter, characters: readonly AnyEntry[]): FactionOverview {
   const { state } = factionOrganisationState(faction, characters);
   if (state === "mixed") return { presentation: state, summary: "mixed organisation · needs attention" };
   if (state === "legacy-only")
@@ -163,7 +163,7 @@ export interface FactionRelation {
 export function factionRelations(
   faction: FrontMatter,
   field: "allies" | "rivals",
-  entries: readonly LoadedEntry[],
+  entries: readonly AnyEntry[],
 ): FactionRelation[] {
   const found = new Map<string, FactionRelation>();
   for (const item of textsIn(faction[field])) {

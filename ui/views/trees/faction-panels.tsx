@@ -4,8 +4,8 @@ import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useShownEntry, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
@@ -65,8 +65,9 @@ export interface AlliesAndRivalsProps {
 export function AlliesAndRivals({ faction, entries, onShow }: AlliesAndRivalsProps) {
   const [isOpen, setOpen] = useState(false);
   const threshold = useSpoilerThreshold();
+  const { entry } = useShownEntry(faction);
   const shown = (field: "allies" | "rivals") =>
-    factionRelations(entryForThreshold(faction, threshold).entry, field, entries).map((relation) => {
+    factionRelations(entry, field, entries).map((relation) => {
       const other = findLinkedEntry(entries, relation.key, ["faction"]);
       return other && isEntryHidden(other, threshold)
         ? { ...relation, name: HIDDEN_ENTRY, factionId: null }

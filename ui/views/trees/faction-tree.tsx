@@ -9,10 +9,9 @@ import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { withDatesOf } from "../../store/rules/dated-items.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
-import { entriesForThreshold, entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useShownEntries, useShownEntry } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
@@ -112,9 +111,7 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
 
 function FactionCard({ row }: { row: LoadedEntry }) {
   const { id, name } = row.entry;
-  const threshold = useSpoilerThreshold();
-  const characters = entriesForThreshold(useEntriesOfType("character"), threshold);
-  const { summary } = factionOverview(entryForThreshold(row, threshold).entry, characters);
+  const { summary } = factionOverview(useShownEntry(row).entry, useShownEntries("character"));
   return (
     <EntryCard
       type="faction"
@@ -161,14 +158,14 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     return () => removeEventListener("faction-tree-fit", fit);
   }, []);
 
-  const threshold = useSpoilerThreshold();
+  const shownFaction = useShownEntry(faction);
   const schemas = useSchemasStore((state) => state.schemas);
   /** What is drawn; the edits are made to the whole. */
   const shown = useMemo(() => {
-    const [row] = withDatesOf(math.calendar, [entryForThreshold(faction, threshold)], schemas);
+    const [row] = withDatesOf(math.calendar, [shownFaction], schemas);
     return row!.entry;
-  }, [math.calendar, faction, threshold, schemas]);
-  const shownCharacters = entriesForThreshold(characters, threshold);
+  }, [math.calendar, shownFaction, schemas]);
+  const shownCharacters = useShownEntries("character");
   const overview = useMemo(() => factionOverview(shown, shownCharacters), [shown, shownCharacters]);
   const timeline = useMemo(() => buildOrganisationTimeline(shown, math.calendar), [shown, math.calendar]);
   const chosen = useMemo(

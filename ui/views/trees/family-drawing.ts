@@ -2,7 +2,7 @@
 import { type Edge, MarkerType } from "@xyflow/react";
 
 import type { TreeLayout, TreePosition } from "../../../common/tree-layouts.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import type { LegendRow } from "./canvas-bar.tsx";
 import { dividerNode, entryNode, handlesOf } from "./entry-node.tsx";
 import type { LaidOutFamily, PlacedFamily } from "./family-layout.ts";
@@ -25,7 +25,7 @@ export function familyNodes(
     focusId,
     junctions,
   }: {
-    byId: ReadonlyMap<string, LoadedEntry>;
+    byId: ReadonlyMap<string, AnyEntry>;
     focusId: string | null;
     junctions: TreeLayout["junctions"];
   },

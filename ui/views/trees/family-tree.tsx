@@ -24,8 +24,7 @@ import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
 import { useLaidOutFamily } from "./use-laid-out-family.ts";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
 import { useLastKnown } from "../../store/use-last-known.ts";
-import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useEntriesOfChosenWorld, useShownEntries } from "../../store/use-visible-entries.ts";
 import { NothingYet } from "../nothing-yet.tsx";
 
 const PATH = "/family-tree";
@@ -52,8 +51,8 @@ export function FamilyTreeScreen() {
   const canvas = useRef<TreeCanvasHandle>(null);
 
   const byId = useMemo(() => new Map(rows.map((row) => [row.entry.id, row])), [rows]);
-  const threshold = useSpoilerThreshold();
-  const kin = useMemo(() => kinEdgesOf(entriesForThreshold(rows, threshold)), [rows, threshold]);
+  const shownRows = useEntriesOfChosenWorld(useShownEntries("character"));
+  const kin = useMemo(() => kinEdgesOf(shownRows), [shownRows]);
   // Pins mean nothing where everything is shown; a new list of them must not lay the whole tree out again.
   const pins = focusId === null ? NO_PINS : layout.pinnedCharacters;
   const shownFamily = useMemo(() => {

@@ -24,8 +24,12 @@ import { useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { entriesForThreshold, HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
+import {
+  useEntriesOfChosenWorld,
+  useShownEntries,
+  useSpoilerThreshold,
+} from "../../store/use-visible-entries.ts";
 import { NothingYet } from "../nothing-yet.tsx";
 
 interface HierarchyTree {
@@ -110,13 +114,14 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
   // Pins mean nothing where everything is shown; a new list of them must not lay the whole tree out again.
   const pins = focusId === null ? NO_PINS : layout.pinnedCharacters;
   const threshold = useSpoilerThreshold();
+  const shownRows = useEntriesOfChosenWorld(useShownEntries(type));
   const visible = useMemo(() => {
-    const entries = entriesForThreshold(rows, threshold).map(({ entry }) => ({
+    const entries = shownRows.map(({ entry }) => ({
       id: entry.id,
       parentId: wikiLinkTarget(entry[parentField]),
     }));
     return visibleHierarchy(entries, focusId, pins, (generations - 1) / 2);
-  }, [rows, threshold, parentField, focusId, pins, generations]);
+  }, [shownRows, parentField, focusId, pins, generations]);
   const placed = useMemo(() => {
     const nameOf = (id: string) => byId.get(id)?.entry.name || id;
     return hierarchicalLayout(visible.ids, visible.edges, layout.nodePositions, nameOf);

@@ -1,7 +1,7 @@
 /** How characters record whom they are related to, and what that means for a drawing. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 /** Said of the one to the other: "Ann is … (of) Bo". */
@@ -127,7 +127,7 @@ export function kinEdgeOf(recorderId: string, record: unknown): KinEdge | null {
 }
 
 /** Every connection between the given characters once, though both record it. */
-export function kinEdgesOf(characters: readonly LoadedEntry[]): KinEdge[] {
+export function kinEdgesOf(characters: readonly AnyEntry[]): KinEdge[] {
   const known = new Set(characters.map(({ entry }) => entry.id));
   const edges = new Map<string, KinEdge>();
   for (const { entry } of characters) {

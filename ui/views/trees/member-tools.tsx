@@ -2,9 +2,9 @@
 import { useState } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useShownEntry, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -35,10 +35,7 @@ export function NewMemberTools({
 }: MemberToolsProps & { members: readonly FactionMember[] }) {
   const [asking, setAsking] = useState<"leader" | "anyone" | null>(null);
   const threshold = useSpoilerThreshold();
-  const leader = useEntry(
-    wikiLinkTarget(entryForThreshold(faction, threshold).entry["leader"]) ?? "",
-    "character",
-  );
+  const leader = useEntry(wikiLinkTarget(useShownEntry(faction).entry["leader"]) ?? "", "character");
   const isOffered =
     leader !== undefined &&
     !isEntryHidden(leader, threshold) &&

@@ -15,6 +15,7 @@ import { TickBox } from "../../widgets/tick.tsx";
 import { toggled } from "../../widgets/toggled.ts";
 import {
   BODY_KEY,
+  inheritedBody,
   inheritedFields,
   shortened,
   shortenedChange,
@@ -82,12 +83,15 @@ export function PropagationModal(props: PropagationModalProps) {
     const chosen = Object.fromEntries([...values].filter(([key]) => fields.has(key) && key !== BODY_KEY));
     const { getEntryById, propagateToChildren } = useWorldStore.getState();
     const body = fields.has(BODY_KEY) ? values.get(BODY_KEY) : undefined;
-    const rows = [...targets].map((childId): ChildChange => ({
-      childType: entryType,
-      childId,
-      fields: inheritedFields(chosen, source.entry, getEntryById(childId, entryType)?.entry ?? {}),
-      ...(typeof body === "string" && { body }),
-    }));
+    const rows = [...targets].map((childId): ChildChange => {
+      const child = getEntryById(childId, entryType)?.entry ?? {};
+      return {
+        childType: entryType,
+        childId,
+        fields: inheritedFields(chosen, source.entry, child),
+        ...(typeof body === "string" && { body: inheritedBody(body, source.entry, child) }),
+      };
+    });
     setBusy(true);
     try {
       await propagateToChildren(sourceName, rows);

@@ -4,6 +4,7 @@ import {
   BODY_KEY,
   compareWithParentFields,
   diffPropagatedFields,
+  inheritedBody,
   inheritedFields,
   NON_PROPAGATING_KEYS,
   shortenedChange,
@@ -47,6 +48,11 @@ test("what a parent hides stays hidden in the child, as does what the child hide
   });
   expect(inheritedFields({ climate: "wet" }, parent, child)).toEqual({ climate: "wet" });
   expect(NON_PROPAGATING_KEYS).toContain("field_spoilers");
+
+  const hidden = { spoiler_level: "hidden" };
+  expect(inheritedFields({ cult: "Bell" }, hidden, {})).toMatchObject({ field_spoilers: { cult: "hidden" } });
+  expect(inheritedFields({ cult: "Bell" }, hidden, hidden)).toEqual({ cult: "Bell" });
+  expect(inheritedBody("A.\n\nB.", hidden, {})).toBe("> [spoiler:hidden] A.\n>\n> B.");
 });
 
 test("values are told in words, and long texts from where they differ", () => {

@@ -1,7 +1,9 @@
 /** What changed in a parent, and how a child compares with it, field by field. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { rankOf } from "../../../common/spoiler-levels.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, isHiddenLevel } from "../../store/rules/spoilers.ts";
+import { hideSelected } from "../../editing/form/fields/hide-passage.ts";
+import { FIELD_SPOILERS_KEY, fieldSpoilerLevel } from "../../store/rules/spoilers.ts";
 import { asText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -46,17 +48,30 @@ export const NON_PROPAGATING_KEYS: ReadonlySet<string> = new Set([
   FIELD_SPOILERS_KEY,
 ]);
 
-/** The parent's fields as a child takes them over: what the parent hides of them stays hidden. */
+/** How secret a field is: as its entry, or more so. */
+function secrecyOf(entry: FrontMatter, key: string): unknown {
+  const levels = [entry["spoiler_level"] ?? "public", fieldSpoilerLevel(entry, key) ?? "public"];
+  return levels.toSorted((one, other) => rankOf(other) - rankOf(one))[0];
+}
+
+const isMoreSecret = (parent: FrontMatter, child: FrontMatter, key: string): boolean =>
+  rankOf(secrecyOf(parent, key)) > rankOf(secrecyOf(child, key));
+
+/** The parent's fields as a child takes them over: what is hidden of the parent stays hidden. */
 export function inheritedFields(fields: FrontMatter, parent: FrontMatter, child: FrontMatter): FrontMatter {
-  const isHidden = (entry: FrontMatter, key: string) => isHiddenLevel(fieldSpoilerLevel(entry, key));
-  const hidden = Object.keys(fields).filter((key) => isHidden(parent, key) && !isHidden(child, key));
+  const hidden = Object.keys(fields).filter((key) => isMoreSecret(parent, child, key));
   if (hidden.length === 0) return fields;
   const own = child[FIELD_SPOILERS_KEY];
-  const taken = hidden.map((key) => [key, (parent[FIELD_SPOILERS_KEY] as FrontMatter)[key]]);
+  const taken = hidden.map((key) => [key, secrecyOf(parent, key)]);
   return {
     ...fields,
     [FIELD_SPOILERS_KEY]: { ...(isMapping(own) && own), ...Object.fromEntries(taken) },
   };
+}
+
+export function inheritedBody(body: string, parent: FrontMatter, child: FrontMatter): string {
+  const hidden = isMoreSecret(parent, child, BODY_KEY) && hideSelected(body, { start: 0, end: body.length });
+  return hidden ? hidden.text : body;
 }
 
 export function diffPropagatedFields(change: {

@@ -15,7 +15,7 @@ import {
 import { useTextEditor } from "../../../editing/rich-text/use-text-editor.ts";
 import type { TypedLink } from "../../../editing/rich-text/wiki-link-suggestion.ts";
 import { findEntryById } from "../../../store/entry-index.ts";
-import { useVisibleEntriesOfType } from "../../../store/use-visible-entries.ts";
+import { useShownEntries } from "../../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
 import { KeyHint } from "../../../widgets/key-hint.tsx";
 import { afterPause } from "../../after-pause.ts";
@@ -95,7 +95,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
 function useScriptMarks(editor: Editor, onPageCount: (pages: number) => void): void {
   const size = useEditState(useEditController(), ({ draft }) => pageSizeOf(draft["page_size"]));
   const entries = useWorldStore((world) => world.entries);
-  const characters = useVisibleEntriesOfType("character");
+  const characters = useShownEntries("character");
   useEffect(() => {
     const idsByKey = characterIdsByKey(characters);
     const draw = () => {
