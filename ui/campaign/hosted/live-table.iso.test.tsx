@@ -587,14 +587,20 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   server.fault({ kind: "lose-answer", on: "/admit", times: 1 });
   for (const admit of screen.getAllByRole("button", { name: "Admit" })) fireEvent.click(admit);
   await screen.findByText("All 2 players are seated", {}, SLOW);
-  expect(useTableChairs.getState().list.seats.map(({ standing }) => standing)).toEqual(["seated", "seated"]);
+  await until(() =>
+    expect(useTableChairs.getState().list.seats.map(({ standing }) => standing)).toEqual([
+      "seated",
+      "seated",
+    ]),
+  );
 
   // Its players move a piece in the last minutes, and nobody can ask about it once the table has closed.
   await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
   for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
   server.received.length = 0;
   const looks = () => server.received.filter(({ path }) => path.endsWith("/snapshot")).length;
-  await until(() => expect(looks()).toBeGreaterThan(1));
+  // Each round asks for the sound and for the pieces.
+  await until(() => expect(looks()).toBeGreaterThan(5));
   service.table().expiresAt = 0;
   await act(() => rereadRoster());
   await screen.findByText(/^This hosted session has ended\./);

@@ -164,6 +164,10 @@ test.each<[string, unknown, unknown, unknown, boolean]>([
     "- It rains and he did it.",
     true,
   ],
+  // Nothing of it stands open word for word, neither there nor in what both began with.
+  ["body", "", "> [spoiler:hidden] The miller did it.", "The old miller did it all.", true],
+  ["body", QUIET, QUIET, "The ford is deep. Everyone knows that the miller did it!", true],
+  ["body", QUIET, `${QUIET}\n\nThe miller sold it.`, `${QUIET}\n\nThe miller sold it. It rains.`, false],
   ["body", "Odo rows.", "Odo rows.\n\n> [spoiler:hidden] Odo", "Odo rows well.", false],
   ["body", "", "> [spoiler:hidden] He did it.", "> [spoiler:teased] He did it.", true],
   ["body", "", "> [spoiler:teased] He did it.", "> [spoiler:teased] He did it.\n\nIt rains.", false],

@@ -3,6 +3,7 @@ import type { ObjectChange } from "../../../common/collab/change-review.ts";
 import { rankOf } from "../../../common/spoiler-levels.ts";
 import { mappingOrEmpty, textOrEmpty } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
+import { areAlike } from "../../git/text-comparison.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldSpoilerLevel,
@@ -32,7 +33,12 @@ export function uncoversWords(entry: ObjectChange): boolean {
       // They may have written in that very passage. Then only what both began with tells that it is the same.
       const open = ["", ...theirs.shown, ...sentencesOf(base, threshold).shown, ""].join("\n");
       // A part of a sentence can be hidden too. A mere name stands in many others.
-      const isOpen = (words: string) => open.includes(/\s\S+\s/.test(words) ? words : `\n${words}\n`);
+      const isSentence = (words: string) => /\s\S+\s/.test(words);
+      const fresh = [...theirs.shown].filter((words) => !yours.shown.has(words));
+      const isOpen = (words: string) =>
+        isSentence(words)
+          ? open.includes(words) || fresh.some((other) => areAlike(words, other))
+          : open.includes(`\n${words}\n`);
       return [...yours.hidden].some((words) => !theirs.hidden.has(words) && isOpen(words));
     });
   });

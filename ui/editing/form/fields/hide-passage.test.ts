@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { withoutComments } from "../../../../common/markdown-comments.ts";
 import { stripSpoilerBlocks } from "../../../store/rules/spoilers.ts";
 import { hideSelected, showPassageAt } from "./hide-passage.ts";
 
@@ -34,6 +35,15 @@ test("players see nothing of several hidden paragraphs, and all else", () => {
   const text = hide("Before.\n\n|The king is dead.\n\nHis brother knows.|\n\nAfter.")!;
   expect(stripSpoilerBlocks(text, "revealed").replace(/\n+/g, " ")).toBe("Before. After.");
 });
+
+test.each(["One |two <!-- the heir| lives --> three.", "One <!-- the heir |lives --> two| three."])(
+  "a comment of which one end is in %j stays one",
+  (marked) => {
+    const text = hide(marked)!;
+    expect(withoutComments(stripSpoilerBlocks(text, "public"))).not.toMatch(/heir|lives/);
+    expect(withoutComments(text)).not.toMatch(/heir|lives/);
+  },
+);
 
 test("a passage that is shown again reads as before", () => {
   const text = "Before.\n\nThe king is dead.\n\nHis brother knows.\n\nAfter.";
