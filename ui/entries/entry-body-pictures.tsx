@@ -1,6 +1,7 @@
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import type { PictureTarget } from "./entry-body-links.ts";
 import { Icon } from "../widgets/icon.tsx";
+import { entryAddress } from "../store/entry-address.ts";
 
 export interface PictureItem {
   /** Of its entry. A file that the text names by its path has none. */
@@ -61,7 +62,7 @@ function Picture({ item, onEnlarge }: { item: PictureItem; onEnlarge: (() => voi
   if (!target.visible) return <HiddenLink />;
   if (!target.isImage && id !== undefined) {
     return (
-      <a className="hvk-entry-link" href={`#/entries/${encodeURIComponent(id)}`}>
+      <a className="hvk-entry-link" href={`#${entryAddress(id)}`}>
         <Icon name="file-text" /> {item.caption ?? target.name}
       </a>
     );

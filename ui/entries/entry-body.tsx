@@ -9,6 +9,7 @@ import { definitionsIn } from "../../common/markdown-reader.ts";
 import { withLinksHidden } from "../../common/page-links.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
+import { entryAddress } from "../store/entry-address.ts";
 import { splitSpoilerBlocks, stripSpoilerBlocks } from "../store/rules/spoilers.ts";
 import { hiddenFiles, isEntryHidden, type Reader } from "../store/rules/visible-entries.ts";
 import { parseWikiLink } from "../store/rules/wiki-links.ts";
@@ -310,7 +311,7 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
     return (
       <a
         className="hvk-entry-link hvk-entry-link--broken"
-        href={`#/entries/${encodeURIComponent(id)}`}
+        href={`#${entryAddress(id)}`}
         title={`Broken link: "${id}" does not resolve to an entry`}
         data-testid={`entry-read-body-broken-${id}`}
         data-broken="true"
@@ -337,7 +338,7 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
   return (
     <a
       className="hvk-entry-link"
-      href={`#/entries/${encodeURIComponent(id)}`}
+      href={`#${entryAddress(id)}`}
       data-entry-type={row.type}
       data-testid={`entry-read-body-link-${id}`}
       data-broken="false"
@@ -354,11 +355,7 @@ function AddressLink({ href, children }: { href: string; children: ReactNode }):
   switch (address.kind) {
     case "entry":
       return (
-        <a
-          className="hvk-entry-link"
-          href={`#/entries/${encodeURIComponent(address.id)}`}
-          data-testid="entry-link-in-app"
-        >
+        <a className="hvk-entry-link" href={`#${entryAddress(address.id)}`} data-testid="entry-link-in-app">
           {children}
         </a>
       );

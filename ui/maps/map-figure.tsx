@@ -4,6 +4,7 @@ import { useNavigate } from "react-router";
 
 import { messageOf } from "../../common/unknown-values.ts";
 import { startEditing } from "../editing/start-editing.ts";
+import { entryAddress } from "../store/entry-address.ts";
 import type { MapPin } from "../store/rules/map-pins.ts";
 import type { ShownEntry } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -20,7 +21,6 @@ import {
 import { paintMapDrawing } from "./picture/paint-drawing.ts";
 import { shown } from "./picture/picture-view.tsx";
 import { MapPins } from "./pins/map-pins.tsx";
-import { entryAddress } from "./pins/pin-popup.tsx";
 import { linksOf, useShownPins } from "./pins/shown-pins.ts";
 
 /** In a window of the usual size. In a larger one, the marks stand a little freer. */

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { entryAddress } from "../store/entry-address.ts";
 
 /**
  * Sends links within the window through the router. Left to the browser, a link would move on before anybody could be
@@ -24,7 +25,7 @@ export function useInAppLinks(navigate: (route: string) => unknown): void {
 export function useEntryLinksFromOutside(navigate: (route: string) => unknown): void {
   useEffect(() => {
     const core = bridgeIfPresent();
-    const stop = core?.onOpenEntryLink((id) => navigate(`/entries/${encodeURIComponent(id)}`));
+    const stop = core?.onOpenEntryLink((id) => navigate(entryAddress(id)));
     core
       ?.openEntryLinkReady()
       .catch((error: unknown) => console.warn("[devadidov] links to entries are not heard:", error));

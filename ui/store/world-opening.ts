@@ -10,6 +10,7 @@ import type { WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
 import { bridge, bridgeIfPresent } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
+import { entryAddress } from "./entry-address.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
@@ -277,7 +278,7 @@ function tellOfUnreadable(rows: readonly LoadedEntry[]): void {
   useNotificationStore.getState().push({
     kind: "problem",
     message: `${what} of this world cannot be read. Nothing in the files is lost. ${where} what to do.`,
-    to: `/entries/${encodeURIComponent(first.entry.id)}?type=${encodeURIComponent(first.type)}`,
+    to: entryAddress(first.entry.id, first.type),
     dedupeKey: `unreadable ${first.relativePath} ${others.length}`,
   });
 }

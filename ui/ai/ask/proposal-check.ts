@@ -8,6 +8,7 @@ import {
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import { isOneOf, isText } from "../../../common/unknown-values.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import { freeStubId } from "../../store/entry-index.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
@@ -68,8 +69,6 @@ export interface ProposalWorld {
   /** What an entry is called in a sentence: a hidden one must not be named. */
   nameOf: (row: LoadedEntry) => string;
 }
-
-const pageOf = (id: string): string => `/entries/${encodeURIComponent(id)}`;
 
 export function checkProposal(proposal: ProposedEntry, world: ProposalWorld): ProposalCheck {
   const { type } = proposal;
@@ -134,7 +133,7 @@ function linkProblem(
   if (findEntryById(entries, id, target)) return null;
   const other = findEntryById(entries, id);
   return other
-    ? { message: `${label}: ${nameOf(other)} is a ${other.type}, not a ${target}.`, to: pageOf(id) }
+    ? { message: `${label}: ${nameOf(other)} is a ${other.type}, not a ${target}.`, to: entryAddress(id) }
     : {
         message: `${label}: "${id}" is not in your world. Add it first, then ask again.`,
         to: `/browser?type=${target}`,
@@ -152,7 +151,7 @@ function namelessProblem(cultureId: string | undefined, { entries, nameOf }: Pro
   const culture = findEntryById(entries, cultureId, "culture");
   return {
     message: `${culture ? nameOf(culture) : cultureId} has no names yet. Add some in its Names section, then ask again.`,
-    to: pageOf(cultureId),
+    to: entryAddress(cultureId),
   };
 }
 

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 
+import { entryAddress } from "../../store/entry-address.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { countMentions } from "../../store/rules/wiki-links.ts";
@@ -39,7 +40,7 @@ export function NarrativeMentionsRail({ body }: { body: string }) {
           <ul>
             {linked.map(({ row: { entry }, count }) => (
               <li key={entry.id}>
-                <a className="hvk-outline" href={`#/entries/${encodeURIComponent(entry.id)}`}>
+                <a className="hvk-outline" href={`#${entryAddress(entry.id)}`}>
                   <span className="hvk-clip">{entry.name || entry.id}</span>
                   <span className="hvk-count hvk-end">{`×${count}`}</span>
                 </a>

@@ -5,6 +5,7 @@ import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
 import { WindowedCards } from "../../entries/windowed-cards.tsx";
+import { entryAddress } from "../../store/entry-address.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
@@ -140,7 +141,7 @@ export function AssetsView() {
               picture={
                 isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null
               }
-              href={`#/entries/${encodeURIComponent(row.entry.id)}?type=asset`}
+              href={`#${entryAddress(row.entry.id, "asset")}`}
               selection={
                 chosen
                   ? {

@@ -10,6 +10,7 @@ import {
   type Ref,
 } from "react";
 
+import { entryAddress } from "../../store/entry-address.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { useWindowedGrid } from "../../entries/home-grid-window.ts";
@@ -317,11 +318,7 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
         className="data-table__name"
         data-marked={markedColumn === null || undefined}
       >
-        <a
-          tabIndex={-1}
-          className="hvk-clip"
-          href={`#/entries/${encodeURIComponent(id)}?type=${encodeURIComponent(row.type)}`}
-        >
+        <a tabIndex={-1} className="hvk-clip" href={`#${entryAddress(id, row.type)}`}>
           {name || id}
         </a>
       </span>

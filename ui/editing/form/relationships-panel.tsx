@@ -2,6 +2,7 @@ import { useCallback, useMemo } from "react";
 
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import { isFilledText, isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
@@ -156,7 +157,7 @@ function EntryLink({ id, types }: { id: string; types?: readonly string[] }) {
     <a
       className="hvk-entry-link"
       data-entry-type={entry?.type ?? ""}
-      href={`#${entry ? entryRoute(id, entry.type) : `/entries/${encodeURIComponent(id)}`}`}
+      href={`#${entry ? entryRoute(id, entry.type) : entryAddress(id)}`}
     >
       {entry?.name || id}
     </a>

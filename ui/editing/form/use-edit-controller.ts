@@ -8,6 +8,7 @@ import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryRoute } from "../../store/entry-route.ts";
@@ -40,7 +41,7 @@ export function useEntryEditController(
       moveToBin: moveEntryToBin,
       leave: () => {
         const go = (route: string) => void navigate(route);
-        if (!goBack(`/entries/${encodeURIComponent(entry.entry.id)}`, go)) go(LIBRARY_ROUTE);
+        if (!goBack(entryAddress(entry.entry.id), go)) go(LIBRARY_ROUTE);
       },
     }),
   );

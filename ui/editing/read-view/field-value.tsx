@@ -3,6 +3,7 @@ import { Fragment, type ReactNode } from "react";
 import { isLinkField, linkedTypes, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { itemWords } from "../../entries/field-values.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { asText } from "../../store/rules/stored-values.ts";
@@ -49,7 +50,7 @@ export function LinkToEntry({ id, types, label }: LinkToEntryProps) {
   return (
     <a
       className="hvk-entry-link"
-      href={row ? `#${entryRoute(id, row.type)}` : entryAddress(id)}
+      href={row ? `#${entryRoute(id, row.type)}` : `#${entryAddress(id)}`}
       data-entry-type={row?.type}
     >
       {label ?? (isFilledText(row?.entry.name) ? row.entry.name : id)}
@@ -68,5 +69,3 @@ export function HiddenBySpoilerFilter() {
     </span>
   );
 }
-
-export const entryAddress = (id: string): string => `#/entries/${encodeURIComponent(id)}`;

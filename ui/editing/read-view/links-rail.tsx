@@ -1,13 +1,14 @@
 import { Fragment, useMemo } from "react";
 
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { ShownEntry } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { linksOf, mentionsOf, type LinkedEntry, type LinkedWorld } from "./entry-links.ts";
-import { entryAddress, HiddenEntry } from "./field-value.tsx";
+import { HiddenEntry } from "./field-value.tsx";
 
 function useLinkedWorld(): LinkedWorld {
   const reader = useReader();
@@ -49,7 +50,7 @@ function LinkRows({ links }: { links: readonly LinkedEntry[] }) {
       <Fragment key={`${type}|${id}`}>
         <a
           className="hvk-rail-link"
-          href={type ? `#${entryRoute(id, type)}` : entryAddress(id)}
+          href={type ? `#${entryRoute(id, type)}` : `#${entryAddress(id)}`}
           data-entry-type={type ?? undefined}
         >
           <span className="hvk-dot" />

@@ -1,4 +1,5 @@
 import type { EntryMode } from "../../store/editing-stores.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 
 export interface ShownPage {
   entryId: string;
@@ -15,7 +16,7 @@ export function revealDirection(
 ): RevealDirection {
   if (before.entryId === now.entryId) return "over";
   const placeOf = ({ entryId }: ShownPage) =>
-    stack.findIndex((route) => route.split("?", 1)[0] === `/entries/${encodeURIComponent(entryId)}`);
+    stack.findIndex((route) => route.split("?", 1)[0] === entryAddress(entryId));
   const [from, to] = [placeOf(before), placeOf(now)];
   return to >= 0 && (from < 0 || to < from) ? "back" : "forward";
 }

@@ -1,5 +1,6 @@
 /** What this window remembers of entries by their file names, and no save contains. */
 import type { RenameContext } from "../../../common/renames/references.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import {
   type DraftPlace,
   keptDraftsOf,
@@ -58,11 +59,11 @@ export async function carryKeptDrafts(
 
 /** "Back" still leads to the entry. An address without a type may mean another entry of that name. */
 export function followInTrail({ type, fromId, toId, clashes }: EntryRenamePlan): void {
-  const old = `/entries/${encodeURIComponent(fromId)}`;
+  const old = entryAddress(fromId);
   const typed = `?type=${encodeURIComponent(type)}`;
   const follow = (route: string): string => {
     const isRenamed = route === `${old}${typed}` || (clashes.length === 0 && route === old);
-    return isRenamed ? `/entries/${encodeURIComponent(toId)}${route.slice(old.length)}` : route;
+    return isRenamed ? `${entryAddress(toId)}${route.slice(old.length)}` : route;
   };
   useRouteTrailStore.setState(({ stack, recent }) => ({
     stack: stack.map(follow),

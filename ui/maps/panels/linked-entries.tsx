@@ -5,6 +5,7 @@ import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { useEntryWords } from "../../graphs/editor/entry-words.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -14,7 +15,6 @@ import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
-import { entryAddress } from "../pins/pin-popup.tsx";
 import { linksOf, storedLinks, type Linked } from "../pins/shown-pins.ts";
 
 /** Every entry is offered; one that is made here begins as a place. */

@@ -3,11 +3,10 @@ import { useLayoutEffect, useMemo, useRef, useState, type SyntheticEvent } from 
 import { createPortal } from "react-dom";
 
 import { EntryPreviewCard } from "../../editing/rich-text/entry-preview-card.tsx";
+import { entryAddress } from "../../store/entry-address.ts";
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import { placeBesideAnchor, visibleClientRect, type Box } from "../../widgets/card-placement.ts";
 import { linksOf } from "./shown-pins.ts";
-
-export const entryAddress = (id: string): string => `/entries/${encodeURIComponent(id)}`;
 
 /** What each pin tells of the pointer and the keyboard. */
 export type PinHover = ReturnType<typeof usePinPopup>["hover"];

@@ -19,6 +19,7 @@ import { TickBox } from "../../widgets/tick.tsx";
 import { Toolbar } from "../../widgets/toolbar.tsx";
 import { type BinRow, withoutClassSentence } from "./bin-rows.ts";
 import { countOf, useBin, type BinReport } from "./use-bin.ts";
+import { entryAddress } from "../../store/entry-address.ts";
 
 /** More rows are drawn when they are asked for. */
 const ROWS_AT_ONCE = 200;
@@ -220,11 +221,7 @@ function Report({ restored, skipped, problems }: BinReport) {
       {first && (
         <SeverityNotice severity="ok" live data-testid="bin-restored">
           {restored.length === 1 ? `“${first.label}” is back.` : `${countOf(restored.length)} are back.`}{" "}
-          {entry && first.kind === "entry" && (
-            <a href={`#/entries/${encodeURIComponent(entry.id)}?type=${encodeURIComponent(entry.type)}`}>
-              Open it
-            </a>
-          )}
+          {entry && first.kind === "entry" && <a href={`#${entryAddress(entry.id, entry.type)}`}>Open it</a>}
           {restored.some(isSyncCopy) &&
             "The folder with your copies has been opened. What is in your world has not changed."}
         </SeverityNotice>

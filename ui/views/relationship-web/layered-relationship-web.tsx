@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { useNavigate } from "react-router";
 
+import { entryAddress } from "../../store/entry-address.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { useEntriesOfChosenWorld, useShownEntries } from "../../store/use-visible-entries.ts";
@@ -59,7 +60,7 @@ export function LayeredRelationshipWeb(props: LayeredRelationshipWebProps) {
       nodes={nodes}
       edges={edges}
       projection={projection}
-      onOpen={(id) => void navigate(`/entries/${encodeURIComponent(id)}`)}
+      onOpen={(id) => void navigate(entryAddress(id))}
     />
   );
 }
