@@ -1,18 +1,13 @@
-import type { Edge } from "@xyflow/react";
-import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
-
-import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
+import { useState, type ReactNode } from "react";
+import { type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { WindowedCards } from "../../entries/windowed-cards.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { withDatesOf } from "../../store/rules/dated-items.ts";
-import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
-import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useShownEntries, useShownEntry } from "../../store/use-visible-entries.ts";
-import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
@@ -23,31 +18,14 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { toggled } from "../../widgets/toggled.ts";
 import { NothingYet } from "../nothing-yet.tsx";
 import { BranchEdge } from "./branch-edge.tsx";
 import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
 import { FactionCrest } from "./faction-crest.tsx";
-import { useFactionCutover } from "./faction-cutover.ts";
+import { HolderName, MemberNode, OfficeBranchesContext, OfficeNode } from "./faction-nodes.tsx";
 import {
-  HolderName,
-  MemberNode,
-  memberNode,
-  OfficeBranchesContext,
-  OfficeNode,
-  officeNode,
-} from "./faction-nodes.tsx";
-import {
-  chooseChartDay,
-  factionMembers,
-  factionOrganisationState,
   factionOverview,
-  factionSpan,
-  filterOffices,
   keptOfficeFilter,
-  officeFilterOf,
-  projectOffices,
-  projectStructure,
   type ChartDay,
   type FactionMember,
   type OfficeFilter,
@@ -56,16 +34,14 @@ import {
 import { AlliesAndRivals, NeedsAttention, OpenFactionToFix } from "./faction-panels.tsx";
 import { MemberTools, NewMemberTools } from "./member-tools.tsx";
 import { MigrationOffer } from "./migration-offer.tsx";
-import { ENTRY_NODE, nudgeOutOfOverlap } from "./nudge.ts";
-import { officeChartLayout } from "./office-chart.ts";
 import { OfficeInspector } from "./office-panels.tsx";
-import { OfficeDialog, officeTitle, periodText } from "./organisation-dialogs.tsx";
+import { OfficeDialog, officeTitle } from "./organisation-dialogs.tsx";
 import { organisationOf, savingOrganisationOf } from "./organisation-saves.ts";
-import { TreeCanvas, type TreeCanvasHandle, type TreeNode } from "./tree-canvas.tsx";
+import { TreeCanvas } from "./tree-canvas.tsx";
 import { useTreeEntries } from "./tree-entries.ts";
 import { focusHref, useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
-import { useTreeLayout } from "./use-tree-layout.ts";
+import { useFactionChart } from "./use-faction-chart.ts";
 
 const PATH = "/faction-tree";
 const nodeTypes = { office: OfficeNode, member: MemberNode };
@@ -141,142 +117,19 @@ function FactionGlyph({ faction }: { faction: LoadedEntry }) {
 function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: string) => void }) {
   const { id, name } = faction.entry;
   const entries = useWorldStore((world) => world.entries);
-  const characters = useEntriesOfType("character");
-  const math = useCalendarMath();
-  const arrangement = useTreeLayout("faction", id);
-  const { layout, isReady, change, moveNode, resetNodes } = arrangement;
+  const chart = useFactionChart(faction);
+  const { overview, timeline, projection, isOfMembers, members, isEditable, cutover, takesMembers } = chart;
   const [selectedId, setSelectedId] = useState<string | null>(null);
-  const [collapsedIds, setCollapsed] = useState<ReadonlySet<string>>(new Set());
-  /** Chosen by hand; otherwise the day that tells most. */
-  const [ownDay, setOwnDay] = useState<number | null>(null);
   const [isAdding, setAdding] = useState(false);
-  const canvas = useRef<TreeCanvasHandle>(null);
-
-  useEffect(() => {
-    const fit = () => canvas.current?.fit();
-    addEventListener("faction-tree-fit", fit);
-    return () => removeEventListener("faction-tree-fit", fit);
-  }, []);
-
-  const shownFaction = useShownEntry(faction);
-  const schemas = useSchemasStore((state) => state.schemas);
-  /** What is drawn; the edits are made to the whole. */
-  const shown = useMemo(() => {
-    const [row] = withDatesOf(math.calendar, [shownFaction], schemas);
-    return row!.entry;
-  }, [math.calendar, shownFaction, schemas]);
-  const shownCharacters = useShownEntries("character");
-  const overview = useMemo(() => factionOverview(shown, shownCharacters), [shown, shownCharacters]);
-  const timeline = useMemo(() => buildOrganisationTimeline(shown, math.calendar), [shown, math.calendar]);
-  const chosen = useMemo(
-    () => chooseChartDay(shown, timeline, math.calendar),
-    [shown, timeline, math.calendar],
-  );
-  const day = ownDay ?? ("day" in chosen ? chosen.day : null);
-  const projection = useMemo(
-    () =>
-      day === null ? projectStructure(timeline) : projectOffices(timeline, organisationOnDay(timeline, day)),
-    [timeline, day],
-  );
-
-  const isOfMembers = overview.presentation === "legacy-only";
-  const members = useMemo(
-    () => (isOfMembers ? factionMembers(shown, shownCharacters) : []),
-    [isOfMembers, shown, shownCharacters],
-  );
-  const filter = useMemo(
-    () => officeFilterOf(layout.filters, projection.offices),
-    [layout.filters, projection],
-  );
-  const keepFilter = (next: OfficeFilter) => {
-    const filters = keptOfficeFilter(next);
-    change(
-      () => ({ filters }),
-      (core, ...tree) => core.treeLayoutSetFilters(...tree, filters),
-    );
-  };
-  const offices = useMemo(() => filterOffices(projection.offices, filter), [projection, filter]);
-  const nodes = useMemo((): TreeNode[] => {
-    if (!isReady) return [];
-    if (isOfMembers) {
-      const places = rankRows(members);
-      return members.map((member) =>
-        memberNode(
-          member,
-          Object.hasOwn(layout.nodePositions, member.characterId)
-            ? layout.nodePositions[member.characterId]!
-            : places.get(member.characterId)!,
-        ),
-      );
-    }
-    const places = officeChartLayout(offices, layout.rolePositions, collapsedIds);
-    return offices.flatMap((office) => {
-      const place = places.get(office.id);
-      return place ? [officeNode(office, place)] : [];
-    });
-  }, [isReady, isOfMembers, members, offices, layout, collapsedIds]);
-
-  const edges = useMemo((): Edge[] => {
-    const drawn = new Set(nodes.map((node) => node.id));
-    const lines = isOfMembers
-      ? layout.connections
-      : offices.flatMap(({ id: target, parentId }) =>
-          parentId === null ? [] : [{ source: parentId, target }],
-        );
-    return lines
-      .filter(({ source, target }) => drawn.has(source) && drawn.has(target))
-      .map(({ source, target }) => ({
-        id: `${source}>${target}`,
-        source,
-        target,
-        type: "branch",
-        sourceHandle: "bottom",
-        targetHandle: "top",
-        className: "tree-edge",
-      }));
-  }, [nodes, isOfMembers, layout.connections, offices]);
-
-  const branches = useMemo(() => {
-    const childCounts = new Map<string, number>();
-    for (const { parentId } of offices) {
-      if (parentId !== null) childCounts.set(parentId, (childCounts.get(parentId) ?? 0) + 1);
-    }
-    const toggle = (office: string) => setCollapsed((now) => toggled(now, office));
-    return { childCounts, collapsedIds, toggle };
-  }, [offices, collapsedIds]);
-
-  const move = (node: TreeNode, position: { x: number; y: number }, all: readonly TreeNode[]) => {
-    if (isOfMembers) return moveNode(node.id, nudgeOutOfOverlap({ ...node, position }, all));
-    change(
-      ({ rolePositions }) => ({ rolePositions: { ...rolePositions, [node.id]: position } }),
-      (core, ...tree) => core.treeLayoutUpdateRolePosition(...tree, node.id, position),
-    );
-  };
-  const resetOffices = () =>
-    change(
-      () => ({ rolePositions: {} }),
-      (core, ...tree) => core.treeLayoutClearRolePositions(...tree),
-    );
-  const hasMovedOffices = Object.keys(layout.rolePositions).length > 0;
-
-  const { state, editable: isEditable } = useMemo(
-    () => factionOrganisationState(faction.entry, characters),
-    [faction, characters],
-  );
-  const cutover = useFactionCutover(!isEditable);
-  const takesMembers = cutover === "pre-cutover" && (state === "legacy-only" || state === "empty");
-  const { startDay, endDay } = factionSpan(shown, timeline);
-  const dateOf = (known: number | null) => (known === null ? undefined : math.format(math.dateOfDay(known)));
-  const span = periodText(dateOf(startDay), dateOf(endDay));
   const about = (
     <FactionAbout faction={faction} summary={overview.summary} presentation={overview.presentation}>
-      {span !== "" && <p className="hvk-note">{span}</p>}
+      {chart.span !== "" && <p className="hvk-note">{chart.span}</p>}
       {isEditable && (
         <Button size="small" icon="plus" onClick={() => setAdding(true)} data-testid="faction-add-office">
           Add an office…
         </Button>
       )}
-      {takesMembers && <NewMemberTools {...{ faction, arrangement, members }} />}
+      {takesMembers && <NewMemberTools {...{ faction, members }} arrangement={chart.arrangement} />}
       {cutover === "post-cutover-legacy-reappeared" && (
         <SeverityNotice severity="warn">
           This world has moved on to offices, but this faction has members again, perhaps from an older copy.
@@ -292,36 +145,22 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
   const isOffice = selectedId !== null && timeline.rolesById.has(selectedId);
 
   return (
-    <OfficeBranchesContext value={branches}>
+    <OfficeBranchesContext value={chart.branches}>
       <TreeCanvas
-        ref={canvas}
         label={`Faction tree of ${name}`}
-        nodes={nodes}
-        edges={edges}
+        nodes={chart.nodes}
+        edges={chart.edges}
         nodeTypes={nodeTypes}
         edgeTypes={edgeTypes}
         selectedId={selectedId}
         onSelect={setSelectedId}
-        onMove={move}
-        {...(isOfMembers && {
-          onConnect: (source: string, target: string) =>
-            change(
-              ({ connections }) => ({ connections: [...connections, { source, target, viaJunctions: [] }] }),
-              (core, ...tree) => core.treeLayoutSetConnectionRoute(...tree, source, target, []),
-            ),
-        })}
+        onMove={chart.move}
+        {...(isOfMembers && { onConnect: chart.connect })}
         context={`faction:${id}`}
         bar={
           <TreeCanvasBar
             start={<TreeSwitcher type="faction" />}
-            end={
-              <TreeTools
-                entryType="faction"
-                selectedId={id}
-                onFind={onShow}
-                onReset={isOfMembers ? resetNodes : hasMovedOffices ? resetOffices : undefined}
-              />
-            }
+            end={<TreeTools entryType="faction" selectedId={id} onFind={onShow} onReset={chart.reset} />}
           >
             <TreeIdentityBar
               glyph={<FactionGlyph faction={faction} />}
@@ -332,20 +171,22 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
               <Popover
                 label="Day and filters"
                 trigger={
-                  <FilterButton active={ownDay !== null || Object.keys(keptOfficeFilter(filter)).length > 0}>
+                  <FilterButton
+                    active={
+                      chart.days.value !== null || Object.keys(keptOfficeFilter(chart.filter)).length > 0
+                    }
+                  >
                     Day and filters
                   </FilterButton>
                 }
               >
                 <div className="tree-bar__filters">
-                  <DayChoice
-                    chosen={chosen}
-                    boundaries={timeline.changeBoundaryDays}
-                    math={math}
-                    value={ownDay}
-                    onChange={setOwnDay}
+                  <DayChoice {...chart.days} />
+                  <OfficeFilters
+                    offices={projection.offices}
+                    filter={chart.filter}
+                    onChange={chart.keepFilter}
                   />
-                  <OfficeFilters offices={projection.offices} filter={filter} onChange={keepFilter} />
                 </div>
               </Popover>
             )}
@@ -363,20 +204,14 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
           ) : member ? (
             <MemberInspector
               member={member}
-              connections={layout.connections.filter(
+              connections={chart.arrangement.layout.connections.filter(
                 ({ source, target }) => source === member.characterId || target === member.characterId,
               )}
-              onDisconnect={(source, target) =>
-                change(
-                  ({ connections }) => ({
-                    connections: connections.filter((one) => one.source !== source || one.target !== target),
-                  }),
-                  (core, ...tree) => core.treeLayoutRemoveConnectionRoute(...tree, source, target),
-                )
-              }
+              onDisconnect={chart.disconnect}
             >
               <MemberTools
-                {...{ faction, arrangement }}
+                faction={faction}
+                arrangement={chart.arrangement}
                 characterId={member.characterId}
                 canEdit={takesMembers}
               />
@@ -528,26 +363,4 @@ function OfficeFilters({
       />
     </>
   );
-}
-
-/** The members of one rank stand in one row. */
-function rankRows(members: readonly FactionMember[]): Map<string, { x: number; y: number }> {
-  const places = new Map<string, { x: number; y: number }>();
-  let row = -1;
-  let column = 0;
-  let rank: number | null | undefined;
-  for (const member of members) {
-    // A long row goes on below.
-    if (member.rank !== rank || column === 8) {
-      row += 1;
-      column = 0;
-      rank = member.rank;
-    }
-    places.set(member.characterId, {
-      x: column * (ENTRY_NODE.width + 28),
-      y: row * (ENTRY_NODE.height + 48),
-    });
-    column += 1;
-  }
-  return places;
 }
