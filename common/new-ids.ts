@@ -4,6 +4,7 @@ import { withPlainLetters } from "./plain-letters.ts";
 
 // Both processes have it, though neither's types are known here.
 declare const crypto: { randomUUID(): string };
+declare const TextEncoder: new () => { encode(text: string): Uint8Array };
 
 /**
  * A random id that is not taken: the prefix and 6 hexadecimal digits, or more when those collide. Null only
@@ -19,6 +20,16 @@ export function mintHexId(prefix: string, taken: ReadonlySet<string>): string | 
   return null;
 }
 
+/** In bytes. A content pack takes names of 230, and an ending and a number must still fit in. */
+const LONGEST_ID = 220;
+
+/** The beginning of a name that fits into the name of a file. */
+export function cutToFileName(name: string): string {
+  const letters = Array.from(name).slice(0, LONGEST_ID);
+  while (new TextEncoder().encode(letters.join("")).length > LONGEST_ID) letters.pop();
+  return letters.join("");
+}
+
 /**
  * What a name becomes as an id, a folder or a file: its words in small Latin letters and digits, joined. Empty for a name
  * that has none. What already has an id is found by that, for its name may have been another when it got it.
@@ -28,7 +39,8 @@ export function slugify(name: string, joint: "-" | "_" = "-"): string {
     .normalize("NFKD")
     .replace(/\p{Diacritic}/gu, "")
     .toLowerCase();
-  return (withPlainLetters(bare).match(/[a-z0-9]+/g) ?? []).join(joint);
+  const id = (withPlainLetters(bare).match(/[a-z0-9]+/g) ?? []).join(joint);
+  return id.length <= LONGEST_ID ? id : cutToFileName(id).replace(/[-_]$/, "");
 }
 
 /** Windows keeps these names for devices. */

@@ -178,7 +178,7 @@ let connections: object | undefined;
 function patientConnections(): object {
   if (connections) return connections;
   // Node loads its client with the first of these, and only the client in use tells of which kind it is.
-  void new Headers();
+  new Headers();
   const usual = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1")) as object | undefined;
   if (!usual) return (connections = {});
   const Connections = usual.constructor as new (limits: object) => object;

@@ -1,7 +1,9 @@
 import { type FormEvent, useState } from "react";
 
+import { useTypedText } from "../store/typed-text.ts";
 import { Button } from "../widgets/button.tsx";
 import { TextInput } from "../widgets/text-input.tsx";
+import { useHeldCampaign } from "./held-campaign.ts";
 
 interface QuickAddProps {
   label: string;
@@ -10,13 +12,19 @@ interface QuickAddProps {
   /** The id of a list of suggestions. */
   list?: string;
   autoFocus?: boolean;
+  /** What is typed may go with what it belongs to: a fighter, or a fight. */
+  mayGo?: boolean;
   /** Gets the trimmed text, which may be empty, and answers a sentence when it will not do. */
   onAdd: (text: string) => string | void;
 }
 
 /** One line to type and a button. The field empties and keeps the focus, ready for the next. */
-export function QuickAdd({ label, action = "Add", placeholder = label, onAdd, ...input }: QuickAddProps) {
-  const [text, setText] = useState("");
+export function QuickAdd(props: QuickAddProps) {
+  const { label, action = "Add", placeholder = label, mayGo = false, onAdd, ...input } = props;
+  const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
+  const passing = useState("");
+  const kept = useTypedText(`${campaignUid} ${label}`);
+  const [text, setText] = mayGo ? passing : kept;
   const [problem, setProblem] = useState<string | null>(null);
   function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();

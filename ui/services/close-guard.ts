@@ -3,7 +3,7 @@ import type { CloseRequest } from "../../common/bridge/application.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { writeOn } from "../widgets/keyboard-place.ts";
 import { connectTypedWords } from "../widgets/typed-words.ts";
-import { choiceDialog, isDialogOpen } from "./dialogs.tsx";
+import { choiceDialog, isDialogOpen, withdrawChoice } from "./dialogs.tsx";
 
 /**
  * Keeps unsaved work from being lost when a person leaves a screen or the world, reloads, or closes the window.
@@ -269,6 +269,9 @@ export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions =
 }
 
 const LEAVE_QUESTION = "You have changes that are not saved yet.";
+
+/** The screen was left by another way, or what it was about is gone. */
+export const withdrawLeaveQuestion = (): void => withdrawChoice(LEAVE_QUESTION);
 
 async function askToLeave(
   { save, discard }: ScreenHandlers,

@@ -102,6 +102,12 @@ export function isDialogOpen(message: string): boolean {
   );
 }
 
+/** Closes the question on screen that says this, because nothing hangs on its answer any more. */
+export function withdrawChoice(message: string): void {
+  const { active } = useDialogsStore.getState();
+  if (active?.kind === "choice" && active.message === message) active.resolve(active.options.cancelId);
+}
+
 /** Draws the dialog that the store holds. The frame mounts it once. */
 export function DialogHost() {
   const request = useDialogsStore((state) => state.active);

@@ -46,6 +46,7 @@ test.each([
   ["Ærvald", "aervald"],
   ["Łódź & Straße", "lodz-strasse"],
   ["東京", ""],
+  ["a".repeat(219) + " b", "a".repeat(219)],
 ])("the name %j gives the file name %j", (name, id) => {
   expect(slugify(name)).toBe(id);
 });

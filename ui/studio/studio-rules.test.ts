@@ -183,12 +183,14 @@ test.each([
   ["/art/SaltMother_final.png", { entry_id: "salt-mother", band: "high" }],
   ["C:\\art\\brinewife02.jpg", { entry_id: "salt-mother", method: "alias" }],
   ["pike.png", { ambiguous: true, band: "medium" }],
+  ["Portrait.png", { entry_id: "portrait", band: "high" }],
   ["holiday.png", null],
 ])("the picture %s is matched", (path, match) => {
   const matcher = artworkMatcher([
     { type: "character", id: "salt-mother", name: "Salt Mother", aliases: ["Brine Wife"] },
     { type: "character", id: "pike", name: "Pike", aliases: [] },
     { type: "species", id: "pike", name: "Pike", aliases: [] },
+    { type: "artifact", id: "portrait", name: "Portrait", aliases: [] },
   ]);
   expect(matcher(path)).toMatchObject({ match });
 });

@@ -19,7 +19,7 @@ export interface AppDialogProps {
   top?: boolean | undefined;
   /** Interrupts with a question, rather than offering a form. */
   alert?: boolean | undefined;
-  /** One short answer, or a search: its words may go without a question. */
+  /** One short answer, a search, or what is saved while one types: it closes without a question. */
   quick?: boolean | undefined;
   children?: ReactNode;
   "data-testid"?: string | undefined;

@@ -4,6 +4,7 @@ import { templateCells, type AreaTemplate } from "../../../common/campaign/board
 import { isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
 import { useEditHistory } from "../../services/edit-history.ts";
 import { useUndoKeys } from "../../services/undo-keys.ts";
+import { keptState } from "../../store/kept-state.ts";
 import { changeCampaign } from "../held-campaign.ts";
 import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import { patched } from "../store/lists.ts";
@@ -21,11 +22,13 @@ import { useLiveBoard } from "./use-live-board.ts";
 
 const PIECES = ["tokens", "markers", "walls"] as const;
 const FIRST_TEMPLATE: Omit<AreaTemplate, "origin"> = { kind: "circle", sizeFt: 20 };
+/** A look at another screen leaves the note for the next marker there. */
+const useToolForm = keptState<ToolForm>({ tokenName: "", tokenSide: "npc", markerNote: "" });
 
 export function useBoard(map: BattleMap) {
   const [tool, setTool] = useState<BoardTool>("select");
   const [interaction, setInteraction] = useState(NO_INTERACTION);
-  const [form, setForm] = useState<ToolForm>({ tokenName: "", tokenSide: "npc", markerNote: "" });
+  const [form, setForm] = useToolForm();
   const [template, setTemplate] = useState(FIRST_TEMPLATE);
   const live = useLiveBoard(map);
   const grid = useMemo(() => drawableGrid(map.grid), [map.grid]);

@@ -42,6 +42,7 @@ export function AddCombatant({
   return (
     <div className="hvk-stack">
       <QuickAdd
+        mayGo
         label="New combatant"
         onAdd={(realName) =>
           realName === "" ? "Name the combatant first." : onAdd([newCombatant({ id: mintUid(), realName })])

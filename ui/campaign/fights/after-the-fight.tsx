@@ -124,6 +124,7 @@ export function AfterTheFight({ lootOpen }: { lootOpen: LootOpen }) {
         )}
         {sessionUid !== undefined && (
           <QuickAdd
+            mayGo
             label="Something else they found"
             action="Give"
             onAdd={(name) => give({ name, quantity: "" })}

@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 
+import { useTypedText } from "../../store/typed-text.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -30,32 +31,36 @@ export function AwardForm({
   const { objectNames } = useCampaignWorld();
   const [draft, setDraft] = useState({
     kind: "xp" as Award["kind"],
-    amount: "",
     to: firstChoice,
-    note: "",
     problem: "",
   });
+  const place = `award ${fight?.encounterUid ?? firstChoice}`;
+  const [typedAmount, setAmount] = useTypedText(`${place} amount`);
+  const [note, setNote] = useTypedText(`${place} note`);
   const edit = (change: Partial<typeof draft>) => setDraft({ ...draft, problem: "", ...change });
   if (campaign.players.length === 0)
     return <p className="hvk-note">No players in this campaign yet, so there is nobody to award.</p>;
 
   function give(event: FormEvent): void {
     event.preventDefault();
-    const amount = wholeNumberOf(draft.amount.replaceAll(/[,\s]/g, "")) ?? undefined;
+    const amount = wholeNumberOf(typedAmount.replaceAll(/[,\s]/g, "")) ?? undefined;
     const now = momentNow();
     const request = {
       atIso: now.atIso,
       sessionUid: fight?.sessionUid ?? now.sessionUid,
       kind: draft.kind,
       amount,
-      note: draft.note,
+      note,
       encounterUid: fight?.encounterUid,
       to: draft.to === "" ? ("party" as const) : [draft.to],
     };
     changeCampaign((current) => {
       const answer = giveAward(current, request, objectNames);
-      edit(answer.ok ? { amount: "", note: "" } : { problem: AWARD_REFUSALS[answer.reason] });
-      return answer.ok ? answer.campaign : current;
+      edit(answer.ok ? {} : { problem: AWARD_REFUSALS[answer.reason] });
+      if (!answer.ok) return current;
+      setAmount("");
+      setNote("");
+      return answer.campaign;
     });
   }
   const players = campaign.players.map(({ playerUid }) => ({
@@ -78,8 +83,8 @@ export function AwardForm({
             label="XP each"
             inputMode="numeric"
             voice={false}
-            value={draft.amount}
-            onChange={(amount) => edit({ amount })}
+            value={typedAmount}
+            onChange={setAmount}
           />
         )}
         <SelectField
@@ -90,7 +95,7 @@ export function AwardForm({
           allowEmpty
           emptyLabel="The party"
         />
-        <TextField label="What for" optional value={draft.note} onChange={(note) => edit({ note })} />
+        <TextField label="What for" optional value={note} onChange={setNote} />
       </div>
       {draft.problem && (
         <p className="campaign-problem" role="alert">

@@ -43,6 +43,7 @@ export function AddCondition({
   return (
     <div>
       <QuickAdd
+        mayGo
         label={`Condition for ${name}`}
         placeholder="Prone, or Slowed 2"
         list={list}

@@ -250,6 +250,7 @@ function Surroundings({ encounter }: { encounter: Encounter }) {
           </div>
         ))}
         <QuickAdd
+          mayGo
           label="New loot"
           onAdd={(name) => (name === "" ? "Name the loot first." : addLoot({ name }))}
         />

@@ -40,6 +40,7 @@ export function BoardEditorDialog({ session }: { session: ProvingGroundSession }
     <AppDialog
       title="Board and cards"
       wide
+      quick
       onClose={close}
       actions={
         <Button look="primary" onClick={close}>

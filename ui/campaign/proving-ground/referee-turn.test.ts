@@ -6,7 +6,7 @@ import { hostileAnswers } from "../../../test/hostile-answers.ts";
 import { buildBoardDigest } from "./board-digest.ts";
 import { parseRollNote, readRefereeAnswer, rollDice, rollNote, seatAction } from "./dice.ts";
 import { runRefereeTurn } from "./referee-turn.ts";
-import { buildSagaItems } from "./saga.ts";
+import { buildSagaItems, turnsBegun } from "./saga.ts";
 
 const ASKS = "Risky.\n[[roll 2d6-2 | pick the lock]]";
 const earlierTurns = (count: number): AiMessage[] =>
@@ -92,6 +92,23 @@ test("the same action goes on from the roll whose narration was lost", async () 
     ...saved[0]!.transcript,
     { role: "assistant", content: "It opens." },
   ]);
+});
+
+test("turns keep their numbers when one is given up after its roll", async () => {
+  const numbersIn = ({ transcript, durableState, summary }: TurnState) =>
+    buildSagaItems(transcript, turnsBegun(transcript, durableState.turnNumber), summary).flatMap((item) =>
+      item.kind === "player" ? item.turn : [],
+    );
+  // Four of the seven turns have gone into the recap.
+  const lost = (await play([ASKS, null], 7, earlierTurns(3))).saved[0]!;
+  expect(numbersIn(lost)).toEqual([5, 6, 7, 8]);
+  const told = (await play(["It opens."], 7, lost.transcript)).saved[0]!;
+  expect(numbersIn(told)).toEqual([5, 6, 7, 8]);
+
+  const other = lost.transcript.with(-3, { role: "user", content: "Mira: I kick it." });
+  const next = await play(["It breaks."], 7, other);
+  expect(next.calls[0]!.system).toContain("This is turn 9.");
+  expect(numbersIn(next.saved[0]!)).toEqual([5, 6, 7, 8, 9]);
 });
 
 test.each(["**[[roll 2d6 | climb]]**", "`[[roll 2d6 | climb]]`"])("%s is a roll too", (line) => {

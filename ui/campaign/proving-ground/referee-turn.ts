@@ -14,7 +14,7 @@ import {
   buildRollFollowUpCall,
   type RefereeBrief,
 } from "./referee-prompts.ts";
-import { isPlayerAction, rollLeftBy } from "./saga.ts";
+import { isPlayerAction, rollLeftBy, turnsBefore } from "./saga.ts";
 
 export interface TurnInput extends TurnState, RefereeBrief {
   playerAction: string;
@@ -39,7 +39,10 @@ export type TurnOutcome = {
 const USUAL_FOLD = { above: 24, keep: 8 };
 const NO_WORDS: SendMessageError = { kind: "bad-response", message: "Tavro AI answered without a word." };
 
-export async function runRefereeTurn(input: TurnInput, services: TurnServices): Promise<TurnOutcome> {
+export async function runRefereeTurn(given: TurnInput, services: TurnServices): Promise<TurnOutcome> {
+  // A turn that was given up after its roll counts as soon as another one follows.
+  const turnNumber = turnsBefore(given.transcript, given.durableState.turnNumber, given.playerAction);
+  const input = { ...given, durableState: { ...given.durableState, turnNumber } };
   const { durableState, summary, fold = USUAL_FOLD } = input;
   let ledgerAppends = 0;
   async function ask(request: AiRequest, kind: LedgerAppendInput["kind"]): Promise<SendMessageResult> {
@@ -63,7 +66,11 @@ export async function runRefereeTurn(input: TurnInput, services: TurnServices): 
   if (!standing) {
     const first = await ask(buildRefereeCall(input, transcript), "turn");
     if (!first.ok)
-      return { ...first, session: { durableState, transcript: input.transcript, summary }, ledgerAppends };
+      return {
+        ...first,
+        session: { durableState: given.durableState, transcript: input.transcript, summary },
+        ledgerAppends,
+      };
     transcript.push({ role: "assistant", content: first.content });
   }
   let assistantContent = transcript.at(-1)!.content;

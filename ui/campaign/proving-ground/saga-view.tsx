@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { DiceLine } from "./dice-line.tsx";
-import { buildSagaItems, rollLeftBy, type SagaItem } from "./saga.ts";
+import { buildSagaItems, rollLeftBy, type SagaItem, turnsBefore, turnsBegun } from "./saga.ts";
 import type { TableTurn } from "./turn-store.ts";
 
 /** Every line is plain text: a model or a stranger wrote it. */
@@ -20,11 +20,12 @@ export function SagaView({
     durableState: { turnNumber },
   } = session;
   const items = useMemo(
-    () => buildSagaItems(transcript, turnNumber, summary),
+    () => buildSagaItems(transcript, turnsBegun(transcript, turnNumber), summary),
     [transcript, turnNumber, summary],
   );
   // A finished turn is in the transcript a moment before its save has landed.
   const underWay = running?.startedFrom === transcript ? running : null;
+  const turn = underWay ? turnsBefore(transcript, turnNumber, underWay.action) + 1 : 0;
   return (
     <div className="proving-saga" role="log" aria-label="The saga">
       {items.length === 0 && !underWay && (
@@ -37,12 +38,10 @@ export function SagaView({
         <>
           {/* One that was cut off after its roll stands above already. */}
           {!rollLeftBy(transcript, underWay.action) && (
-            <SagaLine
-              item={{ kind: "player", index: transcript.length, turn: turnNumber + 1, text: underWay.action }}
-            />
+            <SagaLine item={{ kind: "player", index: transcript.length, turn, text: underWay.action }} />
           )}
           {underWay.roll ? (
-            <DiceLine roll={underWay.roll} turn={turnNumber + 1} pending />
+            <DiceLine roll={underWay.roll} turn={turn} pending />
           ) : (
             <Spinner>The Warden weighs it…</Spinner>
           )}

@@ -17,6 +17,14 @@ export function rollLeftBy(transcript: readonly AiMessage[], action: string): Ro
   return tried?.content === action && note?.role === "user" ? parseRollNote(note.content) : null;
 }
 
+/** The turns on the page. One whose roll the referee has not narrated yet is among them, though it is not played. */
+export const turnsBegun = (transcript: readonly AiMessage[], turnNumber: number): number =>
+  turnNumber + (parseRollNote(transcript.at(-1)?.content ?? "") ? 1 : 0);
+
+/** How many turns come before the one that this action begins, or takes up again. */
+export const turnsBefore = (transcript: readonly AiMessage[], turnNumber: number, action: string): number =>
+  rollLeftBy(transcript, action) ? turnNumber : turnsBegun(transcript, turnNumber);
+
 export function buildSagaItems(
   transcript: readonly AiMessage[],
   turnNumber: number,

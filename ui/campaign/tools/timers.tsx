@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 
+import { useTypedText } from "../../store/typed-text.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Tag } from "../../widgets/tag.tsx";
@@ -32,13 +33,17 @@ const keep = (timing: Timing) =>
   changeTools("timerPresets", (presets) => [...presets, { presetUid: mintUid(), ...timing }]);
 
 export function Timers({ tools: { timers, timerPresets } }: { tools: TableTools }) {
-  const [draft, setDraft] = useState({ label: "", duration: "", problem: "" });
+  const [typedLabel, setLabel] = useTypedText("name of the timer");
+  const [duration, setDuration] = useTypedText("length of the timer");
+  const [problem, setProblem] = useState("");
   function withDraft(act: (timing: Timing) => void): void {
-    const [label, durationMs] = [draft.label.trim(), parseDuration(draft.duration)];
+    const [label, durationMs] = [typedLabel.trim(), parseDuration(duration)];
     if (label === "" || durationMs === null)
-      return setDraft({ ...draft, problem: TOOL_SENTENCES[label === "" ? "no-label" : "no-duration"] });
+      return setProblem(TOOL_SENTENCES[label === "" ? "no-label" : "no-duration"]);
     act({ label, durationMs });
-    setDraft({ label: "", duration: "", problem: "" });
+    setLabel("");
+    setDuration("");
+    setProblem("");
   }
   return (
     <CampaignSection title="Timers">
@@ -71,25 +76,20 @@ export function Timers({ tools: { timers, timerPresets } }: { tools: TableTools 
           withDraft(begin);
         }}
       >
-        <TextInput
-          aria-label="Name of the timer"
-          placeholder="Name"
-          value={draft.label}
-          onChange={(label) => setDraft({ ...draft, label })}
-        />
+        <TextInput aria-label="Name of the timer" placeholder="Name" value={typedLabel} onChange={setLabel} />
         <TextInput
           className="campaign-short"
           aria-label="How long"
           placeholder="2:30"
-          value={draft.duration}
-          onChange={(duration) => setDraft({ ...draft, duration })}
+          value={duration}
+          onChange={setDuration}
         />
         <Button type="submit">Start</Button>
         <IconButton icon="save" label="Keep as a preset" onClick={() => withDraft(keep)} />
       </form>
-      {draft.problem && (
+      {problem && (
         <p className="campaign-problem" role="alert">
-          {draft.problem}
+          {problem}
         </p>
       )}
     </CampaignSection>

@@ -27,6 +27,8 @@ export function ExportPanel({ source, onClose }: { source: ExportSource; onClose
     <AppDialog
       title={`Export “${nameOfDocument(plan.document)}”`}
       onClose={isBusy ? undefined : onClose}
+      // An export remembers its author line.
+      quick={outcome?.ok}
       data-testid="manuscript-export"
       actions={
         <>

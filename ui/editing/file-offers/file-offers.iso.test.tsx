@@ -78,7 +78,7 @@ test("reads a document that an older program wrote, letter by letter", async () 
   const entry = asset({ file_path: "attachments/letter.txt" });
   render(<DocumentOffer entry={entry} readingFlow={(text) => text} />);
   await press("Read this document");
-  await screen.findByText("Tamé rules");
+  expect(await screen.findByText("Tamé rules")).toBeTruthy();
 });
 
 test("turns the rows of a spreadsheet into entries that wait to be written", async () => {

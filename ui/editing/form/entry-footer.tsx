@@ -4,6 +4,7 @@ import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { keepCaret } from "../../widgets/typing-target.ts";
+import { useAttempt } from "../../widgets/use-attempt.ts";
 import type { EntryEditController, SaveRemedy, SaveState } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
@@ -18,6 +19,7 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer", end }: 
   const dirty = useEditState(controller, (state) => state.dirty || state.isGone);
   const save = useEditState(controller, (state) => state.save);
   const isSaving = save.kind === "saving";
+  const copying = useAttempt();
   return (
     <>
       {save.kind === "error" && (
@@ -36,8 +38,8 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer", end }: 
         </Button>
         <Button
           look="quiet"
-          disabled={isSaving}
-          onClick={() => void controller.handleDuplicate()}
+          disabled={isSaving || copying.isBusy}
+          onClick={() => void copying.attempt(() => controller.handleDuplicate())}
           data-testid={`${testIdPrefix}-duplicate`}
         >
           Duplicate

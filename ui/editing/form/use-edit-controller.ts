@@ -107,6 +107,9 @@ export function useEditedType(id: string | undefined): string | undefined {
   return controller?.id === id ? controller?.type : undefined;
 }
 
+/** What the draft of the form around a component is kept under; undefined outside of one. */
+export const useDraftPlace = (): string | undefined => useContext(ControllerContext)?.draftKey;
+
 /** The controller of the form around a component. */
 export function useEditController(): EntryEditController {
   const controller = useContext(ControllerContext);

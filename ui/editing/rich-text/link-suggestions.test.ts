@@ -79,6 +79,7 @@ test.each([
   ["The Green Vale", { slug: "þórsmörk", display: "The Green Vale" }],
   ["Iven Marl", { slug: "iven-marl", display: "Iven Marl" }],
   ["…", { slug: "…", display: null }],
+  ["ж".repeat(250), { slug: "ж".repeat(110), display: "ж".repeat(250) }],
 ])("a name typed between brackets is a link: %s", (typed, link) => {
   expect(linkByName(rows, typed)).toEqual(link);
 });

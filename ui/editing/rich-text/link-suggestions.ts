@@ -1,4 +1,5 @@
 /** Which entries are offered for a link that is being typed. */
+import { cutToFileName } from "../../../common/new-ids.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
@@ -94,7 +95,7 @@ export function linkByName(rows: readonly AnyEntry[], typed: string): WikiLinkAt
     [entry.name, ...wordsIn(entry["aliases"])].some((name) => foldForSearch(String(name)) === wanted),
   );
   const row = named.find(({ type }) => type !== "asset") ?? named[0];
-  const slug = row?.entry.id ?? (slugify(typed) || typed);
+  const slug = row?.entry.id ?? (slugify(typed) || cutToFileName(typed));
   return { slug, display: typed === (row?.entry.name ?? slug) ? null : typed };
 }
 

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { cutToFileName } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { GETS_OLD_WORDS, useNewEntryId } from "../../entries/new-entry-id.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
@@ -21,6 +22,7 @@ export interface StubCreateDialogProps {
 }
 
 const TAKEN = "An entry of this type has this file name already.";
+const TOO_LONG = "The link is too long for a file name. Shorten it in the text first.";
 
 /** Makes the entry that a link has been waiting for. */
 export function StubCreateDialog(props: StubCreateDialogProps) {
@@ -31,6 +33,7 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
   const [type, setType] = useState(defaultType);
   const wanted = pinnedSlug ?? slugify(name);
   const isTaken = wanted !== "" && findEntryById(entries, wanted, type) !== undefined;
+  const isTooLong = cutToFileName(wanted) !== wanted;
   const { id, getsOldWords } = useNewEntryId(type, (taken) => {
     if (pinnedSlug !== undefined || isTaken || name.trim() === "") return wanted;
     // A name without Latin letters gives no file name.
@@ -51,7 +54,7 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
       text="It starts empty and is marked for follow-up, so that you find it again."
       actLabel="Make the entry"
       busyLabel="Making it…"
-      canAct={name.trim() !== "" && id !== "" && !isTaken}
+      canAct={name.trim() !== "" && id !== "" && !isTaken && !isTooLong}
       onAct={create}
       failure="No entry was made."
       onDismiss={onDismiss}
@@ -72,9 +75,11 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
           ? TAKEN
           : id === ""
             ? "The file name follows the name."
-            : getsOldWords
-              ? GETS_OLD_WORDS
-              : `Saved as ${entryPathFor(type, id)}`}
+            : isTooLong
+              ? TOO_LONG
+              : getsOldWords
+                ? GETS_OLD_WORDS
+                : `Saved as ${entryPathFor(type, id)}`}
       </p>
     </FormDialog>
   );

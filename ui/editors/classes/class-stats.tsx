@@ -11,6 +11,7 @@ import {
   type ClassStatDef,
   type ClassStatType,
 } from "../../store/rules/classes/class-data.ts";
+import { useTypedText } from "../../store/typed-text.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -37,7 +38,7 @@ export function ClassStats() {
   const controller = useEditController();
   const [stored, setStored] = useDraftKey("class_stats");
   const [open, setOpen] = useState<number | null>(null);
-  const [label, setLabel] = useState("");
+  const [label, setLabel] = useTypedText(`new stat ${controller.draftKey}`);
   const rows = listOrNone(stored);
   const defs = useMemo(() => recordsIn(stored).flatMap(readStat), [stored]);
   const previews = useMemo(() => classStatPreviewValues(defs), [defs]);

@@ -68,8 +68,9 @@ export function conditionRows(listKey: string, noun: string): ComponentType {
   return function ConditionRows() {
     return (
       <Rows listKey={listKey} noun={noun} blank={() => ({ condition: blankCondition() })}>
-        {(row, patch) => (
+        {(row, patch, position) => (
           <ConditionEditor
+            place={`${listKey} ${position}`}
             hasSubjects={false}
             value={row["condition"]}
             onChange={(condition) => patch({ condition })}
@@ -132,6 +133,7 @@ export function Objectives() {
               <ObjectiveKeyField {...text("id")} />
             </div>
             <ConditionEditor
+              place={`objective ${position}`}
               hasSubjects={false}
               value={row["completion_condition"]}
               onChange={(condition) => patch({ completion_condition: condition })}

@@ -29,7 +29,7 @@ interface NodeFormProps {
   cycleWarning: string | undefined;
 }
 
-export function NodeForm({ node: { type, data }, onChange, cycleWarning }: NodeFormProps) {
+export function NodeForm({ node: { id, type, data }, onChange, cycleWarning }: NodeFormProps) {
   const navigate = useNavigate();
   const patch = (part: object) => onChange(patchedRecord(data, part));
   const text = (key: string) => asText(data[key] ?? "");
@@ -72,7 +72,7 @@ export function NodeForm({ node: { type, data }, onChange, cycleWarning }: NodeF
           />
           <section className="hvk-stack">
             <h3 className="hvk-heading hvk-heading--small">Condition gate (optional)</h3>
-            <ConditionEditor {...part("condition")} />
+            <ConditionEditor place={id} {...part("condition")} />
           </section>
           <section className="hvk-stack">
             <h3 className="hvk-heading hvk-heading--small">On-entry consequence (optional)</h3>
@@ -84,11 +84,11 @@ export function NodeForm({ node: { type, data }, onChange, cycleWarning }: NodeF
       return (
         <>
           <TextField label="Prompt" {...optionalText("prompt")} />
-          <ChoiceOptions {...part("options")} />
+          <ChoiceOptions nodeId={id} {...part("options")} />
         </>
       );
     case "condition":
-      return <ConditionEditor {...part("condition")} />;
+      return <ConditionEditor place={id} {...part("condition")} />;
     case "consequence":
       return <ConsequenceList {...part("consequences")} />;
     case "quest-marker":
@@ -147,7 +147,13 @@ export function NodeForm({ node: { type, data }, onChange, cycleWarning }: NodeF
   }
 }
 
-function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options: unknown[]) => void }) {
+interface ChoiceOptionsProps {
+  nodeId: string;
+  value: unknown;
+  onChange: (options: unknown[]) => void;
+}
+
+function ChoiceOptions({ nodeId, value, onChange }: ChoiceOptionsProps) {
   const list = useRef<HTMLElement>(null);
   if (!isBlank(value) && !Array.isArray(value)) {
     return <KeptValue label="Options" value={value} onClear={() => onChange([])} />;
@@ -182,7 +188,12 @@ function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options
             </div>
             <Fold title="Condition and consequence" opensAtFirst={Boolean(condition ?? consequence)}>
               <div className="hvk-stack">
-                <ConditionEditor hasSubjects value={condition} onChange={set("condition")} />
+                <ConditionEditor
+                  place={`${nodeId} ${asText(option["id"])}`}
+                  hasSubjects
+                  value={condition}
+                  onChange={set("condition")}
+                />
                 <ConsequenceEditor hasSubjects value={consequence} onChange={set("consequence")} />
               </div>
             </Fold>

@@ -1,6 +1,8 @@
 import { useState } from "react";
 
+import { useDraftPlace } from "../../editing/form/use-edit-controller.ts";
 import type { ConditionExpression } from "../../store/rules/graphs/expressions.ts";
+import { useTypedText } from "../../store/typed-text.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
@@ -10,21 +12,26 @@ import { withValuesLike } from "./list-items.ts";
 import { OperandPicker, WordSelect, type Editing, type SubjectContext } from "./operand-picker.tsx";
 import { BINARY_OPERATORS, expressionFault, parseExpression } from "./parse-expression.ts";
 
+interface ConditionEditorProps extends Editing<unknown>, SubjectContext {
+  /** Which condition of its entry this is. */
+  place: string;
+}
+
 /** A condition as the file holds it. One that cannot be read stays as it is until it is mended as text. */
-export function ConditionEditor({ value, onChange, hasSubjects }: Editing<unknown> & SubjectContext) {
-  const [isText, setIsText] = useState(false);
+export function ConditionEditor({ value, onChange, hasSubjects, place }: ConditionEditorProps) {
   const isSet = value !== undefined && value !== null;
+  const mode = useTextMode(isSet ? JSON.stringify(value, null, 2) : "", place, onChange);
   const fault = isSet && expressionFault(value, true);
   return (
     <div className="hvk-stack" role="group" aria-label="Condition">
       <div className="hvk-pane__head">
         <span className="hvk-field__label">Condition</span>
-        <Button look="quiet" size="small" disabled={!isSet && !isText} onClick={() => setIsText(!isText)}>
-          {isText ? "Edit as form" : "Edit as text"}
+        <Button look="quiet" size="small" disabled={!isSet && !mode.isText} onClick={mode.toggle}>
+          {mode.isText ? "Edit as form" : "Edit as text"}
         </Button>
       </div>
-      {isText ? (
-        <ConditionTextMode value={value} onChange={onChange} onDone={() => setIsText(false)} />
+      {mode.isText ? (
+        <ConditionTextMode {...mode} />
       ) : fault ? (
         <SeverityNotice severity="warn">
           This condition cannot be read, and is kept as it is. {fault} Edit it as text to mend it.
@@ -156,11 +163,17 @@ function ConditionTreeNode(
   );
 }
 
-function ConditionTextMode({ value, onChange, onDone }: Editing<unknown> & { onDone: () => void }) {
-  const [text, setText] = useState(() =>
-    value === undefined || value === null ? "" : JSON.stringify(value, null, 2),
-  );
+/** What is typed stays until it is applied or discarded, also while another part of the graph is looked at. */
+function useTextMode(stored: string, place: string, onChange: Editing<unknown>["onChange"]) {
+  const [text, setText] = useTypedText(`condition ${useDraftPlace()} ${place}`, stored);
+  const isTyped = text !== stored;
+  const [isText, setIsText] = useState(isTyped);
   const [error, setError] = useState<{ message: string; where?: string | undefined } | null>(null);
+  function discard() {
+    setText(stored);
+    setError(null);
+    setIsText(false);
+  }
   function apply() {
     let condition: ConditionExpression | undefined;
     if (text.trim() !== "") {
@@ -179,8 +192,13 @@ function ConditionTextMode({ value, onChange, onDone }: Editing<unknown> & { onD
       }
     }
     onChange(condition);
-    onDone();
+    discard();
   }
+  const toggle = () => (isTyped ? apply() : setIsText(!isText));
+  return { isText, toggle, text, setText, error, apply, discard };
+}
+
+function ConditionTextMode({ text, setText, error, apply, discard }: ReturnType<typeof useTextMode>) {
   return (
     <>
       <textarea
@@ -200,7 +218,7 @@ function ConditionTextMode({ value, onChange, onDone }: Editing<unknown> & { onD
         <Button size="small" onClick={apply}>
           {error ? "Try again" : "Apply"}
         </Button>
-        <Button look="quiet" size="small" onClick={onDone}>
+        <Button look="quiet" size="small" onClick={discard}>
           Discard text edits
         </Button>
       </div>

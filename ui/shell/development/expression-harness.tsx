@@ -7,7 +7,7 @@ export function ExpressionHarness() {
   const [condition, setCondition] = useState<unknown>();
   return (
     <HarnessPage title="Condition harness" result={condition}>
-      <ConditionEditor hasSubjects value={condition} onChange={setCondition} />
+      <ConditionEditor place="harness" hasSubjects value={condition} onChange={setCondition} />
     </HarnessPage>
   );
 }

@@ -38,7 +38,7 @@ afterEach(() => {
 });
 
 /** Begins on a screen and follows its link. */
-async function leave(from: string): Promise<void> {
+async function leave(from: string) {
   const children = [
     { path: "/letter", element: <Letter /> },
     { path: "/harbour", element: "The harbour" },
@@ -53,6 +53,7 @@ async function leave(from: string): Promise<void> {
     </>,
   );
   fireEvent.click(await screen.findByText("To the harbour"));
+  return router;
 }
 
 /** Presses a button of the question, and lets the frame act on the answer. */
@@ -83,6 +84,20 @@ test("stays when the work could not be saved, and leaves when it was", async () 
   fireEvent.click(screen.getByText("To the harbour"));
   await answer("Save");
   await screen.findByText("The harbour");
+});
+
+test("the question goes when its screen is left without an answer, as an entry's is that went to the Bin", async () => {
+  await answer("Discard");
+  cleanup();
+  const router = await leave("/letter");
+  await screen.findByRole("button", { name: "Save" });
+  await act(async () => {
+    // From now on nothing holds the screen.
+    useWorldStore.setState({ path: "/elsewhere" });
+    await router.navigate("/timeline");
+  });
+  expect(screen.queryByRole("button", { name: "Save" })).toBeNull();
+  expect(router.state.location.pathname).toBe("/timeline");
 });
 
 test("an entry of another type under the same file name is another place", async () => {

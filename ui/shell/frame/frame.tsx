@@ -33,6 +33,7 @@ import {
   confirmLeaveScreen,
   hasFormWithWords,
   hasLeaveGuard,
+  withdrawLeaveQuestion,
 } from "../../services/close-guard.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { FrameBar } from "./frame-bar.tsx";
@@ -134,12 +135,17 @@ function UnsavedWorkQuestion() {
     ),
   );
   const isAsking = useRef(false);
+  const state = useRef(blocker.state);
   useEffect(() => {
+    state.current = blocker.state;
+    // An entry may go to the Bin, and its screen with it, while the question stands.
+    if (blocker.state === "unblocked" && isAsking.current) withdrawLeaveQuestion();
     // The router hands out the same question anew with each of its changes.
     if (blocker.state !== "blocked" || isAsking.current) return;
     isAsking.current = true;
     void mayLeave(passesForm.current).then((isFree) => {
       isAsking.current = false;
+      if (state.current !== "blocked") return;
       if (isFree) blocker.proceed();
       else blocker.reset();
     });

@@ -36,7 +36,9 @@ export function matchCandidates(
 
 function tokensOf(text: string): string[] {
   const words = foldForSearch(nameKey(text.replace(/(\p{Ll})(\p{Lu})/gu, "$1 $2"))).split(" ");
-  return words.filter((word) => word !== "" && !NOISE.test(word));
+  const telling = words.filter((word) => word !== "" && !NOISE.test(word));
+  // An entry may be called "Portrait".
+  return telling.length > 0 ? telling : words.filter((word) => word !== "");
 }
 
 function tokenScore(file: readonly string[], text: readonly string[]): number {

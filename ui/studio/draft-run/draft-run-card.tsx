@@ -1,6 +1,7 @@
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 
 import { counted } from "../../../common/display-words.ts";
+import { keptState } from "../../store/kept-state.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -73,13 +74,17 @@ export function DraftRunCard({ packId }: { packId: string }) {
   );
 }
 
+const useRenames = keptState<ReadonlyMap<DraftSelectionRow, string>>(new Map());
+/** An entry of the world joins a pack, and so the Marketplace, only when the owner ticks it. */
+const useTicks = keptState<ReadonlyMap<DraftSelectionRow, boolean>>(new Map());
+
+/** The listing was paid for: a look at another screen loses nothing of the review. */
 function ListingReview({ rows }: { rows: readonly DraftSelectionRow[] }) {
   const schemas = useSchemasStore((state) => state.schemas);
   const entries = useWorldStore((world) => world.entries);
   const matcher = useMemo(() => worldEntryMatcher(entries), [entries]);
-  const [renames, setRenames] = useState<ReadonlyMap<DraftSelectionRow, string>>(new Map());
-  // An entry of the world joins a pack, and so the Marketplace, only when the owner ticks it.
-  const [ticks, setTicks] = useState<ReadonlyMap<DraftSelectionRow, boolean>>(new Map());
+  const [renames, setRenames] = useRenames();
+  const [ticks, setTicks] = useTicks();
   const settled = applyReviewRenames(rows, renames, keysInUse(entries), matcher);
   const lines = rows.map((row, place) => ({
     row,

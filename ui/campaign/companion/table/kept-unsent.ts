@@ -8,21 +8,25 @@ export interface Unsent {
   write(name: string, text: string): void;
 }
 
-/** For as long as the tab is open. A browser that offers no storage keeps it in the page alone. */
-export function keptUnsent(sessionUid: string, accountUid: string): Unsent {
+/**
+ * In a browser, which others may use after them, for as long as the tab is open; in Tavro's own window also when that was
+ * closed. A browser that offers no storage keeps it in the page alone.
+ */
+export function keptUnsent(sessionUid: string, accountUid: string, isInBrowser: boolean): Unsent {
+  const storage = () => (isInBrowser ? sessionStorage : localStorage);
   const keyOf = (name: string) => `tavro-unsent ${sessionUid} ${accountUid} ${name}`;
   return {
     read(name) {
       try {
-        return sessionStorage.getItem(keyOf(name)) ?? "";
+        return storage().getItem(keyOf(name)) ?? "";
       } catch {
         return "";
       }
     },
     write(name, text) {
       try {
-        if (text === "") sessionStorage.removeItem(keyOf(name));
-        else sessionStorage.setItem(keyOf(name), text);
+        if (text === "") storage().removeItem(keyOf(name));
+        else storage().setItem(keyOf(name), text);
       } catch {
         // The page still has it.
       }

@@ -1,8 +1,10 @@
 import { useMemo, useState } from "react";
 
+import { counted } from "../../../../common/display-words.ts";
 import type { RunLogRecord } from "../../../../common/studio/drafting.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
 import {
+  MAX_WRITING_INSTRUCTIONS,
   type RunCost,
   SOURCE_LICENCES,
   WRITING_DETAIL_LEVELS,
@@ -64,11 +66,12 @@ function PackBrief({ packId, writing, onWriting }: WritingProps) {
   const { isBusy, problem, attempt } = useAttempt();
   const brief = edited ?? writing.brief;
   const isDirty = !haveSameContent(brief, writing.brief);
+  const excess = brief.instructions.length - MAX_WRITING_INSTRUCTIONS;
   const save = () =>
-    attempt(
-      async () => onWriting(await bridge().writingSaveBrief(brief, packId)),
-      "The brief was not saved.",
-    );
+    attempt(async () => {
+      if (excess > 0) throw new Error(`Its instructions are ${counted(excess, "character")} too long.`);
+      onWriting(await bridge().writingSaveBrief(brief, packId));
+    }, "The brief was not saved.");
   useSaveOnLeave(isDirty, save);
   return (
     <StudioSection
