@@ -77,7 +77,7 @@ test("another reader finds the same scenes and cues in a Fountain file", () => {
 
 test.skipIf(LACKS_READERS)("a Word document is well-formed and reads as the text did", async () => {
   const markdown =
-    "## Low\u000Bwater\u0001\n\nA **bold *deep*** \\* `a<b` &amp; [gate](x)\nline\n\n> Said.\n\n1. one\n\n---\n\n1. again\n\n- dot\n\n  > Aye.\n\n  ```\n  x = 1\n  ```\n- dash\n\n[Guard]: Halt![^n]\n\n[^n]: Ibid.\n[^m]: Loose.\n\n<div>\nThe end\n</div>\n\n| head |\n|-|\n| cell |\n";
+    "## Low\u000Bwater\u0001\n\nA **bold *deep*** \\* `a<b` &amp; [gate](x)\nline\n\n> Said.\n\n1. one\n\n---\n\n1. again\n\n- dot\n\n  > Aye.\n\n  ```\n  x = 1\n  ```\n- dash\n\n[Guard]: Halt![^n]\n\n[^n]: Ibid.[^o]\n[^m]: Loose.\n[^o]: Op. cit.\n\n<div>\nThe end\n</div>\n\n| head |\n|-|\n| cell |\n";
   const chapters = [
     { title: "Chalk", markdown },
     { title: "Ж & <b>", markdown: "Last." },
@@ -102,7 +102,7 @@ test.skipIf(LACKS_READERS)("a Word document is well-formed and reads as the text
     "<p>The Sea</p><p>Nell</p><h1>Chalk</h1><h2>Low water</h2>" +
       "<p>A <strong>bold <em>deep</em></strong> * a&lt;b &amp; gate<br />line</p><p>Said.</p>" +
       "<ol><li>one</li></ol><p>* * *</p><ol><li>again</li></ol><ul><li>dot</li></ul><p>Aye.</p><p>x = 1</p><ul><li>dash</li></ul>" +
-      "<p>[Guard]: Halt!<sup>[1]</sup></p><p>The end</p><p><strong>head</strong></p><p>cell</p><p>Loose.</p>" +
-      "<h1>Ж &amp; &lt;b&gt;</h1><p>Last.</p><ol><li><p>Ibid. ↑</p></li></ol>",
+      "<p>[Guard]: Halt!<sup>[1]</sup></p><p>The end</p><p><strong>head</strong></p><p>cell</p><p><sup>2 </sup>Op. cit.</p><p>Loose.</p>" +
+      "<h1>Ж &amp; &lt;b&gt;</h1><p>Last.</p><ol><li><p>Ibid.<sup>2</sup> ↑</p></li></ol>",
   );
 });

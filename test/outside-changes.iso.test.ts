@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { copyFile, readdir, rename, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 
 import { parseMarkdownUncached } from "../common/markdown-text.ts";
@@ -19,6 +19,8 @@ import { freeEntryId, isFreeEntryId } from "../ui/store/entry-index.ts";
 import type { LoadedEntry } from "../ui/store/loaded-entry.ts";
 import { useSchemasStore } from "../ui/store/schemas-store.ts";
 import { useVariablesStore } from "../ui/store/variables-store.ts";
+import { useEntryModeStore } from "../ui/store/editing-stores.ts";
+import { keepAllInHistory } from "../ui/store/world-commits.ts";
 import { useWorldStore } from "../ui/store/world-store.ts";
 
 const world = () => useWorldStore.getState();
@@ -376,3 +378,24 @@ test.for([{ history: false }, { history: true }])(
     for (const row of places()) await act(() => world().updateEntry({ ...row, body: withWord(row.body) }));
   },
 );
+
+test("the version that a person does not keep is shown beside theirs, and stays among the earlier ones", async () => {
+  const path = "characters/ann.md";
+  await using tavro = await pageOnCore({ files: { [path]: file("Ann", "A cook.") }, route: "/entries/ann" });
+  await keepAllInHistory();
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const name = await screen.findByTestId("generic-entry-name");
+  fireEvent.change(name, { target: { value: "Ann of the Mill" } });
+  await tavro.write(path, file("Ann of the Ford", "A cook."));
+  fireEvent.focus(window);
+  const other = (await screen.findByText("Show the other version")).closest("details")!;
+  other.open = true;
+  fireEvent(other, new Event("toggle"));
+  await waitFor(() => expect(other.querySelector("dd ins")?.textContent).toBe("Ford"));
+  expect(other.querySelector("dd del")?.textContent).toBe("Mill");
+
+  fireEvent.click(screen.getByText("Keep mine"));
+  await waitFor(() => expect(screen.queryByText("Keep mine")).toBeNull());
+  const kept = execFileSync("git", ["show", `HEAD:${path}`], { cwd: tavro.world, encoding: "utf8" });
+  expect(kept).toContain("Ann of the Ford");
+});

@@ -4,7 +4,7 @@ import { attestIdentityMigrationLocked } from "../identity/identity-attestation.
 import { identifyNewcomersLocked, identifyReturnedLocked } from "../identity/newcomers.ts";
 import type { TrackedPersistence } from "../saving/tracked-persistence.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "./journal/change-journal.ts";
-import { recordOutsideChanges } from "./saves/outside-changes.ts";
+import { recordOutsideChanges, recordReturns } from "./saves/outside-changes.ts";
 import {
   recoverInterruptedTrackedCrossFamily,
   settleByHandLocked,
@@ -43,10 +43,13 @@ export const trackedEngine: TrackedPersistence = {
     // What left before the world had identities comes back without one, and the page reads it next.
     const bringsBack = intent.members.some((member) => "action" in member && member.action === "restore");
     if (bringsBack && "results" in outcome) {
+      const { returned } = outcome;
       // It is back either way, and the next save or opening tries again.
-      await identifyNewcomersLocked(root).catch((error: unknown) =>
-        console.warn("[devadidov] what came back from the Bin got no identity yet:", error),
-      );
+      await identifyNewcomersLocked(root)
+        .then(() => recordReturns(root, returned))
+        .catch((error: unknown) =>
+          console.warn("[devadidov] what came back from the Bin is not in the history yet:", error),
+        );
     }
     return outcome;
   },

@@ -1,8 +1,15 @@
 /** What has changed in an entry since an earlier version, as a reader is told it. */
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { isMapping, isText, ownValue } from "../../common/unknown-values.ts";
+import { isText, ownValue } from "../../common/unknown-values.ts";
 import { readingText } from "../editing/read-view/reading-text.ts";
+import {
+  areAlike,
+  compareTexts,
+  isSameText,
+  wordsOf,
+  type ComparedParagraph,
+} from "../entries/text-comparison.ts";
 import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
 import {
   FIELD_SPOILERS_KEY,
@@ -15,7 +22,6 @@ import {
 } from "../store/rules/spoilers.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
-import { areAlike, compareTexts, isSameText, type ComparedParagraph } from "./text-comparison.ts";
 
 /** An entry as it was in an earlier version, for looking at. */
 export interface HistoricalEntry {
@@ -111,22 +117,4 @@ function withoutTextHiddenInOther(
       .join("\n");
   };
   return [shown(earlier, now), shown(now, earlier)];
-}
-
-/** A field's value in words, one line for each row of a list of records; null for what has no words. */
-export function wordsOf(value: unknown): string | null {
-  if (value === undefined || value === null) return "";
-  if (typeof value === "boolean") return value ? "Yes" : "No";
-  if (value instanceof Date) return value.toISOString().replace("T00:00:00.000Z", "");
-  if (isMapping(value)) return wordsOfRecord(value);
-  if (!Array.isArray(value)) return asText(value);
-  if (value.every((item) => typeof item !== "object")) return value.map(asText).join(", ");
-  const rows = value.map((row) => (isMapping(row) ? wordsOfRecord(row) : null));
-  return rows.includes(null) ? null : rows.join("\n");
-}
-
-function wordsOfRecord(record: Readonly<Record<string, unknown>>): string | null {
-  const filled = Object.entries(record).filter(([, value]) => value !== null && value !== "");
-  if (filled.some(([, value]) => typeof value === "object")) return null;
-  return filled.map(([key, value]) => `${humanizeLabel(key)}: ${asText(value)}`).join(", ");
 }

@@ -20,7 +20,7 @@ import { RetryButton } from "../widgets/retry-button.tsx";
 import { Segments } from "../widgets/segments.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
-import { ComparedText, type ComparisonLayout } from "./compared-text.tsx";
+import { ComparedText, type ComparisonLayout } from "../entries/compared-text.tsx";
 import { compareEntries } from "./entry-comparison.ts";
 import { useEntryHistory, type HistoryNotice, type ReadVersion } from "./use-entry-history.ts";
 import { versionTime } from "./version-list.ts";

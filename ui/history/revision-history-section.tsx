@@ -1,9 +1,8 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 
-import { counted, withReason } from "../../common/display-words.ts";
+import { withReason } from "../../common/display-words.ts";
 import type { ActivationRefusal } from "../../common/history/history.ts";
 import { sayIfElsewhere } from "../services/notifications.ts";
-import { useBinStore } from "../store/bin-store.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { manifestOf, useWorldManifestStore } from "../store/world-identity-store.ts";
 import { useHasLegacyMembers } from "../views/trees/migration-offer.tsx";
@@ -67,8 +66,6 @@ const NOT_ON = "Tavro could not turn on world history.";
 function TurnOn() {
   const resolution = useWorldManifestStore((state) => state.resolution);
   const hasLegacyMembers = useHasLegacyMembers();
-  const binned = useBinStore(({ items }) => items.filter(({ scope }) => scope === "world").length);
-  useEffect(() => void useBinStore.getState().refresh(), []);
   const { isBusy, problem, attempt } = useAttempt();
   // It speaks of the world as it was then, so it goes when the world is read again.
   const [refused, setRefused] = useState<{ answer: ActivationRefusal; at: typeof resolution } | null>(null);
@@ -135,20 +132,6 @@ function TurnOn() {
           {sentence}
         </SeverityNotice>
       ))}
-      {binned > 0 && (
-        <SeverityNotice
-          severity="warn"
-          actions={
-            <LinkButton size="small" href="#/trash">
-              Open the Bin
-            </LinkButton>
-          }
-        >
-          The Bin holds {counted(binned, "item")} of this world. Restore or delete{" "}
-          {binned === 1 ? "it" : "them"} first: an entry that went there before history began has to stay
-          there.
-        </SeverityNotice>
-      )}
     </>
   );
 }

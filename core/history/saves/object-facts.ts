@@ -43,7 +43,9 @@ import {
   type MemberBase,
   type MemberFacts,
   type OperationDraft,
+  type OutsideChange,
   refusal,
+  type ReturnedObject,
   type TrackedSaveRefusal,
 } from "./tracked-save-types.ts";
 
@@ -265,11 +267,13 @@ export async function trackLifecycle(
 ): Promise<Facts> {
   const { action, activePath: path, tombstoneUid, objectUid, contentHash } = plan;
   // History can say nothing of what has no identity, such as a file whose head is damaged, nor of what is no text. Such a
-  // file comes and goes beside it, and so does what an older version removed without a record: once it is back, its next
-  // save takes it into history like a file that another program put there.
-  if (tombstoneUid === null || !isValidObjectUid(objectUid) || !isText(plan))
-    return { drafts: [], entityRevision: null };
+  // file comes and goes beside it, and so does what an older version removed without a record. Once it is back and has an
+  // identity, history learns of it.
+  if (!isText(plan)) return { drafts: [], entityRevision: null };
   const place = plan.address ?? { kind: "entry" as const, type: plan.entryType, id: plan.entryId };
+  if (tombstoneUid === null || !isValidObjectUid(objectUid)) {
+    return { drafts: [], entityRevision: null, ...(action === "restore" && { returned: { place, path } }) };
+  }
   const target = objectTarget(place, objectUid);
   const gone = getEntityRevision(context.state, target)?.tombstone;
   // Another computer's removal of it was deleted for good already, and history has no more to say.
@@ -437,6 +441,24 @@ function returnDraft(
 ): OperationDraft {
   const returned = byteHash === token ? now : { ...now, canonicalHash };
   return { ...contentDraft(target, counter, ABSENT, byteHash, returned, [path]), type: "restore" };
+}
+
+/** An object that was in the Bin before it had this identity: how it left, and how it came back. */
+export function earlierReturn(
+  { place, path }: ReturnedObject,
+  text: string,
+  state: RevisionState,
+): [removal: OutsideChange, restore: OutsideChange] | null {
+  const content = objectContent(place, text);
+  const uid = content.frontmatter[OBJECT_UID_FIELD];
+  const target = isValidObjectUid(uid) ? objectTarget(place, uid) : null;
+  if (!target || getEntityRevision(state, target)) return null;
+  const token = entryByteHash(text);
+  const removed = { counter: 1, byteHash: token, canonicalHash: content.canonicalHash };
+  return [
+    { draft: removalDraft("trash", target, 0, token, [path]), enrolment: baselineOf(target, token, content) },
+    { draft: returnDraft(target, removed, token, content, path) },
+  ];
 }
 
 function baseRefusal({ base }: FactsContext, counter: number, path: string, index: number) {

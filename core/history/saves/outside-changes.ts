@@ -5,11 +5,14 @@
  *
  * No file is written here. The caller holds the world's lock, and its save was based on the files as they are now.
  */
+import { inPortions } from "../../base/in-portions.ts";
+import { readEntryFile } from "../../disk/world-file-access.ts";
 import { type ChangeSetHeader, mintOperationUid, toJournalOperationRecord } from "../change-set-contract.ts";
 import { abandonChangeSet, commitChangeSet, provingFramesOnce } from "../journal/change-journal.ts";
 import { enrol, newHeader, openWithOperations } from "./change-set-steps.ts";
+import { earlierReturn } from "./object-facts.ts";
 import { standingOnDisk } from "./tracked-recovery.ts";
-import type { OutsideChange } from "./tracked-save-types.ts";
+import type { OutsideChange, ReturnedObject } from "./tracked-save-types.ts";
 import { settledState } from "./tracked-state.ts";
 
 /** The activity knows them by this name. */
@@ -27,13 +30,45 @@ const EARLIER_REMOVAL: Told = {
   source: { class: "user", subsystem: "earlier-removal" },
 };
 
+const RETURN: Told = {
+  intent: "Restored from the Bin",
+  source: { class: "user", subsystem: "return-without-identity" },
+};
+
+/** They came back from the Bin without an identity, and have one now. */
+export async function recordReturns(root: string, objects: readonly ReturnedObject[]): Promise<void> {
+  const state = await settledState(root);
+  if ("status" in state) return;
+  const changesOf = async (returned: ReturnedObject) => {
+    const text = await readEntryFile(root, returned.path);
+    return text === null ? null : earlierReturn(returned, text, state);
+  };
+  // History can say nothing of what cannot be read.
+  const found = await inPortions(objects, (returned) => changesOf(returned).catch(() => null));
+  const changes = found.filter((one) => one !== null);
+  if (changes.length === 0) return;
+  const areGone = await recordOutsideChanges(
+    root,
+    changes.map(([removal]) => removal),
+  );
+  if (areGone)
+    await recordOutsideChanges(
+      root,
+      changes.map(([, restore]) => restore),
+      RETURN,
+    );
+}
+
 /** Whether they are recorded. The revision state is then one set behind, and the next save catches it up. */
-export function recordOutsideChanges(root: string, changes: readonly OutsideChange[]): Promise<boolean> {
+export function recordOutsideChanges(
+  root: string,
+  changes: readonly OutsideChange[],
+  told = changes.every(({ draft }) => draft.type === "trash") ? EARLIER_REMOVAL : BY_ANOTHER_PROGRAM,
+): Promise<boolean> {
   return provingFramesOnce(root, async () => {
     const state = await settledState(root);
     if ("status" in state) return false;
-    const areRemovals = changes.every(({ draft }) => draft.type === "trash");
-    const header = newHeader(state, areRemovals ? EARLIER_REMOVAL : BY_ANOTHER_PROGRAM);
+    const header = newHeader(state, told);
     const operations = changes.map(({ draft }) => ({
       operation_uid: mintOperationUid(),
       derivation: "authored" as const,

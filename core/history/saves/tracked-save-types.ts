@@ -6,6 +6,7 @@ import type { ADOPT_CURRENT } from "../../saving/tracked-persistence.ts";
 import type { OccupancyTarget } from "../../world/occupancy/identity-occupancy.ts";
 import type { Absent, ChangeSetProposal, Operation } from "../change-set-contract.ts";
 import type { Baseline } from "../journal/revision-catch-up.ts";
+import type { ObjectPlace } from "./revision-targets.ts";
 
 /** The base of a member that has no revision, such as the register of assets: its token is all that guards it. */
 export const NO_ENTITY_REVISION = "no-entity-revision";
@@ -76,6 +77,13 @@ interface Landed {
   results: LandedMember[];
   /** Why the landing's own record is still there, if it is. */
   cleanupFailure: string | null;
+  /** What came back from the Bin without an identity, of which history could not tell. */
+  returned: ReturnedObject[];
+}
+
+export interface ReturnedObject {
+  place: ObjectPlace;
+  path: string;
 }
 
 export type TrackedCrossFamilyResult =
@@ -109,4 +117,5 @@ export interface MemberFacts {
   /** For an object that history meets for the first time. */
   enrolment?: Baseline;
   occupancy?: OccupancyTarget;
+  returned?: ReturnedObject;
 }

@@ -476,6 +476,11 @@ test("what left the world before it had identities comes back, and can be writte
   expect(await restoreWorldTrashItem(root, item!.id, item!.token, maps.folderToType, persist)).toMatchObject({
     ok: true,
   });
+  const activity = await readWorldActivity(root);
+  expect("rows" in activity && activity.rows).toMatchObject([
+    { who: "You", action: "Restored from the Bin", objects: ["The pond"] },
+    { who: "You", action: "Moved to the Bin" },
+  ]);
   // As the page reads it now, and saves over it.
   const frontmatter = { id: "pond", name: "The pond" };
   expect(await save({ ...(await onPond()), family: "entry", frontmatter, body: "More." })).toMatchObject({

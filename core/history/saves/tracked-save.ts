@@ -112,7 +112,8 @@ async function land(
   if (members.some(({ family }) => TRASH_LIFECYCLE_FAMILIES.includes(family))) notifyTrashChanged("world");
 
   const { cleanupFailure } = landing;
-  const landed = { changesetUid, results: crossFamilyMemberResults(members), cleanupFailure };
+  const returned = facts.flatMap((member) => member.returned ?? []);
+  const landed = { changesetUid, results: crossFamilyMemberResults(members), cleanupFailure, returned };
   let { state } = admitted;
   try {
     if (isRecorded) state = await applyNextCommittedChangeSet(root, worldUid, changesetUid);

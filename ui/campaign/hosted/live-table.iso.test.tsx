@@ -30,7 +30,7 @@ import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../he
 import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
 import { newRung } from "../scenes/ladder-editor.tsx";
 import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
-import { followSound } from "../scenes/table-playback.ts";
+import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { tokenHandle } from "../scenes/live-board.ts";
@@ -463,6 +463,11 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   await act(() => followSound(service.table().uid, scene.audio!, tracks));
   expect(service.table().playback.size).toBe(1);
   await click("Stop");
+  await click("Play to the table");
+  await screen.findByRole("button", { name: "Stop" }, SLOW);
+  // As another Scene does, which has no sound of its own.
+  await act(() => stopOtherSounds(service.table().uid, undefined));
+  await screen.findByText(/^Nothing is playing/, {}, SLOW);
   await click("Play to the table");
   await screen.findByRole("button", { name: "Stop" }, SLOW);
   // As after a restart, Tavro knows nothing of this table's sound and asks a service whose clock is ahead. Whoever comes

@@ -65,14 +65,17 @@ async function tellEach(tracks: readonly string[], tell: (track: string) => Prom
   };
 }
 
-async function stopSound(sessionUid: string, path: string, was: Playing): Promise<void> {
+async function stopSound(sessionUid: string, path: string, was: Playing, isPress = true): Promise<void> {
   note(sessionUid, path, { ...was, working: true });
   const { allTaken, lastAttempt } = await tellEach(was.tracks, (track) =>
     bridge().campaignSessionStopPlayback(track),
   );
   // While anybody may be hearing it, Stop must stay within reach.
   if (usePlayback.getState().sessionUid === sessionUid)
-    note(sessionUid, path, { ...(allTaken ? SILENCE : was), lastAttempt, press: "stop" });
+    note(sessionUid, path, {
+      ...(allTaken ? SILENCE : was),
+      ...((isPress || !allTaken) && { lastAttempt, press: "stop" }),
+    });
 }
 
 /** `offered` are the tracks of those who have the Scene now. */
@@ -157,5 +160,5 @@ export async function stopOtherSounds(sessionUid: string, keptPath: string | und
   const others = [...soundsAt(usePlayback.getState(), sessionUid)].filter(
     ([path, { tracks, working }]) => path !== keptPath && tracks.length > 0 && !working,
   );
-  await Promise.all(others.map(([path, was]) => stopSound(sessionUid, path, was)));
+  await Promise.all(others.map(([path, was]) => stopSound(sessionUid, path, was, false)));
 }

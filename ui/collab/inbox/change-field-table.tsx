@@ -2,7 +2,7 @@ import { Fragment, useMemo, useState } from "react";
 
 import type { Disposition } from "../../../common/collab/change-review.ts";
 import { counted } from "../../../common/display-words.ts";
-import { type ComparedParagraph, isSameText } from "../../git/text-comparison.ts";
+import { type ComparedParagraph, isSameText } from "../../entries/text-comparison.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { TickBox } from "../../widgets/tick.tsx";

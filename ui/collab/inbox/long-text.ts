@@ -2,7 +2,7 @@
  * A collaborator can write two million characters into one paragraph, or into no paragraph at all. The window would lay
  * that out for minutes, and nothing on it would move meanwhile.
  */
-import { type ComparedParagraph, compareTexts } from "../../git/text-comparison.ts";
+import { type ComparedParagraph, compareTexts } from "../../entries/text-comparison.ts";
 
 const LONGEST_HEADING = 200;
 const LONGEST_COMPARED_PARAGRAPH = 20_000;

@@ -17,7 +17,7 @@ import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isText } from "../../../common/unknown-values.ts";
 import { withLinksAs } from "../../documents/link-names.ts";
-import { wordsOf } from "../../git/entry-comparison.ts";
+import { wordsOf } from "../../entries/text-comparison.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   fieldVisible,

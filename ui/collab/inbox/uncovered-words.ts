@@ -3,7 +3,7 @@ import type { ObjectChange } from "../../../common/collab/change-review.ts";
 import { rankOf } from "../../../common/spoiler-levels.ts";
 import { mappingOrEmpty, textOrEmpty } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
-import { areAlike } from "../../git/text-comparison.ts";
+import { areAlike } from "../../entries/text-comparison.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldSpoilerLevel,

@@ -45,6 +45,8 @@ interface Place {
   left: number;
   /** Every numbered list counts from one, so each needs a number of its own in the document. */
   counter: { lists: number };
+  /** Those that Word shows at the foot of a page. */
+  atFoot: Set<Footnote>;
   /** Word has no footnotes to a footnote. */
   isInNote?: boolean;
 }
@@ -63,11 +65,19 @@ function wordRuns(items: readonly Token[], place: Place, style: RunStyle = {}): 
   });
 }
 
-function footnoteRun({ note, label }: FootnoteMark, { counter, isInNote }: Place): TextRun {
-  if (!note || isInNote) return run(String(note?.number ?? label), { superScript: true });
+function footnoteRun({ note, label }: FootnoteMark, place: Place): TextRun {
+  if (!note || place.isInNote) return run(String(note?.number ?? label), { superScript: true });
+  place.atFoot.add(note);
   return new FootnoteReferenceRun({
-    children: wordParagraphs(note.tokens, { left: 0, counter, isInNote: true }),
+    children: wordParagraphs(note.tokens, { ...place, left: 0, isInNote: true }),
   });
+}
+
+/** One that no mark in the text leads to. It has a number where another note names it. */
+function noteBelowText({ tokens, number, hasMark }: Footnote, place: Place): Paragraph[] {
+  const paragraphs = wordParagraphs(tokens, { ...place, isInNote: true });
+  if (hasMark) paragraphs[0]?.addRunToFront(run(`${number} `, { superScript: true }));
+  return paragraphs;
 }
 
 const indented = (left: number) => (left > 0 ? { indent: { left } } : {});
@@ -79,9 +89,8 @@ function wordParagraphs(items: readonly Token[], place: Place): Paragraph[] {
     return item.type === "space" || item.type === "def" ? [] : item;
   });
   return blocks.flatMap((item, index) => {
-    // Word numbers the notes itself, and only those that a mark leads to.
     if (item.type === "footnote")
-      return item.hasMark ? [] : wordParagraphs((item as Footnote).tokens, { ...place, isInNote: true });
+      return place.atFoot.has(item as Footnote) ? [] : noteBelowText(item as Footnote, place);
     if (item.type === "heading") {
       return new Paragraph({
         heading: HEADINGS[item.depth - 1] ?? HeadingLevel.HEADING_6,
@@ -165,7 +174,7 @@ export async function wordDocumentBytes(
   afterChapter?: (done: number) => Promise<void>,
 ): Promise<Uint8Array> {
   const { title, byline, titlePage, chapters } = manuscript;
-  const place: Place = { left: 0, counter: { lists: 0 } };
+  const place: Place = { left: 0, counter: { lists: 0 }, atFoot: new Set() };
   const isTitled = hasChapterTitles(manuscript);
   const text: Paragraph[][] = [];
   for (const [index, chapter] of chapters.entries()) {

@@ -95,7 +95,7 @@ export function restoreProblem(
     outcome === "conflict" &&
     shown.find(({ relativePath }) => files.some(({ path }) => path === relativePath));
   const reason = inTheWay
-    ? `An entry called “${inTheWay.entry.name}” has its place now, and nothing is ever restored over it. Change the file name of that one or move it to the Bin, then try again.`
+    ? `An entry called “${inTheWay.entry.name}” has its place now, and nothing is ever restored over it. Move that one to the Bin, then try again. To keep both, change the file name of the one that comes back, so that its links go with it, and then restore the other.`
     : outcome === "refused" && detail
       ? toldReason(item, detail, REASONS.refused)
       : REASONS[outcome];

@@ -3,6 +3,7 @@ import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 
 import { makeCampaign } from "../../../test/campaign-page.ts";
+import { ANN, sessionWith } from "../../../test/builder-worlds.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { changeCampaign, heldCampaign } from "../../campaign/held-campaign.ts";
 import { dateStatus, setCampaignDate } from "../../campaign/store/campaign-date.ts";
@@ -10,12 +11,17 @@ import { useNotificationStore } from "../../services/notifications.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDrawing } from "../../maps/drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
+import { serialiseSession } from "../../world-builder/session/session-text.ts";
 
 const notices = () => useNotificationStore.getState().events.map(({ message }) => message);
 const event = (start: string) => `---\nname: Flood\ndate_start: ${start}\n---\n`;
 
 test("dates follow a renamed month, and those that cannot are told of before anything is saved", async () => {
+  const answer = { text: "1204 AD, March 2" };
+  const session = sessionWith(ANN, { "characters.birth": answer, "characters.voice": answer });
+  const waiting = `_world/world-builder/sessions/${session.id}.yaml`;
   const files = {
+    [waiting]: serialiseSession(session),
     "events/flood.md": event("1204 AD, March 15"),
     "events/ebb.md": event("1204 AD, April 30"),
   };
@@ -34,6 +40,9 @@ test("dates follow a renamed month, and those that cannot are told of before any
   expect(await tavro.read("calendars/gregorian.yaml")).toContain("Thaw");
   expect(await tavro.read("events/flood.md")).toContain("date_start: 1204 AD, Thaw 15");
   expect(await tavro.read("events/ebb.md")).toBe(files["events/ebb.md"]);
+  expect(await tavro.read(waiting)).toMatch(
+    /characters.birth:\s+text: 1204 AD, Thaw 2\s+characters.voice:\s+text: 1204 AD, March 2/,
+  );
 });
 
 test("a calendar that stays open after a save still knows which month is which", async () => {

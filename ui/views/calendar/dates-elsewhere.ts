@@ -1,6 +1,6 @@
 /**
- * Dates on maps and in campaigns follow a changed calendar as those of entries do. Whoever keeps them stands on a floor
- * above, and hands in how to find them.
+ * Dates on maps, in campaigns and in the World Builder follow a changed calendar as those of entries do. Whoever keeps
+ * them stands on a floor above, and hands in how to find them.
  */
 import { useNotificationStore } from "../../services/notifications.ts";
 import type { ChangedDates } from "./dates-that-follow.ts";

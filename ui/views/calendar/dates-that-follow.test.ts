@@ -28,6 +28,12 @@ test.each([
   ["1204 AD, March 15", { months: [named("Thaw"), ...months] }, null],
   ["1204 AD, March 15", { months: months.toSpliced(2, 1) }, "lost"],
   ["the year 1204 AD", { months: months.with(2, named("Thaw")) }, null],
+  // As only the timeline reads them.
+  ["1204, march 15, at dawn", { months: months.with(2, named("High Sun")) }, "1204, High Sun 15, at dawn"],
+  ["12bc, Marchember", { era_markers: { positive: "AD", negative: "Before" } }, "12Before, Marchember"],
+  ["1204, March 31", { months: months.with(2, named("Thaw")) }, "lost"],
+  ["1204, March", { months: months.toSpliced(2, 1) }, "lost"],
+  ["1204, March 15", { months: months.with(4, named("Thaw")) }, null],
 ])("%j under a calendar with %o", (date, change, expected) => {
   const fields = { id: "odo", name: date, drawn: date };
   const row = { type: "place", entry: { ...fields, founded: date } } as unknown as LoadedEntry;

@@ -15,6 +15,7 @@ import {
   type CalendarDate,
 } from "../../store/rules/calendar.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
+import { parseTimelineDate } from "../timeline/timeline-dates.ts";
 import type { MonthRow } from "./calendar-form.ts";
 
 export interface DatesAfterChange {
@@ -75,12 +76,29 @@ export function changedDates(
   const isDay = ({ year, monthIndex, day }: CalendarDate) =>
     isValidCalendarDate(year, monthIndex, day, after);
   const moved = (date: CalendarDate) => ({ ...date, monthIndex: months[date.monthIndex] ?? -1 });
+  /** "1204, March 15" has its place on the timeline all the same. Only the words for the era and the month change. */
+  function roughText(text: string): string | null {
+    const date = parseTimelineDate(text, before);
+    if (!date) return text;
+    const side = date.era === before.era_markers.positive ? "positive" : "negative";
+    const [year = "", ...rest] = text.split(",");
+    const yearAfter = withWord(year, before.era_markers[side], after.era_markers[side]);
+    if (date.monthIndex === undefined) return [yearAfter, ...rest].join(",");
+
+    const place = months[date.monthIndex - 1] ?? -1;
+    const monthAfter = after.months[place]?.name;
+    if (monthAfter === undefined) return null;
+    const month = withWord(rest[0]!, before.months[date.monthIndex - 1]!.name, monthAfter);
+    const followed = [yearAfter, month, ...rest.slice(1)].join(",");
+    const wanted = { ...date, era: after.era_markers[side], monthIndex: place + 1 };
+    return dequal(parseTimelineDate(followed, after), wanted) ? followed : null;
+  }
   return {
     movesMonths: months.some((place, before) => place !== before),
     text(text) {
       const read = parseCalendarDate(text, before);
       const precision = datePrecision(text, before);
-      if (!read || !precision) return text;
+      if (!read || !precision) return roughText(text);
       const date = precision === "year" ? read : moved(read);
       if (sameDate(parseCalendarDate(text, after), date)) return text;
       if (!isDay(date)) return null;
@@ -94,6 +112,13 @@ export function changedDates(
       return isDay(next) ? next : null;
     },
   };
+}
+
+function withWord(text: string, before: string, after: string): string {
+  const word = before.trim().toLowerCase();
+  const at = text.toLowerCase().indexOf(word);
+  if (before === after || word === "" || at < 0) return text;
+  return text.slice(0, at) + after + text.slice(at + word.length);
 }
 
 export function datesAfterChange(
@@ -125,8 +150,9 @@ export function datesAfterChange(
     }
     const text = withDateAsText(value);
     // A month that has no place for its name in a date goes by its number. Elsewhere such numbers may mean anything.
-    const isDate = field?.type === "date" || (typeof text === "string" && /^\s*-?\d+\s/.test(text));
-    if (!isDate || typeof text !== "string") return value;
+    if (typeof text !== "string") return value;
+    const isDate = /^\s*-?\d+\s/.test(text) && parseCalendarDate(text, before) !== null;
+    if (field?.type !== "date" && !isDate) return value;
     const followed = dates.text(text);
     return followed === text ? value : change(text, followed);
   };

@@ -4,7 +4,8 @@ import { isSiblinghood, UNION_NODE, type FamilyTies, type UnionEdge } from "./ge
 import { LAID_OUT_AS_KIN, type KinEdge } from "./kin.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 
-const DIVIDER_GAP = 96;
+/** Half of it holds the lines below the couples of the last row. */
+const DIVIDER_GAP = 152;
 const COLUMN_SPACING = ENTRY_NODE.width + 28;
 const ROW_SPACING = ENTRY_NODE.height + 20;
 

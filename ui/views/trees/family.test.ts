@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { familyAround, familyOf, placeFamilyTreeCharacters } from "./family-layout.ts";
-import { inGenerations } from "./generations.ts";
+import { inGenerations, UNION_NODE } from "./generations.ts";
 import { KIN_RELATION_OPTIONS, kinCategoryOf, kinEdgesOf, withoutKin } from "./kin.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 
@@ -93,6 +93,11 @@ test("who has no kin stands in four columns, whatever was saved", () => {
   expect(alone.positions.get("e")!.y).toBeGreaterThan(alone.positions.get("a")!.y);
   // A friend is no kin.
   expect(place("a b", ["a friend b"]).divider).not.toBeNull();
+});
+
+test("no couple's line runs through the words above those without kin", () => {
+  const { unions, divider } = place("a b c d e", ["a spouse b", "a spouse c", "a spouse d", "b spouse d"]);
+  for (const { position } of unions) expect(position.y + UNION_NODE.height).toBeLessThan(divider!.y);
 });
 
 test("parents who are their own descendants do not stop the tree", () => {

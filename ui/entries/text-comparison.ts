@@ -3,6 +3,9 @@
  * the words that came.
  */
 import { changesBetween } from "../../common/list-changes.ts";
+import { isMapping } from "../../common/unknown-values.ts";
+import { asText } from "../store/rules/stored-values.ts";
+import { humanizeLabel } from "../widgets/labels.ts";
 
 export interface TextPart {
   kind: "same" | "removed" | "added";
@@ -138,6 +141,26 @@ function compareWords(earlier: string, now: string): ComparedParagraph {
 /** A sentence written anew still shares a blank or an "of" with the old one here and there. */
 function isTooLittle(text: string): boolean {
   return text.replace(/[^\p{L}\p{N}]/gu, "").length <= 3;
+}
+
+// ---- Fields ------------------------------------------------------------------------------------------------
+
+/** A field's value in words, one line for each row of a list of records; null for what has no words. */
+export function wordsOf(value: unknown): string | null {
+  if (value === undefined || value === null) return "";
+  if (typeof value === "boolean") return value ? "Yes" : "No";
+  if (value instanceof Date) return value.toISOString().replace("T00:00:00.000Z", "");
+  if (isMapping(value)) return wordsOfRecord(value);
+  if (!Array.isArray(value)) return asText(value);
+  if (value.every((item) => typeof item !== "object")) return value.map(asText).join(", ");
+  const rows = value.map((row) => (isMapping(row) ? wordsOfRecord(row) : null));
+  return rows.includes(null) ? null : rows.join("\n");
+}
+
+function wordsOfRecord(record: Readonly<Record<string, unknown>>): string | null {
+  const filled = Object.entries(record).filter(([, value]) => value !== null && value !== "");
+  if (filled.some(([, value]) => typeof value === "object")) return null;
+  return filled.map(([key, value]) => `${humanizeLabel(key)}: ${asText(value)}`).join(", ");
 }
 
 // ---- Two lists ---------------------------------------------------------------------------------------------

@@ -1,7 +1,7 @@
 import { Fragment, useState, type MouseEvent } from "react";
 
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
-import { readablePiece } from "../entries/entry-body-excerpt.ts";
+import { readablePiece } from "./entry-body-excerpt.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import { HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../store/rules/wiki-links.ts";
