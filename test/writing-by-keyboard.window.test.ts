@@ -98,3 +98,56 @@ test("Ctrl+Z shows words again that were hidden in a field without formatting", 
   await page.keyboard.press("Control+z");
   expect(await loss.inputValue()).toBe("One boat");
 });
+
+test("whoever looks away from a text writes on where they were", async () => {
+  await using home = await worldOnDisk({
+    ...harbour,
+    "documents/sea.md": "---\nid: sea\nname: Sea\n---\nA gale rose by [[harbour]] at night.\n\nIt fell.\n",
+  });
+  await using tavro = await launchTavro(home);
+  const { page } = tavro;
+  const { keyboard } = page;
+  await page.getByTestId("home-grid").waitFor();
+  const go = (route: string) => page.evaluate((to) => void (location.hash = to), route);
+  await go("/documents/sea");
+  const text = page.locator(".hvk-desk__page [contenteditable=true]");
+  await text.press("Control+Home");
+  for (let letter = 0; letter < "A gale ".length; letter += 1) await keyboard.press("ArrowRight");
+
+  // The two spaces are marked as soon as the person pauses.
+  await keyboard.type(" dark ");
+  await keyboard.press("Control+f");
+  await text.locator("[data-writing-check]").waitFor();
+  await keyboard.press("Escape");
+  await keyboard.type("1");
+  await expect.poll(() => text.innerText()).toContain("A gale  dark 1rose");
+
+  await keyboard.type(" old  ");
+  await page.getByRole("link", { name: "All entries" }).click();
+  await expect.poll(() => text.locator("[data-writing-check]").count()).toBe(2);
+  await page.getByRole("alertdialog").getByRole("button", { name: "Keep editing" }).click();
+  await expect.poll(() => text.evaluate((one) => one === document.activeElement)).toBe(true);
+  await keyboard.type("2");
+  await expect.poll(() => text.innerText()).toContain("A gale  dark 1 old  2rose");
+
+  await keyboard.press("Control+s");
+  await expect.poll(() => home.read("documents/sea.md")).toContain("old  2rose");
+  const written = await home.read("documents/sea.md");
+  await home.write("documents/sea.md", written.replace("A gale", "Then a gale").replace("It", "New.\n\nIt"));
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await text.getByText("New.").waitFor();
+  await keyboard.type("3");
+  await expect.poll(() => text.innerText()).toContain("Then a gale  dark 1 old  23rose");
+
+  // On an entry's page too, what a button beside the text took back can come again.
+  await go("/entries/harbour");
+  await page.getByTestId("entry-mode-edit").click();
+  await keyboard.type(" At last.");
+  const day = page.getByText("Day 0 brings the tide. At last.");
+  await day.waitFor();
+  await page.locator(".editing-form button").first().focus();
+  await keyboard.press("Control+z");
+  await day.waitFor({ state: "detached" });
+  await keyboard.press("Control+Shift+Z");
+  await day.waitFor();
+});

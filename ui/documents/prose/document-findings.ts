@@ -73,9 +73,17 @@ export function* documentFindings(doc: Node): Generator<void, PlacedFinding[]> {
   return placed;
 }
 
-/** Changes only the letters that differ, so that links and emphasis around them stay. Null when the text has moved on. */
-export function fixing(state: EditorState, { id }: PlacedFinding): Transaction | null {
-  const finding = doAtOnce(documentFindings(state.doc)).find((found) => found.id === id);
+/** The same lapse in the text as it is now: words that were typed since have moved it. */
+export function foundAgain(doc: Node, { rule, phrase, place }: PlacedFinding): PlacedFinding | undefined {
+  const away = (found: PlacedFinding) => Math.abs(found.place.from - place.from);
+  return doAtOnce(documentFindings(doc))
+    .filter((found) => found.rule === rule && found.phrase === phrase)
+    .toSorted((one, other) => away(one) - away(other))[0];
+}
+
+/** Changes only the letters that differ, so that links and emphasis around them stay. Null when the lapse is gone. */
+export function fixing(state: EditorState, found: PlacedFinding): Transaction | null {
+  const finding = foundAgain(state.doc, found);
   if (finding?.fix === undefined) return null;
   const { phrase, fix, place } = finding;
   let head = 0;

@@ -97,9 +97,11 @@ test("in the editor a finding stands at its words, and its fix leaves links and 
     "Stop!!",
     ". then",
   ]);
+  // Nothing looked for lapses again since.
+  editor.commands.insertContentAt(1, "Ah, ");
   for (const finding of findings.toReversed()) editor.view.dispatch(fixing(editor.state, finding)!);
   expect(stored).toBe(
-    "# a title\n\n[[odo]] saw the **wind**.\n\n- an item!\n\n- Stop!\n\n> he ran.\n\n“It goes on.\n\n“And ends.” He left. Then `a  a`\n",
+    "# Ah, a title\n\n[[odo]] saw the **wind**.\n\n- an item!\n\n- Stop!\n\n> he ran.\n\n“It goes on.\n\n“And ends.” He left. Then `a  a`\n",
   );
   expect(fixing(editor.state, findings[0]!)).toBeNull();
 });

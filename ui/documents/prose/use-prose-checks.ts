@@ -5,7 +5,7 @@ import { typedLink } from "../../editing/rich-text/wiki-link-suggestion.ts";
 import { MOST_CHECKS, type WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
 import { doAtOnce, doInSteps } from "../../store/in-steps.ts";
 import { afterPause } from "../after-pause.ts";
-import { documentFindings, fixing, type PlacedFinding } from "./document-findings.ts";
+import { documentFindings, fixing, foundAgain, type PlacedFinding } from "./document-findings.ts";
 
 export interface ProseChecks {
   findings: readonly PlacedFinding[];
@@ -64,8 +64,9 @@ export function useProseChecks(editor: Editor | null): ProseChecks {
   return {
     findings: current?.findings ?? NONE,
     marks,
-    show({ id, place }) {
+    show(finding) {
       if (!editor) return;
+      const { id, place } = foundAgain(editor.state.doc, finding) ?? finding;
       editor.chain().setTextSelection(place.from).focus(null, { scrollIntoView: false }).run();
       const { node } = editor.view.domAtPos(editor.state.selection.from);
       (node instanceof Element ? node : node.parentElement)?.scrollIntoView({ block: "center" });

@@ -42,7 +42,7 @@ export function AnchoredPopover(props: AnchoredPopoverProps) {
   }, [anchor, align]);
 
   const isPlaced = place !== null;
-  // At once, for whoever opens a cell by a key goes on typing.
+  // At once, for whoever opens a cell by a key goes on typing. A double click opens it twice.
   useLayoutEffect(() => {
     // Nothing hidden can take the focus.
     const first = isPlaced ? panel.current?.querySelector<HTMLElement>(FIRST_CONTROL) : null;
@@ -50,7 +50,7 @@ export function AnchoredPopover(props: AnchoredPopoverProps) {
     if (first instanceof HTMLInputElement && first.type !== "checkbox") first.select();
     if (first?.isContentEditable && first.lastChild)
       getSelection()?.collapse(first.lastChild, first.lastChild.childNodes.length);
-  }, [isPlaced]);
+  }, [isPlaced, anchor]);
 
   const close = useRef(onClose);
   useLayoutEffect(() => void (close.current = onClose));

@@ -31,6 +31,21 @@ test("a cell that is pressed again while it is being saved opens with what was s
   await expect.poll(() => tavro.read("characters/ann.md")).toContain("1170");
 });
 
+test("a double click on a cell leaves the keyboard in its editor", async () => {
+  await using _tavro = await pageOnCore({
+    files: { "characters/ann.md": "---\nname: Ann\nborn: 1150\n---\n" },
+    route: "/data-table?type=character",
+  });
+  const table = await screen.findByTestId("data-table");
+  const cell = table.querySelector('[data-row="ann"] [data-column="born"]')!;
+  fireEvent.click(cell);
+  const editor = await screen.findByTestId("cell-editor");
+  fireEvent.mouseDown(cell);
+  table.focus();
+  fireEvent.click(cell);
+  await waitFor(() => expect(document.activeElement).toBe(within(editor).getByLabelText(/^Born/)));
+});
+
 test("a table that is scrolled stays there when a panel over it closes", async () => {
   await using _tavro = await pageOnCore({
     files: { "characters/ann.md": "---\nname: Ann\n---\n" },

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { Editor } from "@tiptap/core";
+import { EditorState, TextSelection } from "@tiptap/pm/state";
 import { expect, test } from "vitest";
 
-import { changedPart } from "./changed-part.ts";
+import { changedPart, replaceChanged } from "./changed-part.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { markdownToEditorHtml } from "./markdown-in.ts";
 import { MarkdownSession } from "./markdown-session.ts";
@@ -19,6 +20,36 @@ test.each([
   const document = documentOf(after);
   const { start, endAfter } = changedPart(documentOf(before), document)!;
   expect(document.textBetween(start, endAfter)).toBe(words);
+});
+
+// The caret stands at "|", and "·" is a space that no text keeps.
+test.each([
+  ["One two |three four.", "A two three five.", "A two |three five."],
+  [
+    "One.·\n\nTwo.\n\nThree |men ran.·\n\nFour.",
+    "One.\n\nNew.\n\nSo three men ran.\n\nFour!\n\nFive.\n\nSix.",
+    "One.·\nNew.\nSo three |men ran.·\nFour!\nFive.\nSix.",
+  ],
+  [
+    "> - one\n> - two |two\n> - four",
+    "> - new\n> - one\n> - two two!\n> - five",
+    "new\none\ntwo |two!\nfive",
+  ],
+])("%j gets the words of %j around the caret", (before, after, shown) => {
+  const { tr } = EditorState.create({ doc: documentOf(before) });
+  const placeOf = (sign: string) => {
+    let place = 0;
+    tr.doc.descendants(({ text = "" }, at) => {
+      if (text.includes(sign)) place = at + text.indexOf(sign);
+    });
+    return place;
+  };
+  for (let at = placeOf("·"); at > 0; at = placeOf("·")) tr.insertText(" ", at, at + 1);
+  const caret = placeOf("|");
+  tr.delete(caret, caret + 1).setSelection(TextSelection.create(tr.doc, caret));
+  replaceChanged(tr, documentOf(after));
+  tr.insertText("|");
+  expect(tr.doc.textBetween(0, tr.doc.content.size, "\n").replace(/ $/gm, "·")).toBe(shown);
 });
 
 test("names that are linked around the caret leave it in its place, and the space before it", () => {

@@ -238,13 +238,7 @@ function replaceText(editor: Editor, text: string): KeptText {
   const { document, kept } = readInto(editor, text);
   const { tr } = editor.state;
   replaceChanged(tr, document);
-  if (tr.docChanged) {
-    editor.view.dispatch(tr.setMeta("loaded", true));
-    // Words that change without the keyboard take the browser's caret to their front, and the editor would follow it there.
-    const { view } = editor;
-    if (!editor.isDestroyed && !view.hasFocus())
-      view.dom.addEventListener("focus", () => view.focus(), { once: true });
-  }
+  if (tr.docChanged) editor.view.dispatch(tr.setMeta("loaded", true));
   const blocks = kept.blocks.map((block, index) => ({ ...block, node: editor.state.doc.child(index) }));
   return { ...kept, blocks };
 }

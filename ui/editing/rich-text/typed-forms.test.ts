@@ -27,6 +27,9 @@ test.each([
   ["1. one\n2. two\n- three\n3. May", "1. one\n2. two\n3. \\- three\n4. 3\\. May"],
   ["Dusk.\n* * *Dawn.", "Dusk.\n\n---\n\nDawn."],
   ["- one\n- two\n\n* * *Dawn.", "- one\n- two\n\n---\n\nDawn."],
+  ["- one\n---Dawn.", "- one\n\n---\n\nDawn."],
+  ["1. ---Dawn.", "---\n\nDawn."],
+  ["> One\n> ---Two", "> One\n>\n> > ---\n> >\n> > Two"],
   ["- one\n- 2 - 2", "- one\n- 2 - 2"],
 ])("typing %j writes %j", (typed, written) => {
   const editor = new Editor({
@@ -38,15 +41,18 @@ test.each([
   editor.destroy();
 });
 
-test("a scene break takes nothing with it that stands behind the caret", () => {
+test.each([
+  ["* *", "\\* \\*"],
+  ["---", "---"],
+])("%j takes nothing with it that stands behind the caret", (typed, written) => {
   const editor = new Editor({
     extensions: [...documentNodes, typedForms],
     enableInputRules: TYPING_RULES,
     content: "<ul><li>one</li><li>two</li></ul>",
   });
   editor.commands.setTextSelection(10);
-  type(editor, "* *");
-  expect(blocksToMarkdown(editor.state.doc.children)).toBe("- one\n- \\* \\*two");
+  type(editor, typed);
+  expect(blocksToMarkdown(editor.state.doc.children)).toBe(`- one\n- ${written}two`);
   editor.destroy();
 });
 

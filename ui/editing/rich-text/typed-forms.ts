@@ -44,14 +44,21 @@ const SIGN_OF_ITEM = new InputRule({
   },
 });
 
-/** `* * *`, the first sign of which began a list, or went on with the one above. */
+/** `* * *`, the first sign of which began a list, or went on with the one above, or `---` in an item of its own. */
 const SCENE_BREAK = new InputRule({
-  find: /^([-*]) \1$/,
-  handler: ({ state: { doc, schema, tr }, range: { from, to } }) => {
+  find: /^(?:([-*]) \1|---|(?:___|\*\*\*)\s)$/,
+  handler: ({ state: { doc, schema, tr }, range: { from, to }, match: [typed, sign] }) => {
     const $from = doc.resolve(from);
-    const list = $from.depth > 2 ? $from.node(-2) : null;
-    const isAllOfLastItem = list?.lastChild === $from.node(-1) && $from.end(-1) === to + 1;
-    if (list?.type.name !== "bulletList" || !isAllOfLastItem) return null;
+    if ($from.depth < 3 || $from.node(-1).type.name !== "listItem" || $from.index(-1) > 0) return null;
+    const list = $from.node(-2);
+    if (sign && list.type.name !== "bulletList") return null;
+    const isAllOfLastItem = list.lastChild === $from.node(-1) && $from.end(-1) === to + 1;
+    if (!isAllOfLastItem) {
+      if (sign) return null;
+      // Unless something is done here, the library puts a line into the item, which no stored text can hold.
+      tr.insertText(typed.at(-1)!, to - 1, to);
+      return undefined;
+    }
     const depth = list.childCount > 1 ? -1 : -2;
     tr.delete($from.before(depth), $from.after(depth));
     const place = tr.mapping.map($from.after(-2));

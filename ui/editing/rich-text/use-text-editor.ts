@@ -21,7 +21,16 @@ export function useTextEditor(options: Partial<EditorOptions>): Editor {
       }),
   );
   // The element around it looks for the view in the first of the other effects.
-  useInsertionEffect(() => editor.mount(document.createElement("div")), [editor]);
+  useInsertionEffect(() => {
+    editor.mount(document.createElement("div"));
+    const { view } = editor;
+    // Whoever gives the focus back: marks that were drawn meanwhile, or words that changed, took the browser's caret to
+    // another place, and the editor would follow it there.
+    view.dom.addEventListener("focus", () => view.focus());
+    // The browser's own undo reaches the text from a button beside it, but its redo does not.
+    const takeKeys = ({ inputType }: InputEvent) => inputType === "historyUndo" && view.focus();
+    view.dom.addEventListener("beforeinput", takeKeys, { capture: true });
+  }, [editor]);
   useEffect(
     () => () => {
       // What else was drawn for it lets go of it first.

@@ -25,6 +25,15 @@ test.each([
   editor.destroy();
 });
 
+test("a heading gets no second line, for the stored text has none", () => {
+  const editor = open("# One");
+  editor.commands.focus("end");
+  fireEvent.keyDown(editor.view.dom, { ...ENTER, shiftKey: true });
+  editor.commands.insertContent("Two");
+  expect(textOf(editor)).toBe("# One\n\nTwo");
+  editor.destroy();
+});
+
 test("Enter takes the place of selected items, also where only a rule is left of their quote", () => {
   const editor = open("> ---\n>\n> - one\n> - two\n\nAfter");
   editor.commands.setTextSelection({ from: 5, to: 15 });

@@ -14,7 +14,11 @@ export const writingKeys = Extension.create({
   priority: 200,
   addKeyboardShortcuts() {
     const { editor } = this;
+    // A heading is one line of the stored text.
+    const endHeading = () => editor.isActive("heading") && editor.commands.enter();
     return {
+      "Shift-Enter": endHeading,
+      "Mod-Enter": endHeading,
       Enter: () => {
         removeSelectedBlocks(editor);
         return beginTable(editor) || endCode(editor) || isBelowNewRule(editor);

@@ -89,9 +89,10 @@ export function FindBar() {
   };
   /** Leaves the person where the find is, or else where they were. */
   const close = () => {
-    const around = found?.startContainer.parentElement;
+    // Marks that a text got just now have taken the words away under their range.
+    const place = found?.collapsed ? null : found;
+    const around = place?.startContainer.parentElement;
     const target = around ? (around.closest(WRITING) ?? around.closest(FOCUSABLE)) : cameFrom.current;
-    const place = found ?? (target instanceof HTMLElement && target.isContentEditable ? from : null);
     field.current?.blur();
     if (target instanceof HTMLElement) target.focus({ preventScroll: true });
     if (place) {
