@@ -23,6 +23,8 @@ export default defineConfig({
     hookTimeout: 120_000,
     // A busy machine can stumble; a real fault fails every time. Whatever needed its second try is named at the end.
     retry: isWholeRun ? 1 : 0,
+    // What a green test prints says nothing, and would bury the words of a red one. `--silent=false` shows all.
+    silent: "passed-only",
     reporters: ["default", "./test/second-tries.ts"],
     sequence: { sequencer: LongestFirst },
     globalSetup: ["test/windowless/shared-build.ts"],

@@ -214,12 +214,15 @@ async function killChild(
   dieBefore: number,
 ): Promise<Remains> {
   const child = spawn(process.execPath, [bundles.child, bundles.program, folder, String(dieBefore)], {
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["ignore", "pipe", "pipe"],
   });
   let step = "";
+  let printed = "";
   child.stdout.setEncoding("utf8").on("data", (text: string) => (step += text));
+  child.stderr.setEncoding("utf8").on("data", (text: string) => (printed += text));
   await new Promise((settle, fail) => child.on("error", fail).on("close", settle));
-  if (child.signalCode !== "SIGKILL") throw new Error(`the child ended by itself before step ${dieBefore}`);
+  if (child.signalCode !== "SIGKILL")
+    throw new Error(`the child ended by itself before step ${dieBefore}. It printed:\n${printed}`);
   return { disk: takePicture(folder), death: `killed before: ${steady(step, folder)}` };
 }
 

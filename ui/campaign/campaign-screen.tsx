@@ -76,7 +76,7 @@ function OpenCampaign() {
           pressed={isPaneOpen}
           onClick={() => useLeftPane.setState({ isOpen: !isPaneOpen })}
         />
-        <Tabs label="Campaign" value={tab} onChange={goTo} tabs={tabs} />
+        <Tabs className="campaign-tabs" label="Campaign" value={tab} onChange={goTo} tabs={tabs} />
         <Button
           look="quiet"
           icon="panel-right"

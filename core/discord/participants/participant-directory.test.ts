@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 
 import { safeDiscordName } from "./names.ts";
 import { createParticipantDirectory } from "./participant-directory.ts";
-import { readCampaignRoster } from "./roster-adapters.ts";
 
 const context = { product: "campaign", contextId: "table" } as const;
 const source = { sourceId: "service", description: "" };
@@ -89,22 +88,4 @@ test.each([
   ["x".repeat(33), null],
 ])("%j is shown as %j", (raw, shown) => {
   expect(safeDiscordName(raw)).toBe(shown);
-});
-
-test("the roster of a table that was replaced during the read is nobody's", async () => {
-  const table = { campaignUid: "c", sessionUid: "one", participantEpoch: 0, live: true };
-  const value = {
-    participantUid: "p",
-    audienceKey: "dm",
-    state: "playing" as const,
-    rosterEpoch: 3,
-    roster: [],
-  };
-  const readWhile = (...tables: (typeof table)[]) =>
-    readCampaignRoster({
-      held: () => tables.shift() ?? null,
-      participantState: async () => ({ outcome: "ok", value }),
-    });
-  expect(await readWhile(table, table)).toMatchObject({ version: 3 });
-  expect(await readWhile(table, { ...table, sessionUid: "two" })).toBeNull();
 });

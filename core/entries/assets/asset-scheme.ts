@@ -1,5 +1,8 @@
 // Shows the open world's pictures and plays its sounds in the page. A request names a path inside the world;
 // it is confined twice, by its text and by the real path behind links, and answered with one range at most.
+//
+// A picture may come from a stranger. One that is too large to decode is held back, and so is a vector picture until another
+// process has drawn it once (`vector-trial.ts`). A card gets a small one for a very large one (`small-pictures.ts`).
 
 import { open, realpath, stat } from "node:fs/promises";
 import path from "node:path";

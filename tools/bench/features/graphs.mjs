@@ -33,7 +33,8 @@ const floor = await inBarePage("<p>Empty</p>", (page) => dragFrom(page, { x: 400
 const dragged = await inTavro(root, async (page) => {
   await page.getByRole("link", { name: /Long/ }).click();
   await page.getByRole("button", { name: "Edit", exact: true }).click();
-  const card = page.locator('.react-flow__node[data-id="line-150"]');
+  // A graph that is too large to be read whole opens on its first node.
+  const card = page.locator('.react-flow__node[data-id="line-0"]');
   await card.hover();
   const { x, y, width, height } = await card.boundingBox();
   const frames = await dragFrom(page, { x: x + width / 2, y: y + height / 2 });

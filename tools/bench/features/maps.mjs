@@ -63,7 +63,8 @@ await inTavro(root, async (page) => {
     ["p", "a freehand line"],
   ]) {
     await page.keyboard.press(key);
-    await page.screenshot();
+    // So that everything is painted. A picture without a caret would have every element styled anew during the drag.
+    await page.screenshot({ caret: "initial" });
     const frames = await drag(page);
     report(`A frame of ${what} among 5,000 items`, {
       value: frames.median,
@@ -78,6 +79,8 @@ await inTavro(root, async (page) => {
     });
   }
 
+  // A rectangle in the middle, which stays selected.
+  await page.keyboard.press("r");
   await page.keyboard.press("Enter");
   await page.locator(".map-surface").evaluate((surface) => {
     window.touched = new Set();

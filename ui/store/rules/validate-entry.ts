@@ -6,7 +6,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
+import { isFilledText, listOrNone } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
 import { checkDateField, ownCalendarOf, resolveDateValue, unreadableOwnDateMessage } from "./calendar.ts";
@@ -38,10 +38,6 @@ export interface EntryValidationOptions {
   schema?: Schema;
   idToType?: IdToType;
   variables?: ReadonlyMap<string, DeclaredVariable>;
-  /** The world folder. With the two below it lets a caller that can reach the disk look for missing files. */
-  worldRoot?: string;
-  fileExistsSync?: (path: string) => boolean;
-  joinPath?: (folder: string, path: string) => string;
   classContext?: ClassContext;
 }
 
@@ -90,7 +86,6 @@ export function validateEntry(entry: FrontMatter, options: EntryValidationOption
     if (hasGraph) checkGraphExpressions(entry["graph"], variables, report);
   }
   if (hasGraph) checkGraphStructure(entry["graph"], report);
-  checkFiles(entry, options, report);
   if (entryType === "narrative-planner") checkPlanner(entry["graph"], body, report);
   if (classContext) {
     checkClasses(entry, classContext, report);
@@ -191,22 +186,6 @@ function checkLinks(entry: FrontMatter, body: string, knownIds: KnownIds, report
   // What stands in code is an example, and no link.
   if ([...linkedFrom(body)].some((id) => !knownIds.has(id)))
     checkField("body", linkedFrom(withoutCode(body)));
-}
-
-function checkFiles(
-  entry: FrontMatter,
-  { worldRoot, fileExistsSync, joinPath }: EntryValidationOptions,
-  report: ReportFinding,
-): void {
-  if (worldRoot === undefined || !fileExistsSync || !joinPath) return;
-  function checkFile(field: string, path: unknown): void {
-    if (!isFilledText(path) || fileExistsSync!(joinPath!(worldRoot!, path))) return;
-    report(field, "file-missing", `The file "${path}" is not in the world folder.`);
-  }
-  if (entry["entry_type"] === "asset") checkFile("file_path", entry["file_path"]);
-  listOrNone(entry["images"]).forEach((image, index) => {
-    if (isMapping(image)) checkFile(`images[${index}].path`, image["path"]);
-  });
 }
 
 const CLASS_RULES: Readonly<Record<ClassProblemKind, readonly [rule: string, severity: WarningSeverity]>> = {

@@ -1,11 +1,9 @@
 /**
- * The core, as far as tests of screens and stores need it: worlds in memory whose entries have tokens, and saves that
- * land whole or are refused as the real ones are. `const core = installFakeBridge({ entries: [...] })` puts it where
- * the page looks for its bridge.
+ * A core for tests that must answer late, refuse or fail at a given moment, or that only need some entries. Any other
+ * asks the real one (`test/world-on-core.ts`, `test/page-on-core.ts`).
+ * `const core = installFakeBridge({ entries: [...] })` puts it where the page looks for its bridge.
  */
-import type { TrashItem, TrashItemFile } from "../../../common/bin.ts";
 import type { Devadidov } from "../../../common/bridge/devadidov.ts";
-import type { TrashItemHint } from "../../../common/cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import type { OneFileObjectKind, SingletonFamily } from "../../../common/one-file.ts";
 import {
@@ -49,8 +47,6 @@ interface FakeWorld {
   singletons: Partial<Record<SingletonFamily, unknown>>;
   eventTypes: unknown[];
   relationshipTypes: unknown[];
-  /** The Bin, newest first, with what each row brings back. */
-  bin: { item: TrashItem; files: Map<string, FakeFile> }[];
 }
 
 export interface FakeBridgeOptions {
@@ -135,7 +131,6 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     singletons: { "active-calendar": "gregorian" },
     eventTypes: [],
     relationshipTypes: [],
-    bin: [],
   });
   if (openWorld !== null) allWorlds.set(openWorld, worldOf(entries));
   for (const [path, files] of Object.entries(worlds)) allWorlds.set(path, worldOf(files));
@@ -236,10 +231,6 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     getSettings: () => structuredClone(settings),
     updateAccessibility: setting("accessibility"),
     updateView: setting("view"),
-    updateGit: setting("git"),
-    updateNaming: setting("naming"),
-    updateCurrency: setting("currency"),
-    updateCustomThemes: setting("customThemes"),
     setTutorialCompleted: setting("tutorialCompleted"),
     setHasUnsavedChanges: () => false,
     accountStatus: () => ({ configured: false, canPersistSession: false, runtime: "desktop" }),
@@ -261,10 +252,6 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     recentFoldersList: () =>
       [...allWorlds.keys()].map((path) => ({ path, opened_at: "2026-01-01T00:00:00.000Z" })),
     recentFoldersWhereabouts: (path: string) => (allWorlds.has(path) ? "here" : "gone"),
-    gameSystemInspectFolder: (path: string) =>
-      allWorlds.has(path)
-        ? { state: "doverodiz" }
-        : { state: "new", folderName: path.split("/").at(-1), empty: true },
     worldHistoryStatus: () => ({ state: "off" }),
     recoverInterruptedSaves: (path: string) =>
       path === settings.doverodizPath
@@ -292,7 +279,6 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       const file = current().files.get(path);
       return file ? parsed(path, file) : null;
     },
-    entryExists: (type: string, id: string) => current().files.has(pathOf(type, id)),
 
     saveEntryIntent: ({ members }: { members: EntryIntentMember[] }) => {
       const refusal = refusalOf(
@@ -310,22 +296,10 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     crossFamilySaveIntent: ({ members }: { members: CrossFamilyMember[] }) => {
       const refusal = refusalOf(members.map((member) => ({ ...member, path: targetOf(member) })));
       if (refusal) return refusal;
-      const results = members.map(landMember);
-      moveToBin(members, results);
-      return { ok: true, status: "saved", results, readTokens: {} };
+      return { ok: true, status: "saved", results: members.map(landMember), readTokens: {} };
     },
 
-    listTrash: () => structuredClone(current().bin.map(({ item }) => item)),
-    restoreTrashItem: restoreRow,
-    restoreTrashItems: (rows: { id: string; scope: string; token?: string }[]) =>
-      rows.map(({ id, scope, token }) => restoreRow(id, scope, token)),
-    purgeTrashItem: purgeRow,
-    purgeTrashItems: (rows: { id: string }[]) => rows.map(({ id }) => purgeRow(id)),
-    emptyTrash: () => {
-      const removed = current().bin.splice(0).length;
-      announceBinChange();
-      return { removed, staged: [], kept: 0 };
-    },
+    listTrash: () => [],
 
     oneFileListWithTokens: (kind: OneFileObjectKind) => {
       const items = current().oneFile[kind] ?? [];
@@ -334,7 +308,6 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
         tokens: Object.fromEntries(items.map((item) => [item.id, tokenOf(item)])),
       };
     },
-    enumListsSave: (list: { id: string }, token: ByteToken) => saveOneFile("enum_list", list, token),
     calendarsSave: (calendar: { id: string }, token: ByteToken) => saveOneFile("calendar", calendar, token),
     relationshipsSaveIntent: ({ members }: { members: { data: { id: string }; expected: ByteToken }[] }) => {
       const isStale = members.some(({ data, expected }) => oneFileToken("edge", data.id) !== expected);
@@ -388,90 +361,14 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     return member.family === "entry-rename" ? pathOf(member.type, member.fromId) : undefined;
   }
 
-  /** Every key becomes one row, with the label of its first member. */
-  function moveToBin(
-    members: readonly CrossFamilyMember[],
-    results: readonly Record<string, unknown>[],
-  ): void {
-    const rows = new Map<string, FakeWorld["bin"][number]>();
-    for (const [index, member] of members.entries()) {
-      if (member.family !== "entry-lifecycle" && member.family !== "one-file-lifecycle") continue;
-      const hint = member.trashItem ?? { key: `member:${index}`, kind: "entry" as const, label: "Unnamed" };
-      const item: TrashItem = {
-        id: `g:${nextUid++}`,
-        kind: hint.kind,
-        label: hint.label,
-        trashedAt: new Date().toISOString(),
-        files: [],
-        legacy: false,
-        typeMissing: false,
-        scope: "world",
-        token: `token-${nextUid}`,
-        ...(hint.extra && { extra: noteReattach(hint.extra, members, results) }),
-      };
-      const row = rows.get(hint.key) ?? { item, files: new Map<string, FakeFile>() };
-      rows.set(hint.key, row);
-      results[index]!["lifecycle"] = { action: "trash", trashItemId: row.item.id };
-      if (member.family !== "entry-lifecycle") continue;
-      const path = pathOf(member.type, member.id);
-      const file = current().files.get(path)!;
-      current().files.delete(path);
-      row.files.set(path, file);
-      const name = (file.frontmatter["name"] as string | undefined) ?? file.id;
-      const listed: TrashItemFile = { path, role: "entry", type: member.type, id: member.id, name };
-      row.item.files.push(listed);
-    }
-    if (rows.size === 0) return;
-    current().bin.unshift(...[...rows.values()].toReversed());
-    announceBinChange();
-  }
-
-  function noteReattach(
-    extra: Record<string, unknown>,
-    members: readonly CrossFamilyMember[],
-    results: readonly Record<string, unknown>[],
-  ): Record<string, unknown> {
-    const reattach = (extra["reattach"] as { type: string; id: string }[]).map((record) => {
-      const index = members.findIndex(
-        (one) => one.family === "entry" && one.type === record.type && one.id === record.id,
-      );
-      return { ...record, afterByteHash: results[index]?.["token"] ?? null };
-    });
-    return { ...extra, reattach };
-  }
-
-  function purgeRow(id: string) {
-    const { bin } = current();
-    const place = bin.findIndex(({ item }) => item.id === id);
-    if (place < 0) return { removed: false, staged: [] };
-    bin.splice(place, 1);
-    announceBinChange();
-    return { removed: true, staged: [] };
-  }
-
-  function restoreRow(id: string, _scope: string, token?: string) {
-    const { bin, files } = current();
-    const found = bin.find(({ item }) => item.id === id);
-    if (!found || (token !== undefined && token !== found.item.token)) {
-      return { ok: false, reason: "missing" };
-    }
-    const paths = [...found.files.keys()];
-    if (paths.some((path) => files.has(path))) {
-      return { ok: false, reason: "conflict", conflicts: paths, detail: "Something is already there." };
-    }
-    for (const [path, file] of found.files) files.set(path, file);
-    bin.splice(bin.indexOf(found), 1);
-    announceBinChange();
-    return { ok: true, item: structuredClone(found.item), staged: paths };
-  }
-
-  function announceBinChange(): void {
-    for (const listener of listeners.get("onTrashChanged") ?? []) listener("world");
-  }
-
   function landMember(member: CrossFamilyMember): Record<string, unknown> {
     if (member.family === "one-file" && member.address) {
       saveOneFile(member.address.kind, member.data, member.expected ?? ABSENT);
+    }
+    if (member.family === "entry-lifecycle") {
+      // What is in the Bin, and how it comes back, only the real core tells (`test/world-on-core.ts`).
+      current().files.delete(pathOf(member.type, member.id));
+      return { family: member.family, lifecycle: { action: "trash", trashItemId: `g:${nextUid++}` } };
     }
     if (member.family !== "entry" && member.family !== "entry-rename") {
       return { family: member.family, relativePath: member.family, token: tokenOf(member), created: false };
@@ -588,8 +485,8 @@ type CrossFamilyMember = FakeMember &
         frontmatter: FrontMatter;
         body: string;
       }
-    | { family: "entry-lifecycle"; type: string; id: string; trashItem?: TrashItemHint }
-    | { family: "one-file-lifecycle"; trashItem?: TrashItemHint }
+    | { family: "entry-lifecycle"; type: string; id: string }
+    | { family: "one-file-lifecycle" }
     | { family: "one-file"; address?: { kind: OneFileObjectKind }; data: { id: string } }
     | { family: "singleton" }
   );

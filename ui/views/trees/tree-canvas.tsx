@@ -46,7 +46,6 @@ import { speckAt, TreeSpecks } from "./tree-specks.tsx";
 export type TreeNode = Node & { width: number; height: number };
 
 export interface TreeCanvasHandle {
-  fit: () => void;
   /** Chooses a node, brings it into view and gives it the focus. */
   goTo: (id: string) => void;
 }
@@ -176,7 +175,7 @@ function Canvas(props: TreeCanvasProps) {
     },
     [flow, onSelect, still],
   );
-  useImperativeHandle(ref, () => ({ fit: () => fit(), goTo: (id) => goTo(id, true) }), [fit, goTo]);
+  useImperativeHandle(ref, () => ({ goTo: (id) => goTo(id, true) }), [goTo]);
 
   // The inspector never covers what it is about.
   useEffect(() => {

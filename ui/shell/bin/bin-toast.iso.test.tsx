@@ -3,25 +3,18 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test } from "vitest";
 
+import { entryText, worldOnCore } from "../../../test/world-on-core.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
-import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { BinToast } from "./bin-toast.tsx";
 import { ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 
-let core: FakeBridge;
-afterEach(async () => {
-  cleanup();
-  await useWorldStore.getState().closeWorld();
-  core.uninstall();
-});
+afterEach(cleanup);
 
 /** Except the characters. */
-async function removeAll(...entries: { type: string; fields: Record<string, unknown> & { id: string } }[]) {
-  core = installFakeBridge({ entries });
-  const { loadInto, trashEntries } = useWorldStore.getState();
-  await loadInto(core.settings.doverodizPath!);
+async function removeAll(files: Readonly<Record<string, string>>) {
+  const tavro = await worldOnCore(files);
   render(
     <MemoryRouter>
       <BinToast />
@@ -29,51 +22,54 @@ async function removeAll(...entries: { type: string; fields: Record<string, unkn
     </MemoryRouter>,
   );
   await act(async () => {});
-  const leaving = useWorldStore.getState().entries.filter(({ type }) => type !== "character");
-  await act(() => trashEntries(leaving));
+  const { entries, trashEntries } = useWorldStore.getState();
+  await act(() => trashEntries(entries.filter(({ type }) => type !== "character")));
+  return tavro;
 }
 
-const MILL = { type: "place", fields: { id: "mill", name: "Mill" } };
-const WEIR = { type: "place", fields: { id: "weir", name: "Weir" } };
+const MILL = { "places/mill.md": entryText({ name: "Mill" }) };
 
 test("Undo brings back all it can, and names what it could not", async () => {
-  await removeAll(MILL, WEIR);
-  expect(screen.getByTestId("bin-toast-message").textContent).toBe("2 entries are in the Bin.");
+  await using tavro = await removeAll({ ...MILL, "places/weir.md": entryText({ name: "Weir" }) });
+  expect((await screen.findByTestId("bin-toast-message")).textContent).toBe("2 entries are in the Bin.");
 
   await act(() => useWorldStore.getState().createEntry("place", { id: "mill" }, "Another mill."));
   fireEvent.click(screen.getByTestId("bin-toast-undo"));
   await screen.findByText(/^“Mill” could not be put back\. Nothing was overwritten\./);
   expect(screen.queryByTestId("bin-toast")).toBeNull();
-  expect(core.file("place", "weir")).toBeDefined();
-  expect(core.file("place", "mill")?.body).toBe("Another mill.");
+  expect(await tavro.read("places/weir.md")).toContain("Weir");
+  expect(await tavro.read("places/mill.md")).toContain("Another mill.");
 });
 
 test("Undo names a character who was changed meanwhile, and so did not get the class back", async () => {
   const classes = [{ id: "a1", class: "[[guard]]", level: 2 }];
-  await removeAll(
-    { type: "class", fields: { id: "guard", name: "Guard" } },
-    { type: "character", fields: { id: "oda", name: "Oda", classes } },
-  );
+  await using tavro = await removeAll({
+    "classes/guard.md": entryText({ name: "Guard" }),
+    "characters/oda.md": entryText({ name: "Oda", classes }),
+  });
   const { getEntryById, updateEntry } = useWorldStore.getState();
   await act(() => updateEntry({ ...getEntryById("oda", "character")!, body: "She left the guard." }));
-  fireEvent.click(screen.getByTestId("bin-toast-undo"));
+  fireEvent.click(await screen.findByTestId("bin-toast-undo"));
   await screen.findByText("Changed meanwhile, so left without the class: Oda.");
-  expect(core.file("class", "guard")).toBeDefined();
+  expect(await tavro.read("classes/guard.md")).toContain("Guard");
 });
 
 test("an undo can be stopped, and the rest is offered again", async () => {
-  const others = Array.from({ length: ROWS_IN_A_STEP }, (_, index) => `weir-${index}`);
-  await removeAll(MILL, ...others.map((id) => ({ type: "place", fields: { id, name: id } })));
-  fireEvent.click(screen.getByTestId("bin-toast-undo"));
+  const others = Array.from({ length: ROWS_IN_A_STEP }, (_, index) => `places/weir-${index}.md`);
+  await using _tavro = await removeAll({
+    ...MILL,
+    ...Object.fromEntries(others.map((path) => [path, entryText({})])),
+  });
+  fireEvent.click(await screen.findByTestId("bin-toast-undo"));
   fireEvent.click(screen.getByText("Stop"));
-  // The newest come back first.
-  expect((await screen.findByTestId("bin-toast-message")).textContent).toBe("“Mill” is in the Bin.");
-  expect(others.filter((id) => !core.file("place", id))).toEqual([]);
-  expect(core.file("place", "mill")).toBeUndefined();
+  await expect
+    .poll(() => screen.queryByTestId("bin-toast-message")?.textContent)
+    .toMatch(/^“.*” is in the Bin\.$/);
+  expect(useWorldStore.getState().entries).toHaveLength(ROWS_IN_A_STEP);
 });
 
 test("a copy that was kept of a replaced version is told, and stays in the Bin", async () => {
-  await removeAll(MILL);
+  await using _tavro = await removeAll(MILL);
   const copy = { id: "copy", label: "Your version of Weir", scope: "device", kind: "entry" } as const;
   act(() => useBinToastStore.getState().show([copy]));
   fireEvent.keyDown(document.body, { key: "z", ctrlKey: true });

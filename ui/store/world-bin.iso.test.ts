@@ -1,88 +1,68 @@
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
+import { entryText, worldOnCore } from "../../test/world-on-core.ts";
 import { entryKey } from "./loaded-entry.ts";
-import { installFakeBridge, type FakeBridge, type FakeBridgeOptions } from "./testing/fake-bridge.ts";
 import { useWorldStore } from "./world-store.ts";
-
-let core: FakeBridge;
-afterEach(async () => {
-  await world().closeWorld();
-  core.uninstall();
-});
 
 const world = () => useWorldStore.getState();
 const row = (type: string, id: string) => world().getEntryById(id, type)!;
 const shown = () => world().entries.map(({ type, entry }) => entryKey(type, entry.id));
-
-async function open(options: FakeBridgeOptions): Promise<void> {
-  core = installFakeBridge(options);
-  await world().loadInto(core.settings.doverodizPath!);
-}
-
 const binRow = async (label: string) => {
-  const rows = await core.bridge.listTrash();
+  const rows = await devadidov!.listTrash();
   return rows.find((one) => one.label === label)!;
 };
 
 test("a removed entry leaves the links to it dangling, and comes back with its text and its links", async () => {
-  await open({
-    entries: [
-      { type: "place", fields: { id: "mill", name: "Old Mill" }, body: "It turns." },
-      { type: "character", fields: { id: "hesper" }, body: "Lives at [[mill]]." },
-    ],
+  await using tavro = await worldOnCore({
+    "places/mill.md": entryText({ name: "Old Mill" }, "It turns."),
+    "characters/hesper.md": entryText({}, "Lives at [[mill]]."),
   });
   const [trashed] = await world().trashEntries([row("place", "mill")]);
   expect(trashed).toMatchObject({ type: "place", id: "mill", name: "Old Mill" });
   expect(shown()).toEqual(["character|hesper"]);
-  expect(core.file("place", "mill")).toBeUndefined();
+  await expect(tavro.read("places/mill.md")).rejects.toThrow("ENOENT");
 
   expect(await world().restoreTrashItem(trashed!.itemId, "world")).toMatchObject({ outcome: "ok" });
-  expect(row("place", "mill").body).toBe("It turns.");
+  expect(row("place", "mill").body).toContain("It turns.");
   expect(world().backlinksFor("mill")).toHaveLength(1);
 });
 
 test("an entry that changed on the disk meanwhile stays, here and there", async () => {
-  await open({ entries: [{ type: "place", fields: { id: "mill" }, body: "It turns." }] });
-  core.file("place", "mill")!.body = "Written elsewhere.";
+  await using tavro = await worldOnCore({ "places/mill.md": entryText({ name: "mill" }, "It turns.") });
+  await tavro.write("places/mill.md", entryText({ name: "mill" }, "Written elsewhere."));
   await expect(world().trashEntries([row("place", "mill")])).rejects.toMatchObject({
     status: "editor-stale",
     message: expect.stringContaining("“mill” was changed elsewhere"),
   });
-  expect(row("place", "mill").body).toBe("Written elsewhere.");
-  expect(core.file("place", "mill")?.body).toBe("Written elsewhere.");
+  expect(row("place", "mill").body).toContain("Written elsewhere.");
+  expect(await tavro.read("places/mill.md")).toContain("Written elsewhere.");
   // Whoever has seen that and still wants it gone has it on the next press.
   expect(await world().trashEntries([row("place", "mill")])).toHaveLength(1);
 });
 
 test("a restore takes nobody's place, and says why it did not happen", async () => {
-  await open({ entries: [{ type: "place", fields: { id: "mill" }, body: "Old." }] });
+  await using _tavro = await worldOnCore({ "places/mill.md": entryText({}, "Old.") });
   const [trashed] = await world().trashEntries([row("place", "mill")]);
   await world().createEntry("place", { id: "mill" }, "New.");
   expect(await world().restoreTrashItem(trashed!.itemId, "world")).toMatchObject({
     outcome: "conflict",
-    detail: "Something is already there.",
+    detail: expect.stringContaining("places/mill.md"),
   });
   expect(row("place", "mill").body).toBe("New.");
 });
 
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
-  const holder = (id: string, more = {}) => ({
-    type: "character",
-    fields: { id, name: id, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] },
-    body: `About ${id}.`,
-  });
-  await open({
-    entries: [
-      { type: "class", fields: { id: "bell-ringer" } },
-      holder("hesper"),
-      holder("tam"),
-      // A level that nobody knows hides from everybody.
-      holder("iven", { spoiler_level: "utmost" }),
-    ],
+  const holder = (name: string, more = {}) =>
+    entryText({ name, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] });
+  await using _tavro = await worldOnCore({
+    "classes/bell-ringer.md": entryText({}),
+    "characters/hesper.md": holder("hesper"),
+    "characters/tam.md": holder("tam"),
+    // A level that nobody knows hides from everybody.
+    "characters/iven.md": holder("iven", { spoiler_level: "utmost" }),
   });
   await world().trashEntries([row("class", "bell-ringer")]);
   expect(row("character", "hesper").entry["classes"] ?? []).toEqual([]);
-  expect(core.requestsOf("crossFamilySaveIntent")).toHaveLength(1);
 
   const iven = row("character", "iven");
   await world().updateEntry({ ...iven, body: "He rings no more." });
@@ -101,6 +81,8 @@ test("a class leaves its holders with it, and comes back to those who did not ch
 
 const FIGHTER = { id: "a1", class: "[[fighter]]", level: 3 };
 const BARD = { id: "a2", class: "[[bard]]", level: 1 };
+const HESPER = { classes: [FIGHTER, BARD], class_stats: { fighter: 7, bard: 8 } };
+
 test.each([
   [["fighter"], [FIGHTER]],
   [["bard"], [BARD]],
@@ -109,37 +91,26 @@ test.each([
     [FIGHTER, BARD],
   ],
 ])("of classes that left together, a character gets back only what is back: %j", async (back, held) => {
-  await open({
-    entries: [
-      ...["fighter", "bard"].map((id) => ({
-        type: "class",
-        fields: { id, class_stats: [{ key: id, type: "number" }] },
-      })),
-      {
-        type: "character",
-        fields: { id: "hesper", classes: [FIGHTER, BARD], class_stats: { fighter: 7, bard: 8 } },
-      },
-    ],
+  const classOf = (key: string) => entryText({ class_stats: [{ key, type: "number" }] });
+  await using _tavro = await worldOnCore({
+    "classes/fighter.md": classOf("fighter"),
+    "classes/bard.md": classOf("bard"),
+    "characters/hesper.md": entryText(HESPER),
   });
   await world().trashEntries([row("class", "fighter"), row("class", "bard")]);
   for (const label of back) {
     const { id, scope, token } = await binRow(label);
     expect(await world().restoreTrashItem(id, scope, token)).toMatchObject({ reattached: ["hesper"] });
   }
-  expect(row("character", "hesper").entry).toMatchObject({
-    classes: held,
-    class_stats: { fighter: 7, bard: 8 },
-  });
+  expect(row("character", "hesper").entry).toMatchObject({ ...HESPER, classes: held });
 });
 
 test("classes that left together and come back together leave a character as it was", async () => {
   const feature = { id: "f1", type: "grant_entries", entries: ["[[lute]]"] };
-  await open({
-    entries: [
-      { type: "class", fields: { id: "fighter" } },
-      { type: "class", fields: { id: "bard", class_levels: [{ features: [feature] }] } },
-      { type: "character", fields: { id: "hesper", classes: [FIGHTER, BARD] } },
-    ],
+  await using _tavro = await worldOnCore({
+    "classes/fighter.md": entryText({}),
+    "classes/bard.md": entryText({ class_levels: [{ features: [feature] }] }),
+    "characters/hesper.md": entryText({ classes: [FIGHTER, BARD] }),
   });
   const before = row("character", "hesper").entry;
   await world().trashEntries([row("class", "fighter"), row("class", "bard")]);
@@ -154,20 +125,15 @@ test.each<[string, string[][]]>([
   ["the later one first", [["bard"], ["fighter"]]],
   ["the earlier one first", [["fighter"], ["bard"]]],
 ])("classes that left one after the other come back %s, and leave nothing behind", async (_how, steps) => {
-  const gift = (id: string) => [{ features: [{ id, type: "grant_entries", entries: [`[[${id}]]`] }] }];
-  const classOf = (id: string, given: string) => ({
-    type: "class",
-    fields: { id, class_stats: [{ key: id, type: "number" }], class_levels: gift(given) },
-  });
-  await open({
-    entries: [
-      classOf("fighter", "sword"),
-      classOf("bard", "lute"),
-      {
-        type: "character",
-        fields: { id: "hesper", classes: [FIGHTER, BARD], class_stats: { fighter: 7, bard: 8 } },
-      },
-    ],
+  const classOf = (key: string, given: string) =>
+    entryText({
+      class_stats: [{ key, type: "number" }],
+      class_levels: [{ features: [{ id: given, type: "grant_entries", entries: [`[[${given}]]`] }] }],
+    });
+  await using _tavro = await worldOnCore({
+    "classes/fighter.md": classOf("fighter", "sword"),
+    "classes/bard.md": classOf("bard", "lute"),
+    "characters/hesper.md": entryText(HESPER),
   });
   const { classes, ...before } = row("character", "hesper").entry;
   for (const id of ["fighter", "bard"]) await world().trashEntries([row("class", id)]);
@@ -183,17 +149,24 @@ test.each<[string, string[][]]>([
 });
 
 test("an entry type goes and comes back with its entries, as one thing that carries its name", async () => {
-  await open({
-    entries: [
-      { type: "artifact", fields: { id: "rope" } },
-      { type: "artifact", fields: { id: "bell" } },
-      { type: "place", fields: { id: "mill" } },
-    ],
+  await using tavro = await worldOnCore({
+    "_schemas/relic.yaml":
+      "id: relic\nname: Relic\nfolder: relics\nsort_order: 1\ncustom: true\nfields: []\n",
+    "relics/rope.md": entryText({}),
+    "relics/bell.md": entryText({}),
+    "places/mill.md": entryText({}),
   });
-  expect(await world().removeEntryTypeWithEntries("artifact", undefined, "Relic")).toBe(2);
+  const { tokens } = await tavro.bridge.oneFileListWithTokens("schema");
+  expect(await world().removeEntryTypeWithEntries("relic", tokens["relic"], "Relic")).toBe(2);
   expect(shown()).toEqual(["place|mill"]);
   const item = await binRow("Relic");
-  expect(item).toMatchObject({ kind: "entry-type", files: [{ id: "bell" }, { id: "rope" }] });
+  expect(item).toMatchObject({
+    kind: "entry-type",
+    files: expect.arrayContaining([
+      expect.objectContaining({ id: "bell" }),
+      expect.objectContaining({ id: "rope" }),
+    ]),
+  });
   await world().restoreTrashItem(item.id, item.scope, item.token);
   expect(shown()).toHaveLength(3);
 });

@@ -1,27 +1,18 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { expect, onTestFinished, test } from "vitest";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
 
 import { AT_NEXT_OPENING } from "../../../common/persistence.ts";
+import { entryText, worldOnCore } from "../../../test/world-on-core.ts";
 import { useBinStore } from "../../store/bin-store.ts";
-import { installFakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { purgeProblem, restoreProblem } from "./bin-rows.ts";
 import { BinScreen } from "./bin-screen.tsx";
 
-const MILL = { type: "place", fields: { id: "mill", name: "Mill" } };
-
 test("the Bin shows what another device put there since it was last read, and names what is in its way", async () => {
-  const core = installFakeBridge({ entries: [MILL] });
-  onTestFinished(() => {
-    cleanup();
-    core.uninstall();
-  });
-  const { loadInto, trashEntries, closeWorld } = useWorldStore.getState();
-  onTestFinished(closeWorld);
-  await loadInto(core.settings.doverodizPath!);
+  await using _tavro = await worldOnCore({ "places/mill.md": entryText({ name: "Mill" }) });
   await useBinStore.getState().refresh();
-  await trashEntries(useWorldStore.getState().entries);
+  await useWorldStore.getState().trashEntries(useWorldStore.getState().entries);
 
   render(<BinScreen />);
   expect(await screen.findByText("Mill")).toBeTruthy();
