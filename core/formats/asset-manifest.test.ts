@@ -110,14 +110,14 @@ test("a path is taken over only after its old row is removed", () => {
 });
 
 test("two copies become one: the row that is true of its file, then the pack's, and else theirs", () => {
-  // Here a pack pushed the person's coast aside, and there an older row still has its place.
+  // Here a pack pushed the person's coast aside, which they retouched since, and there an older row still has its place.
   const ours = [
     record("1", "coast-kept.png"),
     record("2", "coast.png", "pack:x:coast.png"),
     record("3", "a"),
   ];
   const theirs = [record("1", "coast.png"), record("4", "b"), record("5", "a"), record("6", "quay.png")];
-  const untrue = ["coast.png", "quay.png"];
+  const untrue = ["coast.png", "coast-kept.png", "quay.png"];
   const isTrue = ({ path: place, source }: AssetRecord) => source !== undefined || !untrue.includes(place);
   const merged = mergeAssetManifests(fileOf(...ours, record("7", "quay.png")), fileOf(...theirs), isTrue);
   const state = parseAssetManifestText(merged ?? "");
@@ -126,8 +126,8 @@ test("two copies become one: the row that is true of its file, then the pack's, 
     "4 b",
     "5 a",
     "6 quay.png",
-    "1 coast-kept.png",
     "2 coast.png",
+    "1 coast-kept.png",
   ]);
   expect(mergeAssetManifests("damaged", fileOf(...theirs), isTrue)).toBeNull();
 });

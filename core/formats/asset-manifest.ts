@@ -162,7 +162,8 @@ export function mergeAssetManifests(
   const holders = new Map<string, Mapping>();
   for (const row of other.rows) for (const mark of marksOf(row)) holders.set(mark, row);
   let isChanged = false;
-  for (const row of own.rows) {
+  // The surest first: a row that gives way to a rival would be lost where that one has to go in its turn.
+  for (const row of own.rows.toSorted((one, next) => worthOf(next) - worthOf(one))) {
     const rivals = new Set(marksOf(row).flatMap<Mapping>((mark) => holders.get(mark) ?? []));
     if ([...rivals].some((rival) => worthOf(rival) >= worthOf(row))) continue;
     for (const rival of rivals) {

@@ -2,8 +2,7 @@
 import { dequal } from "dequal";
 
 import type { FrontMatter } from "../../common/entries.ts";
-import { isSameThing } from "../../common/identity.ts";
-import { ownValue } from "../../common/unknown-values.ts";
+import { isFilledText, ownValue } from "../../common/unknown-values.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { type AnyEntry, isRowOf, type LoadedEntry } from "./loaded-entry.ts";
 import { changedElsewhere } from "./world-saves.ts";
@@ -34,8 +33,11 @@ export function newestRow({ type, entry }: AnyEntry): LoadedEntry | undefined {
   const { id, object_uid: uid } = entry;
   const named = getEntryById(id, type);
   if (named && isRowOf(entry, named)) return named;
-  const ofItsType = uid === undefined ? [] : (entryIndexOf(entries).byType.get(type) ?? []);
-  return ofItsType.find((row) => isSameThing(uid, row.entry["object_uid"]));
+  // Without one, every entry would seem to be it.
+  if (!isFilledText(uid)) return undefined;
+  return entryIndexOf(entries)
+    .byType.get(type)
+    ?.find((row) => row.entry["object_uid"] === uid);
 }
 
 export interface NamedField {

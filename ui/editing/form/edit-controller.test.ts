@@ -228,7 +228,9 @@ test("an entry that another screen saves meanwhile takes the change in at once",
   expect(await controller.handleSave()).toBe(true);
 });
 
-test("an entry whose file was removed is written again by a save", async () => {
+test.each([{}, { object_uid: null }])("a save writes a removed file again: %j", async (identity) => {
+  changeOnDisk(identity);
+  await useWorldStore.getState().reload();
   const controller = edit();
   controller.setBody("Still here.");
   core.openWorld().files.delete("places/harbour.md");
