@@ -58,6 +58,12 @@ test("a stat is named before the next one comes, and a grid goes with its last s
   // Nor can a table stand in one.
   expect(withFieldType(named, first.uid, "text").stat_grids).toEqual(named.stat_grids);
   expect(withFieldType(named, first.uid, "data_table").stat_grids).toEqual([]);
+  // And what was an ability score leaves the stat block.
+  const score = withFieldPatch(withFieldType(named, first.uid, "number"), first.uid, {
+    derived: "ability_modifier",
+    group: "stat_block",
+  });
+  expect(lastField(withFieldType(score, first.uid, "data_table"))).not.toHaveProperty("group");
 });
 
 test("what is saved has no trace of the editor, and nothing empty", () => {

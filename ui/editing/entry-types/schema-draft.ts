@@ -123,7 +123,9 @@ export function withFieldPatch(draft: SchemaDraft, uid: string, patch: FieldPatc
 export function withFieldType(draft: SchemaDraft, uid: string, type: SchemaFieldType): SchemaDraft {
   const before = draft.fields.find((field) => field._uid === uid);
   if (!before || before.type === type) return draft;
-  const { required, hint, group, isNew, _idAuto } = before;
+  const { required, hint, isNew, _idAuto } = before;
+  // An ability score brought its group along.
+  const group = "derived" in before && before.derived ? undefined : before.group;
   const fresh = newFieldDef(before.id, before.name, type);
   const placeholder = PLAIN_TEXTS.includes(type) && "placeholder" in before ? before.placeholder : undefined;
   const kept = { required, hint, group, placeholder, isNew, _idAuto };
