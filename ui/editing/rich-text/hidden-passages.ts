@@ -180,9 +180,9 @@ function hideLine(tr: Transform, { from }: Line, start: number, end: number, mar
   if (around.type === blockquote) {
     markBlock(tr, place, marker);
     // An empty line at the start is where somebody goes on outside of the passage.
-    const isBelowEmptyLine = $words.index(depth - 1) === 1 && around.firstChild!.content.size === 0;
-    const first = tr.doc.resolve($words.start(depth - 1) + 1);
-    if (isBelowEmptyLine && first.parent.isTextblock) tr.lift(first.blockRange()!, depth - 2);
+    const first = around.firstChild!;
+    if ($words.index(depth - 1) === 1 && first.type === paragraph && first.content.size === 0)
+      tr.lift(tr.doc.resolve($words.start(depth - 1) + 1).blockRange()!, depth - 2);
     return;
   }
   // An item begins with a paragraph, be it an empty one.

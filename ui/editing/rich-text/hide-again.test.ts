@@ -39,6 +39,8 @@ const PROSE = {
     ({ commands }) => commands.toggleCodeBlock(),
     ({ commands }) => commands.hidePassage(),
   ] satisfies Edit[],
+  // A heading of several lines, and the end of code that is dragged out of an item.
+  seeds: [13_623, 100_077],
   begin: (text: string, onChange: (text: string) => void) => {
     const session = new MarkdownSession(text, {});
     const nobody = { onTyping: () => {}, onKey: () => false, onFiles: async () => {} };
@@ -55,6 +57,8 @@ const SCRIPT = {
     "a\n> [spoiler:hidden] a\n> a",
   ],
   formats: [({ state, view }) => toggleDualDialogue(state, view.dispatch)] satisfies Edit[],
+  // A speech that is moved into a passage.
+  seeds: [101_221],
   begin: (text: string, onChange: (text: string) => void) => {
     const session = new ScriptSession(text);
     session.connect({ onChange, onTyping: () => {}, onKey: () => false, onOfferKey: () => false });
@@ -115,9 +119,9 @@ test.each([
   ["a screenplay", SCRIPT],
 ])(
   "no edit of %s shows a hidden letter, and undo brings all back",
-  (_what, { open, hidden, formats, begin }) => {
+  (_what, { open, hidden, formats, seeds, begin }) => {
     // A few of many that were tried: these put both kinds of text to hard tests.
-    for (let seed = 325; seed < 350; seed += 1) {
+    for (const seed of [...Array.from({ length: 25 }, (_, index) => 325 + index), ...seeds]) {
       const random = randomNumbers(seed * 7919);
       const any = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
       let letter = 0x4e00;

@@ -42,8 +42,16 @@ export const keepHidden =
     const edited = form.linesIn(doc, Math.min(start, end.b), Math.max(start, end.b));
     if (lines.length === edited.length && lines.every((line, index) => isSame(line, edited[index]!, now)))
       return null;
-    hideAgain(tr, form, lines, (place, side) => now.mapResult(place, side));
-    return tr.docChanged ? tr : null;
+    hideAgain(tr, form, passagesIn(lines), (place, side) => now.mapResult(place, side));
+    if (!tr.docChanged) return null;
+    // The new markers can part a passage that has just come in.
+    const old = now.invert();
+    const isNew = ({ from, markerLength }: Line) =>
+      markerLength > 0 &&
+      old.mapResult(from).deletedAfter &&
+      old.mapResult(from + markerLength).deletedBefore;
+    hideAgain(tr, form, passagesIn(edited).filter(isNew), (pos) => ({ pos, deletedAfter: false }));
+    return tr;
   };
 
 const isSame = ({ from, to, marker, markerLength }: Line, other: Line, now: Mapping): boolean =>
@@ -55,17 +63,23 @@ const isSame = ({ from, to, marker, markerLength }: Line, other: Line, now: Mapp
 export const withMarkers =
   (form: MarkerForm) =>
   (slice: Slice, { state: { doc, selection } }: Pick<EditorView, "state">): Slice => {
-    const { $from, $to, from, to } = selection;
+    const { $from, $to, from } = selection;
+    // Half a marker would hide nothing, and be words for everybody.
+    const half = form
+      .linesIn(doc, selection.to, selection.to)
+      .findLast((other) => from < other.from && other.from < selection.to);
+    const isHalf = half && selection.to <= half.from + half.markerLength;
+    const to = isHalf ? half.from : selection.to;
     // A passage that begins further down takes its marker along.
     const lines = form.linesIn(doc, from, from);
     const line = lines.find((other) => other.from <= from && to <= other.to);
     if (line && (from > line.from + line.markerLength || to < line.to)) return slice;
     const cut = new Transform(doc.cut(from, to));
-    hideAgain(cut, form, lines, (place) => ({
+    hideAgain(cut, form, passagesIn(lines), (place) => ({
       pos: Math.min(Math.max(place, from), to) - from + $from.depth,
       deletedAfter: place < from || place >= to,
     }));
-    return cut.docChanged ? new Slice(cut.doc.content, $from.depth, $to.depth) : slice;
+    return cut.docChanged || isHalf ? new Slice(cut.doc.content, $from.depth, $to.depth) : slice;
   };
 
 /** Whoever pastes a hidden passage gets it whole, not as words in the middle of others. */
@@ -107,9 +121,9 @@ export function filled(content: Fragment, open = 0): Fragment {
 }
 
 /** Marks anew what is left of some passages, as far as it is not hidden there. */
-function hideAgain(tr: Transform, form: MarkerForm, lines: readonly Line[], way: Way): void {
+function hideAgain(tr: Transform, form: MarkerForm, passages: readonly Passage[], way: Way): void {
   const placeOf = (place: number, side: -1 | 1) => tr.mapping.map(way(place, side).pos, side);
-  for (const { from, to, marker: before, markerLength } of passagesIn(lines)) {
+  for (const { from, to, marker: before, markerLength } of passages) {
     const letters = Array.from({ length: markerLength }, (_, index) => from + index);
     const left = letters.filter((letter) => {
       const { pos, deletedAfter } = way(letter, 1);
@@ -153,7 +167,7 @@ function firstLine(
   to: number,
   isWanted: (line: Line) => boolean,
 ): Line | undefined {
-  for (let reach = from + 500; ; reach += reach - from) {
+  for (let reach = from + 60; ; reach += reach - from) {
     const line = form.linesIn(document, from, Math.min(reach, to)).find(isWanted);
     if (line || reach >= to) return line;
   }
@@ -165,7 +179,8 @@ function markerAt(document: Node, form: MarkerForm, place: number, words: number
   const line = lines.find(({ from, markerLength }) => from <= place && place < from + markerLength);
   if (!line) return null;
   const sign = textAt(document, line.from, line.from + line.markerLength).trimEnd();
-  return line.from + sign.length <= words ? line.marker : null;
+  const end = line.from + sign.length;
+  return place < end && end <= words ? line.marker : null;
 }
 
 interface Passage extends Line {

@@ -189,8 +189,10 @@ const ESCAPED = /\\(?=[[\]>])|(?!>[ \t]*\[)[-+*#>\d](?<=^[ \t]*.)(?=[^\p{L}[\n]*
 
 /** As long as in the document, and without signs that are none there. */
 function wordsOf(block: Node): string {
+  // A heading is written on one line.
+  const lineBreak = block.type.name === "heading" ? " " : "\n";
   const parts = block.children.map(({ type, marks, text }) => {
-    if (text === undefined) return type.name === "hardBreak" ? "\n" : NO_SIGN;
+    if (text === undefined) return type.name === "hardBreak" ? lineBreak : NO_SIGN;
     if (marks.every((mark) => mark.type.name === "markdownText")) return text;
     // Behind a sign of emphasis, no marker is the first of its line, and one with such a sign in it is none.
     return text

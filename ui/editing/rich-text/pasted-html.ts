@@ -9,22 +9,31 @@ const LOOK_OF_BLOCK = /(<(?:h[1-6]|blockquote)\b[^<>]*?)\sstyle=(?:"[^"]*"|'[^']
 /** HTML from other programs, in the few forms that the editor has. `around` is the text that it is pasted into. */
 export function pastedHtml(html: string, around = ""): string {
   const words = withFootnotes(html.replace(LOOK_OF_BLOCK, "$1"), around);
-  return withSceneBreaks(withMarkdownTables(withWordLists(withHiddenSpeeches(words))));
+  return withSceneBreaks(withMarkdownTables(withWordLists(withHiddenLines(words))));
 }
 
 const SPOKEN = '[data-script="dialogue"], [data-script="parenthetical"]';
 
-/** What hides a line of a speech in a screenplay hides the rest of it, which here is a paragraph of its own. */
-function withHiddenSpeeches(html: string): string {
-  if (!html.includes("data-script") || !MAY_KEEP.test(html)) return html;
+function withHiddenLines(html: string): string {
+  if (!MAY_KEEP.test(html)) return html;
   const { body } = new DOMParser().parseFromString(html, "text/html");
-  for (const line of body.querySelectorAll(SPOKEN)) {
+  joinHiddenLines(body);
+  return body.innerHTML;
+}
+
+/**
+ * What hides a line hides the rest of its speech in a screenplay, or of its quote in an editor of code. Here such a line is a
+ * paragraph of its own.
+ */
+export function joinHiddenLines(body: HTMLElement): void {
+  const isQuoted = ({ textContent }: Element) => /^\s*!?>/.test(textContent);
+  for (const line of body.querySelectorAll(`${SPOKEN}, p, div`)) {
     const above = line.previousElementSibling;
-    if (!above?.matches(SPOKEN) || !MAY_KEEP.test(above.textContent)) continue;
+    if (!above || !MAY_KEEP.test(above.textContent)) continue;
+    if (![line, above].every((one) => one.matches(SPOKEN)) && ![line, above].every(isQuoted)) continue;
     above.append(document.createElement("br"), ...line.childNodes);
     line.remove();
   }
-  return body.innerHTML;
 }
 
 /** Word processors have no scene breaks, so people write them as they would here. */

@@ -83,6 +83,8 @@ test("whole lines that are taken out of a passage take its sign along", () => {
     "> [spoiler:hidden] did it.\n> Mara knows.",
   );
   expect(copied("> [spoiler:hidden] Odo did it.\n> Mara ¦knows¦.")).toBe("knows");
+  // Half a sign would be printed.
+  expect(copied("R¦ain.\n\n!> [spoiler:hid¦den] Odo did it.")).toBe("ain.\n");
 });
 
 test.each([

@@ -78,17 +78,21 @@ function linesAround(doc: Node, start: number, end: number): Line[] {
   return lines;
 }
 
+/** One that lost its ">" hides nothing, and would be printed behind a new one. */
+const SIGN = /^[ \t]*(?:\\?>[ \t]*)?(?:(\[(?:spoiler:\w+|audience:[^\]]+)\])[ \t]*)?/i;
+
 /** Hides the rest of a line, and what goes on below it. Words in front of it stay as they are. */
 function hideRest(tr: Transform, line: Line, start: number, _end: number, marker: string): void {
   const place = Math.max(line.from, start);
   const isInFront = place > line.from;
-  const quote = /^[ \t]*\\?>[ \t]*/.exec(textAt(tr.doc, place, line.to))?.[0].length ?? 0;
+  const [sign, own] = SIGN.exec(textAt(tr.doc, place, line.to))!;
   const caret = tr instanceof Transaction && tr.selection.empty ? tr.selection.from : null;
   const { schema } = tr.doc.type;
-  const before = isInFront || line.markerLength === 0 ? null : line.marker;
+  const markerLength = isInFront ? 0 : line.markerLength;
+  const before = markerLength > 0 ? line.marker : (own ?? null);
   tr.replaceWith(
     place,
-    place + (isInFront ? quote : Math.max(quote, line.markerLength)),
+    place + Math.max(sign.length, markerLength),
     schema.text(`> ${markerInPlaceOf(before, marker)} `),
   );
   if (!isInFront) return;

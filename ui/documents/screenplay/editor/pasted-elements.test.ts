@@ -15,6 +15,12 @@ function open(text: string): Editor {
   return editor;
 }
 
+function prose(text: string): Editor {
+  const editor = new Editor(new MarkdownSession(text, {}).editorOptions);
+  onTestFinished(() => editor.destroy());
+  return editor;
+}
+
 const written = ({ state }: Editor) =>
   editorDocumentToScript({ type: "doc", content: state.doc.children.map(plainBlock) }, null);
 
@@ -114,16 +120,21 @@ test("lines that another program broke within a paragraph are not joined", () =>
   expect(written(editor)).toContain("FADE OUT.\nINT. ROOM\n\nHe sits.");
 });
 
+test("a passage stays hidden when it comes from an editor of code, which copies each line by itself", () => {
+  const [script, chapter] = [open(""), prose("")];
+  for (const { view } of [script, chapter])
+    view.pasteHTML("<div><div>&gt; [spoiler:hidden] Odo did it.</div><div>&gt; Mara knows.</div></div>");
+  for (const text of [written(script), blocksToMarkdown(chapter.state.doc.children)]) {
+    expect(text).toMatch(/Odo did it[^]*Mara/);
+    expect(stripSpoilerBlocks(text, "public").trim()).toBe("");
+  }
+});
+
 test("a passage that is hidden in prose stays hidden in a screenplay, and the other way round", () => {
   const pasteInto = (editor: Editor, { view, state }: Editor) => {
     const { dom } = view.serializeForClipboard(state.selection.content());
     editor.commands.setTextSelection(6);
     editor.view.pasteHTML(dom.innerHTML);
-    return editor;
-  };
-  const prose = (text: string) => {
-    const editor = new Editor(new MarkdownSession(text, {}).editorOptions);
-    onTestFinished(() => editor.destroy());
     return editor;
   };
   const chapter = prose("Wind.\n\n> [spoiler:hidden] Odo did it.\n>\n> - Mara knows.\n");

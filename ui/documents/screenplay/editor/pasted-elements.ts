@@ -5,6 +5,7 @@ import type { EditorView } from "@tiptap/pm/view";
 
 import { markerInPlaceOf } from "../../../editing/rich-text/hide-again.ts";
 import { MAY_KEEP } from "../../../editing/rich-text/kept-passages.ts";
+import { joinHiddenLines } from "../../../editing/rich-text/pasted-html.ts";
 import { elementTypeOf } from "../editor-document.ts";
 import { isSpoken } from "../elements.ts";
 import { blockKind, isParenthetical, parseScript } from "../read-script.ts";
@@ -33,7 +34,10 @@ export function namedElements(html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
   // A screenplay of ours does.
   if (body.querySelector("[data-script]")) return html;
-  if (MAY_KEEP.test(body.textContent)) hideQuotedLines(body);
+  if (MAY_KEEP.test(body.textContent)) {
+    joinHiddenLines(body);
+    hideQuotedLines(body);
+  }
   if (body.querySelector("[data-pm-slice]")) return body.innerHTML;
   // Mail programs write them as divisions.
   for (const line of body.querySelectorAll("div")) {
