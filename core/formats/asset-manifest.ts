@@ -145,25 +145,29 @@ function textOf(document: Mapping, rows: Rows): string {
 /**
  * One text of two copies that went on separately. A row that only one of them has stays. Where they disagree about a
  * picture or its place, that row counts which tells the truth of the file, then one that says where the picture came
- * from, and else theirs. Null when either copy is not valid.
+ * from, and else theirs. A row goes with its file, unless both still have it. Null when either copy is not valid.
  */
 export function mergeAssetManifests(
   ours: string,
   theirs: string,
   isTrue: (row: AssetRecord) => boolean,
+  isRemoved: (path: string) => boolean = () => false,
 ): string | null {
   const [own, other] = [readDocument(ours), readDocument(theirs)];
   if (typeof own === "string" || typeof other === "string") return null;
+  const areBothNaming = (place: unknown) =>
+    [own, other].every(({ rows }) => rows.some((row) => row["path"] === place));
+  const stays = ({ path: place }: Mapping) => !isRemoved(String(place)) || areBothNaming(place);
   const worthOf = (row: Mapping) => (isTrue(toRecord(row)) ? 2 : 0) + (isFilledText(row["source"]) ? 1 : 0);
   const marksOf = (row: Mapping) =>
     UNIQUE_KEYS.flatMap((key) => (isFilledText(row[key]) ? `${key} ${row[key]}` : []));
 
-  const merged = new Set(other.rows);
+  const merged = new Set(other.rows.filter(stays));
   const holders = new Map<string, Mapping>();
-  for (const row of other.rows) for (const mark of marksOf(row)) holders.set(mark, row);
-  let isChanged = false;
+  for (const row of merged) for (const mark of marksOf(row)) holders.set(mark, row);
+  let isChanged = merged.size < other.rows.length;
   // The surest first: a row that gives way to a rival would be lost where that one has to go in its turn.
-  for (const row of own.rows.toSorted((one, next) => worthOf(next) - worthOf(one))) {
+  for (const row of own.rows.filter(stays).toSorted((one, next) => worthOf(next) - worthOf(one))) {
     const rivals = new Set(marksOf(row).flatMap<Mapping>((mark) => holders.get(mark) ?? []));
     if ([...rivals].some((rival) => worthOf(rival) >= worthOf(row))) continue;
     for (const rival of rivals) {

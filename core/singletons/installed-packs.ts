@@ -4,6 +4,7 @@
 // Rows that a change is not about are carried exactly as they were read, whatever a hand or a newer version put there.
 
 import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
 
 import { readPlainText } from "../base/plain-files.ts";
 import type { SingletonAction } from "../../common/cross-family.ts";
@@ -113,6 +114,25 @@ export function planInstalledPacksRemove(prior: string | null, packUid: string):
   const others = rows.filter((row) => !isRecord(row) || row.pack_uid !== packUid);
   if (others.length < rows.length) return textWith(others, prior);
   throw refusal(`${packUid} is not installed in this world, so there is no row to remove`);
+}
+
+/**
+ * One text of two copies that went on separately since `before`. What either of them installed, updated or removed since
+ * then counts; where both changed the same pack, theirs does. Null when one of the three cannot be read.
+ */
+export function mergeInstalledPacks(before: string, ours: string, theirs: string): string | null {
+  const [old, own, other] = [before, ours, theirs].map(parseInstalledPacksStrict);
+  if (!old || !own || !other) return null;
+  const rowOf = (rows: readonly unknown[], packUid: string) =>
+    recordsAmong(rows).find(({ pack_uid }) => pack_uid === packUid);
+  const isAsBefore = ({ pack_uid: uid }: InstalledPackRecord) =>
+    isDeepStrictEqual(rowOf(other, uid), rowOf(old, uid));
+  const kept = other.flatMap((row) =>
+    isRecord(row) && isAsBefore(row) ? (rowOf(own, row.pack_uid) ?? []) : [row],
+  );
+  const added = recordsAmong(own).filter((row) => !rowOf(other, row.pack_uid) && isAsBefore(row));
+  const merged = [...kept, ...added];
+  return isDeepStrictEqual(merged, other) ? theirs : textWith(merged, theirs);
 }
 
 /** The fingerprint of an entry that the same save writes new names into; undefined for any other. */

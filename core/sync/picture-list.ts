@@ -17,9 +17,10 @@ import {
   parseAssetManifestText,
 } from "../formats/asset-manifest.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
+import { sendJoined, takeJoined } from "./joined-files.ts";
 import { pictureMember, type RecordedArrival } from "./incoming-changes.ts";
 import { takesAccountFile } from "./sync-plan.ts";
-import { overtakenPaths, type SyncRun } from "./sync-steps.ts";
+import type { SyncRun } from "./sync-steps.ts";
 import { isPictureFile, readSyncable, resolveInside } from "./world-listing.ts";
 
 interface UsablePictureList {
@@ -64,23 +65,20 @@ async function joinPictureLists(run: SyncRun): Promise<Buffer | null> {
   const theirs = found.content.toString();
   const replaced = new Set(plan.actions.filter(takesAccountFile).map(({ path }) => path));
   const hashAfter = (path: string) => (replaced.has(path) ? undefined : local.get(path)) ?? account.get(path);
+  const removed = new Set(plan.actions.flatMap(({ kind, path }) => (kind.endsWith("-delete") ? path : [])));
   const joined = mergeAssetManifests(
     ours.toString(),
     theirs,
     ({ path, sha256 }) => hashAfter(path) === sha256,
+    (path) => removed.has(path),
   );
   if (joined === null) return null;
-  if (joined === theirs) return found.content;
-  const content = Buffer.from(joined);
-  const file = { path: LIST, hash: sha256OfBytes(content), content: joined, encoding: "utf8" } as const;
-  if ((await overtakenPaths(run, [file])).size > 0) return null;
-  await remote.putFiles(worldUid, [{ ...file, deleted: false }]);
-  return content;
+  return joined === theirs ? found.content : sendJoined(run, LIST, joined);
 }
 
 /** Without history, the joined list arrives in place of the account's. */
 export async function joinArrivingPictureList(run: SyncRun): Promise<void> {
-  const { root, plan, arrived, local, account, leftAlone } = run;
+  const { root, arrived, local, leftAlone } = run;
   const theirs = arrived.get(LIST)?.content.toString();
   // One that is damaged here gives way to theirs like any other file.
   if (theirs === undefined || !local.has(LIST) || !(await readPictureList(root)).ok) return;
@@ -91,10 +89,7 @@ export async function joinArrivingPictureList(run: SyncRun): Promise<void> {
     leftAlone.set(LIST, isUsable ? "" : damaged);
     return;
   }
-  arrived.set(LIST, { content, isFromDesktop: true });
-  account.set(LIST, sha256OfBytes(content));
-  plan.actions = plan.actions.map((action) => (action.path === LIST ? { kind: "pull", path: LIST } : action));
-  run.unseen = run.unseen.filter((path) => path !== LIST);
+  takeJoined(run, LIST, content);
 }
 
 /**

@@ -16,6 +16,7 @@ import { editTreeLayouts } from "../entries/entry-rename-follow-up.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
 import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { keepNeededTypes } from "./needed-types.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
@@ -40,6 +41,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   const run = await compareSides(setting, worldUid, { makesWay: true });
   keepNeededTypes(run, folderMapsOf(await listSchemaFolders(root)).typeToFolder);
   await joinArrivingPictureList(run);
+  await joinInstalledPacks(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
   await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
@@ -60,7 +62,9 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
       console.warn("[devadidov] family-tree layouts kept an old file name:", error),
     );
   }
-  await run.store.write(nextBase(run));
+  const base = nextBase(run);
+  await rememberInstalledPacks(run, base);
+  await run.store.write(base);
 
   const done = (kind: SyncAction["kind"]) =>
     arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;

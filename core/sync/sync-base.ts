@@ -6,6 +6,7 @@
  *   personal-sync/<world uid>.twins.json    see `Twins`
  *   personal-sync/<world uid>.marks.json    see `SyncMarks`
  *   personal-sync/<world uid>.sending.json  the hash of each file that a sync sends, until its end
+ *   personal-sync/<world uid>.packs.yaml    the list of installed packs as both sides held it
  *
  * An empty base is always safe: a sync without one removes nothing and overwrites nothing without keeping a copy.
  */
@@ -41,6 +42,9 @@ export interface SyncBase {
   writeSending(hashes: FileHashes): Promise<void>;
   readMarks(): Promise<SyncMarks>;
   writeMarks(marks: SyncMarks): Promise<void>;
+  /** Null when it is missing or somebody else's. */
+  readPacks(): Promise<string | null>;
+  writePacks(text: string): Promise<void>;
   remove(): Promise<void>;
 }
 
@@ -53,6 +57,7 @@ export function syncBaseOf(
   const twinsFile = join(dirname(file), `${worldUid}.twins.json`);
   const marksFile = join(dirname(file), `${worldUid}.marks.json`);
   const sendingFile = join(dirname(file), `${worldUid}.sending.json`);
+  const packsFile = join(dirname(file), `${worldUid}.packs.yaml`);
   // The folder counts too: against the base of the original, an old backup would read as changes to send.
   const owner = JSON.stringify({ account_id: accountId, folder: root });
   /** Null when no owner is noted. */
@@ -77,7 +82,8 @@ export function syncBaseOf(
   }
 
   async function remove(): Promise<void> {
-    for (const path of [file, twinsFile, marksFile, sendingFile, ownerFile]) await rm(path, { force: true });
+    for (const path of [file, twinsFile, marksFile, sendingFile, packsFile, ownerFile])
+      await rm(path, { force: true });
   }
 
   async function makeOurs(): Promise<void> {
@@ -116,6 +122,12 @@ export function syncBaseOf(
     async writeMarks({ witness, sent }) {
       await makeOurs();
       await writeFileAtomically(marksFile, JSON.stringify({ witness, sent: [...sent] }));
+    },
+    readPacks: async () =>
+      (await isOurs()) === false ? null : readFile(packsFile, "utf8").catch(() => null),
+    async writePacks(text) {
+      await makeOurs();
+      await writeFileAtomically(packsFile, text);
     },
     async write(hashes, twins) {
       await makeOurs();

@@ -217,6 +217,45 @@ test("pictures travel a few at a time, for a slow line must get each request thr
   expect([Math.max(...sent), Math.max(...fetched)]).toEqual([5, 10]);
 });
 
+test("packs that two computers installed or removed at once are known on both as they are", async () => {
+  const { desk, laptop } = await twoComputers();
+  const file = "_config/installed-packs.yaml";
+  const list = (...packs: string[]) => `installed: [${packs.map((uid) => `{ pack_uid: ${uid} }`).join()}]\n`;
+  const known = async ({ read }: Computer) => (await read(file)).match(/(?<=pack_uid: )[\w-]+/g)?.toSorted();
+  const settle = async () => {
+    for (const computer of [desk, laptop, desk]) await computer.sync();
+    return [await known(desk), await known(laptop)];
+  };
+  await desk.put(file, list("ferry"));
+  await laptop.put(file, list("bestiary"));
+  expect(await settle()).toEqual([
+    ["bestiary", "ferry"],
+    ["bestiary", "ferry"],
+  ]);
+  await desk.put(file, list("bestiary"));
+  await laptop.put(file, list("bestiary", "ferry", "inns"));
+  expect(await settle()).toEqual([
+    ["bestiary", "inns"],
+    ["bestiary", "inns"],
+  ]);
+});
+
+test("a picture that one computer moved while the other added one is found at its new place", async () => {
+  const { desk, laptop } = await twoComputers();
+  const list = "_world/asset-manifest.yaml";
+  const crest = await desk.addPicture("crest", "A crest");
+  for (const computer of [desk, laptop]) await computer.sync();
+  await laptop.put("images/arms.png", "A crest");
+  await laptop.erase(crest);
+  await laptop.put(list, (await laptop.read(list)).replace(crest, "images/arms.png"));
+  const seal = await desk.addPicture("seal", "A seal");
+  for (const computer of [desk, laptop, desk]) await computer.sync();
+  for (const { read } of [desk, laptop]) {
+    const places = (await read(list)).match(/images\/.*/g)?.toSorted();
+    expect(places).toEqual(["images/arms.png", seal].toSorted());
+  }
+});
+
 test("with history, arrivals land as one recorded change and both computers come to rest", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   await desk.save("tower", "New.");

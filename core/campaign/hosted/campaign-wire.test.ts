@@ -97,7 +97,7 @@ test("sends a lost read once more on a new connection, and a lost write never", 
   ]);
 });
 
-test("gives up a line that went dead after half a minute, unless a file is on its way", async () => {
+test("gives up a line that went dead after half a minute, or after five if a file is on its way", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const wire = campaignHttpWire({
@@ -112,6 +112,8 @@ test("gives up a line that went dead after half a minute, unless a file is on it
   void wire.setMovement("s", true).then(({ outcome }) => over.push(outcome));
   await vi.advanceTimersByTimeAsync(30_000);
   expect(over).toEqual(["unreachable"]);
+  await vi.advanceTimersByTimeAsync(270_000);
+  expect(over).toEqual(["unreachable", "film"]);
 });
 
 test("reads the sign-in at every attempt, and keeps a trail that names nobody", async () => {

@@ -3,7 +3,7 @@ import { request as plainRequest } from "node:http";
 import { request as secureRequest } from "node:https";
 import { buffer } from "node:stream/consumers";
 
-/** As long as the pooled client waits for a byte. */
+/** The same for the pooled client. */
 export const LONGEST_SILENCE_MS = 300_000;
 
 const WITHOUT_BODY = [204, 205, 304];

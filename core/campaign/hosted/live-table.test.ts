@@ -200,8 +200,10 @@ test("takes its table up again after a restart, and no table that is over", asyn
   expect(elsewhere.liveState()).toMatchObject({ live: true, playing: true, sessionUid });
   const restarted = start();
   setLiveCampaignSource(restarted.isLiveFor);
-  const lift = server.fault({ kind: "refuse", status: 503 });
+  const lift = server.fault({ kind: "refuse", status: 429, on: /^GET/ });
   expect(await restarted.recall()).toBe(false);
+  // Or there would be a second one, without the players.
+  expect(await restarted.open("c")).toMatchObject({ outcome: "unreachable", possiblyOrphaned: false });
   expect(await liveTableRefusal("c")).toContain("could not check");
   expect(await liveTableRefusal("another")).toBeNull();
   lift();

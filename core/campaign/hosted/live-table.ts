@@ -1,4 +1,5 @@
 /** The life of the hosted table: what must happen around each call, and what the windows are told. */
+import { unreachable } from "../../../common/campaign/hosted/outcome-rule.ts";
 import type { RealtimeClient } from "../../../common/campaign/hosted/ping-channel.ts";
 import type {
   CampaignCall,
@@ -122,12 +123,15 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     return found !== "unanswered";
   }
 
+  /** The campaign of a table that may still have its players. */
+  async function keptCampaign(): Promise<string | null> {
+    const kept = await memory.read();
+    return kept && Date.parse(kept.expiresAtIso) > Date.now() ? kept.campaignUid : null;
+  }
+
   /** Throws while a table of before a restart, or of an account that has signed out, may still have its players. */
   async function isLiveFor(campaignUid: string): Promise<boolean> {
-    const mayBeOpen = async () => {
-      const kept = await memory.read();
-      return kept?.campaignUid === campaignUid && Date.parse(kept.expiresAtIso) > Date.now();
-    };
+    const mayBeOpen = async () => (await keptCampaign()) === campaignUid;
     if (liveState().campaignUid !== campaignUid && (await mayBeOpen())) await recall();
     if (liveState().campaignUid === campaignUid) return true;
     if (await mayBeOpen()) throw new Error("the table could not be asked whether it is still open");
@@ -143,7 +147,9 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
   async function openAndStart(campaignUid: string): Promise<HostedOpenAnswer> {
     if (!liveState().live) {
       // Or a second table would be opened, and the players left at the first.
-      await recall();
+      const isSettled = await recall();
+      if (!isSettled && (await keptCampaign()) !== null)
+        return { ...unreachable("The session service is not answering."), possiblyOrphaned: false };
       const found = liveState();
       if (found.playing && found.sessionUid !== null && found.campaignUid === campaignUid)
         return { outcome: "ok", sessionUid: found.sessionUid, started: true };

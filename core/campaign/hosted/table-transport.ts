@@ -91,7 +91,9 @@ export function tableTransport(config: WireConfig): TableTransport {
             path: `${request.path}?${new URLSearchParams(request.query).toString()}`,
             headers: request.headers ?? {},
           }),
-      deadlineMs: CARRY_FILES.includes(request.path) ? FILE_LIMIT_MS : ANSWER_LIMIT_MS,
+      ...(CARRY_FILES.includes(request.path)
+        ? { deadlineMs: FILE_LIMIT_MS, silenceMs: LONGEST_SILENCE_MS }
+        : { deadlineMs: ANSWER_LIMIT_MS }),
       idleMs: LONGEST_SILENCE_MS,
       maxBytes: MAX_ANSWER_BYTES,
       fetch: (address, init) =>

@@ -10,6 +10,7 @@ import { type DictationManifest, type ModelFile, parseDictationManifest } from "
 const MANIFEST_TIMEOUT_MS = 20_000;
 /** A file takes as long as the line needs; only a line that has gone silent ends it. This is the longest a timer can wait. */
 const NO_DEADLINE_MS = 2_147_483_647;
+const LONGEST_SILENCE_MS = 60_000;
 
 export async function fetchManifest(endpoint: Endpoint): Promise<DictationManifest | DictationInstallError> {
   const outcome = await hostedJson(
@@ -53,6 +54,7 @@ export async function downloadFile({
     path,
     signal,
     deadlineMs: NO_DEADLINE_MS,
+    silenceMs: LONGEST_SILENCE_MS,
     maxBytes: Infinity,
     followRedirects: true,
   };
