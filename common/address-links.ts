@@ -3,10 +3,12 @@
  * down, `<a href="…">`. Whatever names, counts or hides them finds them here.
  */
 
+/** Neither an address nor a tag goes on below a blank line. A bracket that was never closed would take other links with it. */
+const NO_BLANK_LINE = String.raw`(?!\n[ \t>]*\r?\n)`;
 /** In angle brackets stands any address, also one with half a pair of brackets in it. */
-const ADDRESS = /\((?:[ \t]*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)/.source;
+const ADDRESS = String.raw`\((?:[ \t]*<[^<>\n]*>)?(?:${NO_BLANK_LINE}[^()]|\([^()]*\))*\)`;
 /** A tag, with all up to its end where it has one. */
-const TAG = /<a\b(?:(?!<a\b)[^>])*>(?:(?:(?!<a\b)[^])*?<\/a\s*>)?|<img\b(?:(?!<img\b)[^>])*>/.source;
+const TAG = String.raw`<a\b(?:(?!<a\b)${NO_BLANK_LINE}[^>])*>(?:(?:(?!<a\b)[^])*?<\/a\s*>)?|<img\b(?:(?!<img\b)${NO_BLANK_LINE}[^>])*>`;
 /** Tells where the links of a name lead: `[1]: #/entries/north-gate "The gate"`. */
 export const DEFINITION =
   /^(?:[ \t>]|[-*+][ \t]|\d+[.)][ \t])*\[(?!\^)((?:\\.|[^[\]\\\n])+)\]:[ \t]*(?:\n[ \t>]*)?(?:<[^<>\n]*>|\S+)(?:\s+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/gm;
@@ -34,10 +36,16 @@ export function replaceAddressed(
   }
   let shown = "";
   let from = 0;
-  for (const { 0: found, index, groups = {} } of text.matchAll(LINK)) {
+  const links = new RegExp(LINK);
+  for (let link = links.exec(text); link; link = links.exec(text)) {
+    const { 0: found, index, groups = {} } = link;
     const { definition, name, address, other, tag } = groups;
     const written = definition ?? address ?? tag ?? named.get(folded(name ?? other));
-    if (written === undefined || index < from || !isMeant(written)) continue;
+    if (written === undefined || !isMeant(written)) {
+      // What looks like a link may be none, and have one in it.
+      if (!definition) links.lastIndex = index + 1;
+      continue;
+    }
     let start = index;
     let words = name ?? tag?.replace(/<[^<>]*>/g, "") ?? "";
     if (found.startsWith("]")) {

@@ -15,14 +15,26 @@ export function entryAtAddress(address: string): string | null {
   return id === undefined ? null : linkTargetIn(decodeUriSafely(id));
 }
 
+/** A link among the words of another one stays a link, for it may name something hidden. A picture has no words. */
+const LINK_OR_MARK = new RegExp(
+  `\\s?(?<link>${WIKI_LINK.source})\\s?|!\\[[^[\\]]*\\]\\([^()]*\\)|[[\\]]`,
+  "g",
+);
+
 /** For whoever judges or names links: one form is enough to know. */
 export function pageLinksAsWikiLinks(markdown: string): string {
   if (!/(?:entries|documents)\//.test(markdown)) return markdown;
   return replaceAddressed(
     markdown,
     (address) => entryAtAddress(address) !== null,
-    (address, words) => `[[${entryAtAddress(address)}|${words.replace(/[[\]]/g, "")}]]`,
-  );
+    (address, words) => {
+      const id = entryAtAddress(address);
+      const parts = pageLinksAsWikiLinks(words).replace(LINK_OR_MARK, (part, link) =>
+        link ? `]]${part}[[${id}|` : "",
+      );
+      return `[[${id}|${parts}]]`.replaceAll(`]][[${id}|]]`, "]]");
+    },
+  ).replace(BARE, (address) => `[[${entryAtAddress(address)}]]`);
 }
 
 /**

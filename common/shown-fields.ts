@@ -21,15 +21,19 @@ export function isTieShown(
   threshold: SpoilerThreshold,
   families: ReadonlySet<string>,
 ): boolean {
-  let isClosed = false;
-  replaceLinkTargets(textOrEmpty(person), (id) => {
+  const named = textOrEmpty(person);
+  let isClosed = families.has(named.trim());
+  replaceLinkTargets(named, (id) => {
     isClosed ||= families.has(id);
     return null;
   });
   return !isClosed && spoilerVisible(spoiler_level, threshold);
 }
 
-/** Only those items of a list that are to be seen. The same fields where all of them are. */
+/**
+ * Only those items of a list that are to be seen. The same fields where all of them are. An item that another program wrote
+ * as a bare text is judged by what it names.
+ */
 export function withItems<Fields extends FrontMatter>(
   fields: Fields,
   key: string,
@@ -37,7 +41,9 @@ export function withItems<Fields extends FrontMatter>(
 ): Fields {
   const items: unknown = fields[key];
   if (!Array.isArray(items)) return fields;
-  const shown = items.filter((item) => isMapping(item) && isShown(item));
+  const shown = items.filter((item: unknown) =>
+    isShown(isMapping(item) ? item : { path: item, person: item }),
+  );
   return shown.length < items.length ? { ...fields, [key]: shown } : fields;
 }
 

@@ -40,6 +40,12 @@ const LINKS = [
   "[[picture-zqx]]",
   "<!-- Zqx -->",
   "**[[spy-zqx]]**",
+  "[to [[spy-zqx|Iven]]](#/entries/gate)",
+  "[to [[spy-zqx]]](https://merrow.org)",
+  "#/entries/spy-zqx",
+  // Never closed, they are no link.
+  "<a ",
+  "[gate](",
 ];
 const DEFINITIONS = "[1]: #/entries/spy-zqx\n[2]: images/zqx.png 'Iven'";
 

@@ -344,3 +344,23 @@ test("a story arc's quests can be put in another order, each with all that its r
   await save();
   expect(saved("road")["quest_sequence"]).toEqual(rows.toReversed());
 });
+
+test("a condition that is half typed as text is not taken for the one that moves up into its place", async () => {
+  const gate = (gold: number) => ({ op: ">", left: { var: "gold" }, right: { literal: gold } });
+  const objectives = [3, 5].map((gold) => ({
+    id: `o${gold}`,
+    description: "",
+    completion_condition: gate(gold),
+  }));
+  await using _ = await pageOnCore({
+    files: { "quests/toll.md": file("toll", "Toll", { objectives }) },
+    route: "/entries/toll?tab=objectives",
+  });
+  setMode("edit");
+  await press("Edit as text", await screen.findByRole("group", { name: "Objective 1" }));
+  type("Condition as text", JSON.stringify(gate(4)));
+  await press("Move or remove Objective 1");
+  fireEvent.click(await screen.findByRole("menuitem", { name: /^Remove/ }));
+  await waitFor(() => expect(screen.queryByRole("group", { name: "Objective 2" })).toBeNull());
+  expect(JSON.parse(screen.getByLabelText<HTMLTextAreaElement>("Condition as text").value)).toEqual(gate(5));
+});

@@ -149,7 +149,7 @@ function readParts(text: string, reader: Reader): PagePart[] {
     return { kind: "pictures", items, firstPicture };
   };
   const told = withTagsInWords(withoutComments(text), ({ kind }) => `**${PASSAGE_FOR[kind]}** `);
-  const parts = splitSpoilerBlocks(stripSpoilerBlocks(withHiddenLinks(told, reader), reader.threshold));
+  const parts = splitSpoilerBlocks(withHiddenLinks(stripSpoilerBlocks(told, reader.threshold), reader));
   // A link's address can stand in another part.
   const addresses = parts.flatMap(({ markdown }) => definitionsIn(markdown)).join("\n");
   return parts.map((part) => ({
@@ -285,9 +285,9 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
     case "note":
       return <sup>{piece.text}</sup>;
     case "route":
-      return <a href={`#${piece.route}`}>{piece.text}</a>;
+      return <a href={`#${piece.route}`}>{codeFor(piece.text, reader)}</a>;
     case "link":
-      return <AddressLink href={piece.href}>{piece.text}</AddressLink>;
+      return <AddressLink href={piece.href}>{codeFor(piece.text, reader)}</AddressLink>;
     case "wiki":
       return <WikiLink text={piece.text} reader={reader} />;
     case "picture": {

@@ -33,7 +33,7 @@ export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
 const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
 /** Pictures have no words of their own. None goes on where the next begins, or each would be looked for to the end. */
 const PICTURES =
-  /!\[\[(?:(?!!\[\[)[^\]])*\]\]|!\[(?:(?:(?!!\[)[^\]])*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)|<img\b(?:(?!<img\b)[^>])*>/gi;
+  /!\[\[(?:(?!!\[\[)[^\]])*\]\]|!\[(?:(?:(?!!\[)[^\]])*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)|<img\b(?:(?!<img\b|\n[ \t]*\n)[^>])*>/gi;
 /** A link that leads anywhere but to the web names a file or an entry. */
 const LINK_INTO_THE_WORLD = /(?<!!)\[([^[\]]*)\]\((?!https?:\/\/)(?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)/gi;
 

@@ -76,7 +76,8 @@ test("nothing that travels names a hidden entry by its id, and links to others s
       type: "map",
       keeper: "[[the-spy]]",
       aside: "> [audience:dm] Odo did it.",
-      relationships: [{ person: "[[the-spy]]", type: "parent", label: "Odo's secret son" }],
+      // The last one another program wrote.
+      relationships: [{ person: "[[the-spy]]", type: "parent", label: "Odo's secret son" }, "[[far]]"],
       guests: ["[[the-spy|Odo]]", "[[far]]"],
       graph: { nodes: [{ id: "n", data: { entry_refs: ["the-spy", "far"] } }] },
       pins: [
@@ -93,7 +94,11 @@ test("nothing that travels names a hidden entry by its id, and links to others s
   );
   expect(JSON.stringify([entries, manifest])).not.toMatch(/the-spy|Odo|Lair|aside/);
   expect(entries[0]).toMatchObject({
-    frontmatter: { guests: ["[[far]]"], pins: [{ label: "Inn", linked_entries: ["far"] }] },
+    frontmatter: {
+      relationships: ["[[far]]"],
+      guests: ["[[far]]"],
+      pins: [{ label: "Inn", linked_entries: ["far"] }],
+    },
     body: "Met Hidden entry and [[far]]. See Hidden entry.",
   });
   expect(leftOutLinks).toBe(1);

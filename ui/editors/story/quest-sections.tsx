@@ -64,13 +64,17 @@ function Rows({ listKey, noun, blank, children }: RowsProps) {
   );
 }
 
+/** What was typed for a row is not taken for the next one when that moves up into its place. */
+const placeOf = (listKey: string, position: number, condition: unknown): string =>
+  `${listKey} ${position} ${JSON.stringify(condition)}`;
+
 export function conditionRows(listKey: string, noun: string): ComponentType {
   return function ConditionRows() {
     return (
       <Rows listKey={listKey} noun={noun} blank={() => ({ condition: blankCondition() })}>
         {(row, patch, position) => (
           <ConditionEditor
-            place={`${listKey} ${position}`}
+            place={placeOf(listKey, position, row["condition"])}
             hasSubjects={false}
             value={row["condition"]}
             onChange={(condition) => patch({ condition })}
@@ -133,7 +137,7 @@ export function Objectives() {
               <ObjectiveKeyField {...text("id")} />
             </div>
             <ConditionEditor
-              place={`objective ${position}`}
+              place={placeOf("objectives", position, row["completion_condition"])}
               hasSubjects={false}
               value={row["completion_condition"]}
               onChange={(condition) => patch({ completion_condition: condition })}

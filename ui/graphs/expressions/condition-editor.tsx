@@ -167,7 +167,8 @@ function ConditionTreeNode(
 function useTextMode(stored: string, place: string, onChange: Editing<unknown>["onChange"]) {
   const [text, setText] = useTypedText(`condition ${useDraftPlace()} ${place}`, stored);
   const isTyped = text !== stored;
-  const [isText, setIsText] = useState(isTyped);
+  const [isChosen, setIsText] = useState(isTyped);
+  const isText = isChosen || isTyped;
   const [error, setError] = useState<{ message: string; where?: string | undefined } | null>(null);
   function discard() {
     setText(stored);

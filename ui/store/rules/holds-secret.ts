@@ -12,6 +12,8 @@ export function holdsSecret(row: LoadedEntry, reader: Reader): boolean {
   const [shown, whole] = [shownEntry(row, reader), shownEntry(row, { entries, threshold: "all" })];
   return (
     isEntryHidden(row, threshold) ||
+    // Also of a level that nobody can read, which hides a field even from who sees all.
+    (shown.withheld ?? []).length > 0 ||
     shown.body !== whole.body ||
     JSON.stringify(shown.entry) !== JSON.stringify(whole.entry) ||
     namesHidden({ ...shown.entry, id: "", body: shown.body }, reader)
