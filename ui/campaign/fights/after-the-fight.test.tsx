@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { createElement } from "react";
 import { MemoryRouter } from "react-router";
-import { expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 
 import { campaignOf, playerOf } from "../../../test/hosted-campaign.ts";
 import { heldCampaign, useCampaign, useHeldCampaign } from "../held-campaign.ts";
@@ -10,20 +10,24 @@ import { endFight } from "../store/encounters.ts";
 import { endSession, startSession } from "../store/sessions.ts";
 import { AfterTheFight } from "./after-the-fight.tsx";
 
+afterEach(cleanup);
+
 const AT = "2026-01-01T20:00:00.000Z";
 
 const Pane = () => createElement(AfterTheFight, { lootOpen: useCampaign().lootOpen! });
 
-test("what is given after a fight belongs to its session, and is not offered again on the next evening", () => {
-  const loot = [{ id: "ring", name: "Ring", quantity: "1" }];
-  const runningEncounter = { encounter_uid: "toll", round: 1, turnIndex: 0, order: [], delayed: [], log: [] };
-  const encounters = [{ encounter_uid: "toll", name: "Toll", combatants: [], notes: "", loot }];
-  const played = startSession(
-    campaignOf([], { players: [playerOf("Ruth")], encounters, runningEncounter }),
-    "first",
-    AT,
-  );
-  const campaign = endSession(endFight(played, { atIso: AT, sessionUid: "first" }), "first", AT);
+const loot = [{ id: "ring", name: "Ring", quantity: "1" }];
+const fighting = campaignOf([], {
+  players: [playerOf("Ruth")],
+  encounters: [{ encounter_uid: "toll", name: "Toll", combatants: [], notes: "", loot }],
+  runningEncounter: { encounter_uid: "toll", round: 1, turnIndex: 0, order: [], delayed: [], log: [] },
+});
+
+test.each([
+  ["in a session", endFight(startSession(fighting, "first", AT), { atIso: AT, sessionUid: "first" }), 3],
+  ["before one", startSession(endFight(fighting, { atIso: AT, sessionUid: null }), "first", AT), 2],
+])("what is given after a fight %s is not offered again on the next evening", (_, played, lines) => {
+  const campaign = endSession(played, "first", AT);
   useHeldCampaign.setState({ campaign });
   render(createElement(MemoryRouter, null, createElement(Pane)));
 
@@ -35,5 +39,5 @@ test("what is given after a fight belongs to its session, and is not offered aga
   screen.getByText("Given to the party");
   screen.getByText(/^Recorded after this fight/);
   expect(screen.queryByRole("button", { name: "Give Ring" })).toBeNull();
-  expect(heldCampaign()!.sessions.map(({ activity }) => activity.length)).toEqual([3, 0]);
+  expect(heldCampaign()!.sessions.map(({ activity }) => activity.length)).toEqual([lines, 0]);
 });

@@ -59,7 +59,7 @@ export function AfterTheFight({ lootOpen }: { lootOpen: LootOpen }) {
   const [playerUid, setPlayerUid] = useState("");
   const { encounterUid } = lootOpen;
   const sessionInView = useSessionInView();
-  // A fight outside of any session leaves its loot to the next one.
+  // One that was interrupted goes on without beginning again.
   const sessionUid = lootOpen.sessionUid ?? sessionInView ?? undefined;
   const given = lootGivenFrom(campaign, encounterUid, sessionUid);
   const to: LootRecipient = playerUid === "" ? { kind: "party" } : { kind: "player", playerUid };

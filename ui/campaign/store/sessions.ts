@@ -1,4 +1,5 @@
 /** The evenings of play with their journals, and what players sent to the table. */
+import type { LootOpen } from "./encounter-record.ts";
 import { patched, replaceIn, withOptional } from "./lists.ts";
 import {
   filled,
@@ -97,8 +98,11 @@ function changeSession<Holder extends WithSessions>(
   return sessions === campaign.sessions ? campaign : { ...campaign, sessions };
 }
 
-/** A session that the campaign holds already is left as it is. */
-export function startSession<Holder extends WithSessions>(
+/**
+ * A session that the campaign holds already is left as it is. A fight outside of any session leaves its loot and awards
+ * to the next one, and to no other.
+ */
+export function startSession<Holder extends WithSessions & { lootOpen?: LootOpen }>(
   campaign: Holder,
   sessionUid: string,
   atIso: string,
@@ -106,7 +110,8 @@ export function startSession<Holder extends WithSessions>(
   if (sessionOf(campaign, sessionUid)) return campaign;
   const number = Math.max(0, ...campaign.sessions.map((session) => session.number)) + 1;
   const session = { sessionUid, number, startedAtIso: atIso, sceneUidsPlayed: [], activity: [] };
-  return { ...campaign, sessions: [...campaign.sessions, session] };
+  const lootOpen = campaign.lootOpen && { sessionUid, ...campaign.lootOpen };
+  return { ...campaign, sessions: [...campaign.sessions, session], ...(lootOpen && { lootOpen }) };
 }
 
 const LONGEST_EVENING_MS = 24 * 3600 * 1000;

@@ -5,6 +5,7 @@ import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
+import { usePortion } from "../../widgets/portion.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
@@ -99,10 +100,13 @@ function Values(props: {
   onAdd: (texts: readonly string[], at: number, replaced?: number) => void;
 }) {
   const { rows, onChange, onAdd } = props;
+  const { visible, more, reach } = usePortion(rows);
   const list = useRef<HTMLDivElement>(null);
-  // React draws the changed rows first.
-  const focusValue = (index: number) =>
+  const focusValue = (index: number) => {
+    reach(index);
+    // React draws the changed rows first.
     setTimeout(() => list.current?.querySelectorAll<HTMLInputElement>("input[data-value]")[index]?.focus());
+  };
 
   const add = (at: number) => {
     onAdd([""], at);
@@ -139,7 +143,7 @@ function Values(props: {
           <span title="How often a random draw gives the value, next to the others">Weight</span>
         </div>
       )}
-      {rows.map((row, index) => (
+      {visible.map((row, index) => (
         <div key={row.id}>
           <TextInput
             data-value
@@ -174,10 +178,11 @@ function Values(props: {
           />
         </div>
       ))}
-      <Button size="small" look="quiet" onClick={() => add(rows.length)} data-testid="pick-list-add-value">
+      <Button size="small" look="quiet" onClick={() => add(visible.length)} data-testid="pick-list-add-value">
         <Icon name="plus" />
         Add a value
       </Button>
+      {more}
       {rows.length > 0 && (
         <p className="hvk-note">
           An entry keeps the value it holds, also when you rename or remove it here. Paste several lines to

@@ -100,10 +100,10 @@ const CardBody = memo(function CardBody({ type, data }: Pick<EntryGraphNode, "ty
     case "choice":
       return (
         <>
-          {text("prompt") && <b>{text("prompt")}</b>}
+          {text("prompt") && <b>{spoken(text("prompt"))}</b>}
           <ul>
             {choiceOptions(data).map(({ label }, place) => (
-              <li key={place}>{label}</li>
+              <li key={place}>{spoken(label)}</li>
             ))}
           </ul>
         </>

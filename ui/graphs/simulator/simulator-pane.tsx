@@ -115,7 +115,7 @@ export function SimulatorPane({ simulator, run, host, onSelect, findings }: Simu
           />
         ) : isChoosing ? (
           <div className="hvk-sim__options">
-            <p className="hvk-field__label">{textOrEmpty(node.data["prompt"])}</p>
+            <p className="hvk-field__label">{spoken(textOrEmpty(node.data["prompt"]))}</p>
             {options.map(({ id, label, isOpen }, place) => (
               <Button
                 key={`${run.replay.length} ${place}`}
@@ -124,7 +124,7 @@ export function SimulatorPane({ simulator, run, host, onSelect, findings }: Simu
                 title={isOpen ? undefined : "Its condition does not hold."}
                 onClick={() => simulator.play(id)}
               >
-                {label || id}
+                {spoken(label) || id}
               </Button>
             ))}
             {!options.some(({ isOpen }) => isOpen) && (

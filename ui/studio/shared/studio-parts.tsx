@@ -2,14 +2,13 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { Link } from "react-router";
 
-import { counted } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { WritingStatus } from "../../../common/studio/entry-facts.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { Page } from "../../widgets/page.tsx";
+import { usePortion } from "../../widgets/portion.tsx";
 import { Table, type TableProps } from "../../widgets/table.tsx";
 import { STUDIO_ROUTE, studioPackRoute } from "../studio-routes.ts";
 
@@ -31,22 +30,6 @@ export function StudioSection(props: {
       {props.children}
     </section>
   );
-}
-
-const PORTION = 100;
-
-/** A long list is drawn a portion at a time; what is selected or acted on is always the whole of it. */
-export function usePortion<Row>(rows: readonly Row[]): { visible: readonly Row[]; more: ReactNode } {
-  const [count, setCount] = useState(PORTION);
-  const more = rows.length > count && (
-    <div className="hvk-actions">
-      <Button size="small" onClick={() => setCount(count + PORTION)}>
-        Show more
-      </Button>
-      <span className="hvk-note">{counted(rows.length - count, "more row")} below</span>
-    </div>
-  );
-  return { visible: rows.slice(0, count), more };
 }
 
 export function PortionedTable<Row>(props: TableProps<Row>) {
