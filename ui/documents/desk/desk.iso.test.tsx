@@ -97,3 +97,20 @@ test("the title page of a screenplay is no part of the day's words", async () =>
   expect(await tavro.read("documents/tide.md")).toContain("Author: Ann Ode");
   expect(await today()).toBe(before);
 });
+
+test("a page that another program emptied, and that is kept all the same, was not written today", async () => {
+  const head = "---\nname: Tide\n---\n";
+  await using tavro = await pageOnCore({
+    route: "/documents/tide",
+    files: { "documents/tide.md": `${head}The tide came in and stayed.` },
+  });
+  const { editor } = (await text()) as unknown as { editor: Editor };
+  editor.commands.insertContent("Then ");
+  await screen.findByText("Unsaved changes");
+  await tavro.write("documents/tide.md", `${head}Gone.`);
+  await press("Save");
+  await press("Keep mine");
+  await press("Save");
+  await screen.findByText("Saved ✓");
+  expect((await screen.findByRole("button", { name: /^Today/ })).textContent).toBe("Today 1");
+});

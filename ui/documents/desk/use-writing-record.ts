@@ -25,23 +25,31 @@ export function useWritingRecord(controller: EntryEditController) {
 
   useEffect(() => {
     let added = 0;
-    return controller.state.subscribe(({ save, draft, body }, before) => {
+    const rowOf = () => useWorldStore.getState().getEntryById(controller.id, controller.type);
+    /** What the person began with. The file may hold what another program wrote meanwhile, or half of it. */
+    let known = rowOf();
+    let sent = known;
+    return controller.state.subscribe(({ save, draft, body, dirty }, before) => {
       if (save.kind === "saving" && before.save.kind !== "saving") {
-        const { entries, getEntryById } = useWorldStore.getState();
-        const saved = getEntryById(controller.id, controller.type);
-        const others = entries.filter((row) => row.type === "document" && row !== saved);
-        added = saved
-          ? movedText.wordsWritten(
-              storyOf(saved),
-              storyOf({ ...saved, entry: draft, body }),
-              others.map((row) => row.body),
-            )
-          : 0;
+        const saved = rowOf();
+        const others = useWorldStore
+          .getState()
+          .entries.filter((row) => row.type === "document" && row !== saved);
+        sent = saved && { ...saved, entry: draft, body };
+        added =
+          known && sent
+            ? movedText.wordsWritten(
+                storyOf(known),
+                storyOf(sent),
+                others.map((row) => row.body),
+              )
+            : 0;
       } else if (before.save.kind === "saving" && (save.kind === "saved" || save.kind === "idle")) {
+        known = sent;
         const today = dayOf(new Date());
         setDay(today);
         setRecord(changeWritingRecord(localStorage, (kept) => withWordsWritten(kept, today, added)));
-      }
+      } else if (!dirty && save.kind !== "saving") known = rowOf();
     });
   }, [controller]);
 

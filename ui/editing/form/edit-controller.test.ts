@@ -73,6 +73,28 @@ test("a field that was emptied and written again keeps its place in the file, an
   expect(await loadKeptDraft(controller.draftKey)).toBeNull();
 });
 
+test("a program that only ends the lines in its own way is no reason for a question, and its way stays", async () => {
+  changeOnDisk({}, "The sea was in.\n\nGeese.");
+  await useWorldStore.getState().reload();
+  const controller = edit();
+  controller.setBody("The sea was out.\n\nGeese.");
+  changeOnDisk({}, "The sea was in.\r\n\r\nGeese.\r\n");
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")!.body).toBe("The sea was out.\r\n\r\nGeese.");
+});
+
+test("a save waits for a program that has written only the beginning of the text", async () => {
+  const controller = edit();
+  controller.setBody("The sea was out.");
+  changeOnDisk({}, "The sea");
+  setTimeout(() => changeOnDisk({ tags: ["tide"] }, "The sea was in."), 100);
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")).toMatchObject({
+    frontmatter: { tags: ["tide"] },
+    body: "The sea was out.",
+  });
+});
+
 test("what is typed while a save is under way is not lost with it", async () => {
   const controller = edit();
   controller.patch("name", "Old Harbour");

@@ -129,6 +129,14 @@ export interface EditControllerOptions {
   leave: () => void;
 }
 
+/** Another program may write again while a save is put on top of what it wrote. */
+const MORE_TRIES = 3;
+
+/** Some programs write a long text piece by piece, and one who reads it meanwhile finds its beginning. */
+const breaksOff = (text: string, known: string) => text.length < known.length && known.startsWith(text);
+const MOST_LOOKS = 4;
+const LOOK_AGAIN_MS = 500;
+
 /** One object, so that what shows how saving goes is not drawn again at every letter. */
 const IDLE: SaveState = { kind: "idle" };
 
@@ -213,9 +221,14 @@ export function createEntryEditController(
 
   /** Puts what was written here on what another program saved; false when that is for the person to decide. */
   async function catchUp(): Promise<boolean> {
-    await useWorldStore.getState().takeInChanges();
-    if (!isOpenWorld()) return false;
-    const newer = currentRow();
+    let newer: LoadedEntry | undefined;
+    for (let looks = 0; looks < MOST_LOOKS; looks++) {
+      await useWorldStore.getState().takeInChanges();
+      if (!isOpenWorld()) return false;
+      newer = currentRow();
+      if (!newer || !breaksOff(newer.body, edit.loaded.body)) break;
+      await new Promise((later) => setTimeout(later, LOOK_AGAIN_MS));
+    }
     if (newer && newer !== edit.loaded) putOn(newer, edit);
     return newer ? state.getState().conflict === null : state.getState().isGone;
   }
@@ -227,7 +240,7 @@ export function createEntryEditController(
     return createEntry(type, { ...draft, id: freeId }, body);
   }
 
-  async function save({ isSecondTry = false } = {}): Promise<boolean> {
+  async function save(triesLeft = MORE_TRIES): Promise<boolean> {
     const { ownFiles } = options;
     let sent = edit;
     let written: LoadedEntry | undefined;
@@ -247,7 +260,7 @@ export function createEntryEditController(
     } catch (error) {
       const { status } = error as Partial<SaveRefusal>;
       const isOvertaken = status === "editor-stale" || status === "target-exists";
-      if (isOvertaken && !isSecondTry && (await catchUp())) return save({ isSecondTry: true });
+      if (isOvertaken && triesLeft > 0 && (await catchUp())) return save(triesLeft - 1);
       const needsDecision = status === "editor-stale" && state.getState().conflict !== null;
       const problem = needsDecision
         ? { message: BOTH_CHANGED, remedy: null }

@@ -80,8 +80,13 @@ export function editLeadingTo(loaded: LoadedEntry, entry: FrontMatter, body: str
 export function onTopOf(edit: EntryEdit, newer: LoadedEntry): EntryEdit {
   let next = beginEdit(newer);
   for (const [key, value] of edit.fields) next = withField(next, key, joinedField(edit, newer, key) ?? value);
-  return edit.body === null ? next : withBody(next, edit.body);
+  if (edit.body === null) return next;
+  const lineBreak = lineBreakOf(newer.body);
+  const isSame = lineBreak === lineBreakOf(edit.loaded.body);
+  return withBody(next, isSame ? edit.body : edit.body.replaceAll(/\r?\n/g, lineBreak));
 }
+
+const lineBreakOf = (text: string) => (text.includes("\r\n") ? "\r\n" : "\n");
 
 /** A graph is the work of weeks, so two changes to it are put together where they do not touch each other. */
 function joinedField({ loaded, fields }: EntryEdit, newer: LoadedEntry, key: string): unknown {
@@ -111,8 +116,15 @@ export function partsChangedInBoth(edit: EntryEdit, newer: LoadedEntry): string[
       return joinedField(edit, newer, key) === null;
     })
     .map(([key]) => key);
-  const isBodyChanged = edit.body !== null && newer.body !== edit.loaded.body && newer.body !== edit.body;
+  const isBodyChanged =
+    edit.body !== null && [edit.loaded.body, edit.body].every((text) => !hasSameLines(text, newer.body));
   return isBodyChanged ? [...parts, BODY] : parts;
+}
+
+/** Another program may end the lines of a text in its own way, which is nobody's change to the words. */
+function hasSameLines(one: string, other: string): boolean {
+  const linesOf = (text: string) => text.replaceAll("\r\n", "\n").trimEnd();
+  return one === other || linesOf(one) === linesOf(other);
 }
 
 /** Gives up the changes to these parts. */
