@@ -22,6 +22,10 @@ export type CampaignCallReading<Value = unknown> = CampaignCall<Value> | Unreada
 
 export type FailedReading = Exclude<CampaignCallReading, { outcome: "ok" }>;
 
+/** The service says that the table is over. */
+export const saysItIsOver = (reading: CampaignCallReading | null): boolean =>
+  reading?.outcome === "refused" && reading.code === "session-not-live";
+
 export type HostedOpenReading =
   | { outcome: "ok"; sessionUid: string }
   | Refused

@@ -6,6 +6,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useCampaignTab } from "../campaign-tabs.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { useSceneTab } from "../scenes/use-scene.ts";
+import { saysItIsOver } from "./answer-reading.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { refreshLiveState, useTableState } from "./live-state-watch.ts";
 import { dismissRequest, keepOpen, useSessionActions } from "./session-actions.ts";
@@ -66,8 +67,8 @@ function TableTrouble() {
       />
     );
   }
-  const hasEnded = trouble?.outcome === "refused" && trouble.code === "session-not-live";
-  const note = trouble && trouble.outcome !== "unreachable" && !hasEnded && tableCallMessage(trouble);
+  const note =
+    trouble && trouble.outcome !== "unreachable" && !saysItIsOver(trouble) && tableCallMessage(trouble);
   return note && <TableNotice banner note={note} onRetry={() => rereadRoster()} />;
 }
 

@@ -630,6 +630,11 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await until(() =>
     expect(useTableChairs.getState().list.seats.map(({ playerUid }) => playerUid)).toEqual(["Cleo"]),
   );
+
+  // The table ends, and the answer is lost. Nobody has to end it once more.
+  server.fault({ kind: "lose-answer", on: "/session/end", times: 1 });
+  await act(() => endTable());
+  await screen.findByRole("button", { name: "Go live" }, SLOW);
 });
 
 test("going live in another world asks before it leaves the players of the first to themselves", async () => {

@@ -4,7 +4,7 @@ import { create } from "zustand";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { askTable, type HostedOpenReading, readHostedOpen } from "./answer-reading.ts";
+import { askTable, type HostedOpenReading, readHostedOpen, saysItIsOver } from "./answer-reading.ts";
 import { campaignSaved, changeCampaign, heldCampaign } from "../held-campaign.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { endSessionSentence, keepOpenSentence, SHARING_NOT_CONFIGURED } from "./closing-warnings.ts";
@@ -30,7 +30,12 @@ export interface SessionNote extends TableNote {
 interface SessionActions {
   doing: Action | null;
   /** Shown in the campaign that it happened to alone, or "Try again" would open a table for another one. */
-  failure: { campaignUid: string | undefined; note: SessionNote; again: () => Promise<void> } | null;
+  failure: {
+    action: Action;
+    campaignUid: string | undefined;
+    note: SessionNote;
+    again: () => Promise<void>;
+  } | null;
   keptAtIso: string | null;
   dismissedFor: string | null;
 }
@@ -51,7 +56,9 @@ async function perform(action: Action, work: () => Promise<SessionNote | null>):
   await refreshLiveState();
   if (useSessionActions.getState().doing === action) useSessionActions.setState({ doing: null });
   if (note)
-    useSessionActions.setState({ failure: { campaignUid, note, again: () => perform(action, work) } });
+    useSessionActions.setState({
+      failure: { action, campaignUid, note, again: () => perform(action, work) },
+    });
 }
 
 const anyValue = (value: unknown) => (isMapping(value) ? value : null);
@@ -136,8 +143,7 @@ export async function askToEnd(): Promise<void> {
 
 /** Nobody can fetch them once the table is gone. A table that has closed by itself holds none any more. */
 async function mayLoseLetters(): Promise<boolean> {
-  const { failure } = usePostbox.getState();
-  const hasClosed = failure?.outcome === "refused" && failure.code === "session-not-live";
+  const hasClosed = [usePostbox.getState().failure, useTableChairs.getState().trouble].some(saysItIsOver);
   // Without a failure the answer was kept back, as when somebody was admitted in the same moment.
   if (hasClosed || liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid) === null)
     return true;
@@ -163,10 +169,16 @@ export function endTable(): Promise<void> {
     changeCampaign((campaign) => followHostedSession(keepPlaces(campaign), sessionUid, null, atIso));
     await campaignSaved();
     const reading = await askTable(() => bridge().campaignSessionEnd(), anyValue);
-    const hadEnded = reading.outcome === "refused" && reading.code === "session-not-live";
-    if (reading.outcome === "ok" || hadEnded) return null;
+    if (reading.outcome === "ok" || saysItIsOver(reading)) return null;
     if (sessionUid !== null)
       changeCampaign((campaign) => followHostedSession(campaign, sessionUid, sessionUid, atIso));
     return noteAbout(reading, "", endSessionSentence(reading) ?? "");
   });
+}
+
+/** Once the table says that it is over: the end had arrived, and only its answer was lost. */
+export async function finishEnding(): Promise<void> {
+  const { failure } = useSessionActions.getState();
+  if (failure?.action === "end" && failure.campaignUid === heldCampaign()?.campaign_uid)
+    await failure.again();
 }

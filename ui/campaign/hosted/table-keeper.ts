@@ -9,10 +9,12 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
 import { tracksForChairs } from "../scenes/scene-projection.ts";
 import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
+import { saysItIsOver } from "./answer-reading.ts";
 import { clearLostChairs, followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { followHostedSession } from "./hosted-session-follow.ts";
 import { liveSessionOf, useTableState, watchLiveState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
+import { finishEnding } from "./session-actions.ts";
 import { type ControlDrain, createControlDrain } from "./publishing/control-drain.ts";
 import {
   followPieces,
@@ -105,7 +107,9 @@ function attend(sessionUid: string): () => void {
     useStageState.subscribe((now, before) => now.shown !== before.shown && void keepSound()),
     repeat(tablePace.lookEveryMs, async () => {
       await Promise.all([rereadRoster(), pullPostbox({ onlyNew: true }), keepSound()]);
-      if (useTableChairs.getState().trouble) return;
+      const { trouble } = useTableChairs.getState();
+      if (saysItIsOver(trouble)) await finishEnding();
+      if (trouble) return;
       clearLostChairs();
       healStage();
       await followPieces();

@@ -2,6 +2,7 @@ import type { SessionParticipant } from "../../../common/campaign/hosted/wire-ty
 import { playerName } from "../audience/audience-choices.ts";
 import { useCampaign } from "../held-campaign.ts";
 import type { Campaign } from "../store/campaign-record.ts";
+import { saysItIsOver } from "./answer-reading.ts";
 import { useTableChairs } from "./chairs/table-chairs.ts";
 import { closingView, expiryWarning } from "./closing-warnings.ts";
 import { liveSessionOf, useNowIso, useTableState } from "./live-state-watch.ts";
@@ -26,7 +27,7 @@ export function useClosing() {
   const { keptAtIso, dismissedFor } = useSessionActions();
   const askers = useTableChairs((chairs) => chairs.keepOpenAsks).map((ask) => seatName(campaign, ask));
   const trouble = useTableChairs((chairs) => chairs.trouble);
-  const hasEndedThere = isLive && trouble?.outcome === "refused" && trouble.code === "session-not-live";
+  const hasEndedThere = isLive && saysItIsOver(trouble);
   // The service's word counts before this computer's clock.
   const warning = expiryWarning(hasEndedThere ? nowIso : expiresAtIso, nowIso);
   const view = hasEndedThere ? {} : closingView({ expiresAtIso, nowIso, keptAtIso, askers, dismissedFor });

@@ -23,6 +23,10 @@ export function useLiveStage() {
     scene: (live && shown?.scene) ?? null,
     previews: live ? previews : [],
     busy: live !== null && busy,
-    notice: <StageNotice />,
+    notice: (
+      <div className="table-stage-notice">
+        <StageNotice />
+      </div>
+    ),
   };
 }
