@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import { createHashRouter, redirect, type RouteObject } from "react-router";
 
 import { useWorldStore } from "../store/world-store.ts";
@@ -6,6 +7,7 @@ import { FrameCrash } from "./frame/frame.tsx";
 import { WindowFrame } from "./frame/frame-without-world.tsx";
 import { MOVED_ROUTES, SCREENS } from "./routes.tsx";
 import { LIBRARY_ROUTE } from "../widgets/routes.ts";
+import { finishField } from "../widgets/typing-target.ts";
 import { NotFoundScreen, ScreenCrashPanel } from "./start-screens.tsx";
 
 const screens: RouteObject[] = [...SCREENS, ...DEVELOPMENT_SCREENS].map(({ path, load }) => ({
@@ -29,6 +31,9 @@ export type AppRouter = ReturnType<typeof createHashRouter>;
 
 /** One for the life of the window: the screens of every world that is opened in it hang in it. */
 export function createAppRouter(): AppRouter {
+  // The browser goes back without leaving the field first, and the question about unsaved work must hear of its words.
+  // The window calls its listeners in their order, so this one comes before the router's.
+  addEventListener("popstate", () => flushSync(finishField));
   const router = createHashRouter([
     {
       Component: WindowFrame,

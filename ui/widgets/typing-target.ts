@@ -9,6 +9,14 @@ export function isForTyping(target: EventTarget | null): boolean {
   return target instanceof HTMLElement && target.isContentEditable;
 }
 
+/** Some fields take over what was typed only when they are left. Whoever saves or leaves by a key has not done so. */
+export function finishField(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
+}
+
 /**
  * For buttons beside a long text: a press leaves the caret there, and whoever wrote writes on. From a button, their next
  * letters would go nowhere, or be taken for shortcuts.

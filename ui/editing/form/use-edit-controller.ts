@@ -7,6 +7,7 @@ import { moveEntryToBin } from "../../entries/move-to-bin.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
+import { finishField } from "../../widgets/typing-target.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryAddress } from "../../store/entry-address.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
@@ -51,7 +52,7 @@ export function useEntryEditController(
   useWindowCloseGuard(dirty, {
     canSave: true,
     save: () => {
-      finishFocusedField();
+      finishField();
       return controller.handleSave();
     },
     discard: () => controller.discard(),
@@ -72,14 +73,6 @@ async function restoreAndWriteOn(controller: EntryEditController, loadedAs: Load
     const changed = changedPart(saved, editor.state.doc);
     if (changed) editor.chain().setTextSelection(changed.endAfter).focus().run();
   });
-}
-
-/** Some fields take over what was typed when they are left. A save from the keyboard must not leave it behind. */
-function finishFocusedField(): void {
-  const field = document.activeElement;
-  if (!(field instanceof HTMLInputElement)) return;
-  field.blur();
-  field.focus({ preventScroll: true });
 }
 
 /** One part of what is being edited. The component draws again only when that part changes. */

@@ -172,8 +172,8 @@ function ResultList(props: {
           <span className="hvk-clip">{row.entry.name || row.entry.id}</span>
           <span className="hvk-note">{entryTypeName(row.type)}</span>
           {index === highlighted && (
-            <button
-              type="button"
+            // No button: a choice in a list holds none, and the keyboard has Tab.
+            <span
               className="hvk-suggestions__more"
               title="Choose the text that the link shows"
               onClick={(event) => {
@@ -182,7 +182,7 @@ function ResultList(props: {
               }}
             >
               <KeyHint keys="Tab" />
-            </button>
+            </span>
           )}
         </div>
       ))}

@@ -33,6 +33,8 @@ export function typedLink({ selection }: EditorState): TypedLink | null {
 
 /** What is selected becomes the name to look for, unless it goes over several blocks, which no name does. */
 export function linkSelection(editor: Editor): void {
+  // A double click asks once.
+  if (key.getState(editor.state)) return void editor.commands.focus();
   const { selection, doc } = editor.state;
   const { $from, $to, to } = selection;
   const from = $from.parent.inlineContent && $from.sameParent($to) ? selection.from : to;
@@ -42,6 +44,8 @@ export function linkSelection(editor: Editor): void {
     .focus()
     .insertContentAt({ from, to }, { type: "text", text: `[[${words}` })
     .setMeta(key, doc.slice(from, to))
+    // What is offered stands beside the caret.
+    .scrollIntoView()
     .run();
 }
 

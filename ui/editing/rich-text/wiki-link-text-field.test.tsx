@@ -130,6 +130,7 @@ test("words that were to become a link and did not are as they were", () => {
   const editor = open(text);
   act(() => void editor.commands.setTextSelection({ from: 5, to: 16 }));
   act(() => linkSelection(editor));
+  act(() => linkSelection(editor));
   act(() => void editor.commands.insertContent("s"));
   expect(reported.at(-1)).toContain("old harbours");
   fireEvent.keyDown(editor.view.dom, { key: "Escape" });

@@ -7,7 +7,7 @@ import { useDialogsStore } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { isForTyping } from "../../widgets/typing-target.ts";
+import { finishField, isForTyping } from "../../widgets/typing-target.ts";
 import { screenAt } from "../routes.tsx";
 import { rowWithKeys } from "./sidebar-rows.ts";
 import { startEditing } from "../../editing/start-editing.ts";
@@ -127,13 +127,13 @@ function carryOut(
     case "command-palette":
       return ui.toggleCommandPalette();
     case "save":
-      return void finishField().then(() => useUiStore.getState().saveHandler?.());
+      return void afterField().then(() => useUiStore.getState().saveHandler?.());
     case "new-entry":
       return ui.startNewEntry();
     case "edit-entry":
       return startEditing();
     case "navigate":
-      return void finishField().then(() => {
+      return void afterField().then(() => {
         leaveSidebar();
         navigate(action.to);
       });
@@ -156,13 +156,9 @@ function leaveSidebar(): void {
   if (row instanceof HTMLElement && row.closest(".hvk-sidebar")) row.blur();
 }
 
-/** Some fields take over what was typed only when they are left. */
-async function finishField(): Promise<void> {
-  const field = document.activeElement;
-  if (!(field instanceof HTMLInputElement)) return;
-  field.blur();
-  field.focus();
-  // A screen that had nothing to save until then says so with the next drawing.
+/** A screen that had nothing to save until then says so with the next drawing. */
+async function afterField(): Promise<void> {
+  finishField();
   await new Promise((drawn) => setTimeout(drawn));
 }
 

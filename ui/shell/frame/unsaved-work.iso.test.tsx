@@ -95,3 +95,23 @@ test("the keyboard's Save takes an alias that still stands in its input", async 
   await expect.poll(() => tavro.read(file)).toContain("pirate");
   expect(document.activeElement).toBe(aliases);
 });
+
+test("the way back asks about an alias that still stands in its input", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/mira.md": "---\nid: mira\nname: Mira\n---\n",
+      "characters/tom.md": "---\nid: tom\n---\n",
+    },
+    route: "/entries/tom",
+  });
+  await tavro.go("/entries/mira");
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const aliases = await screen.findByLabelText(/^Aliases/);
+  aliases.focus();
+  fireEvent.change(aliases, { target: { value: "pirate" } });
+  history.pushState({ idx: 0 }, "", "#/entries/tom");
+  act(() => void dispatchEvent(new PopStateEvent("popstate", { state: history.state })));
+  await answer("Keep editing");
+  expect(tavro.address()).toBe("/entries/mira");
+  screen.getByText("pirate");
+});
