@@ -3,6 +3,7 @@ import type { CloseRequest } from "../../common/bridge/application.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { writeOn } from "../widgets/keyboard-place.ts";
 import { connectTypedWords } from "../widgets/typed-words.ts";
+import { finishField } from "../widgets/typing-target.ts";
 import { choiceDialog, isDialogOpen, withdrawChoice } from "./dialogs.tsx";
 
 /**
@@ -177,8 +178,18 @@ async function answerCloseRequest({ id, choice }: CloseRequest): Promise<void> {
   await bridgeIfPresent()?.answerCloseRequest(id, ok);
 }
 
+/** Leaving its box made it a change of the form, which asks and saves for itself. */
+const TAKEN_OVER_FIRST: LeaveGuard = {
+  save: async () => true,
+  discard: () => undefined,
+  confirmLeave: async () => true,
+};
+
 async function finish(choice: "save" | "discard" | "keep"): Promise<boolean> {
   if (choice === "keep") return false;
+  finishField();
+  // The form hears of the word, and then there is something to save.
+  await new Promise((heard) => setTimeout(heard));
   const canSaveAll = [...unsaved].every(({ guard }) => guard !== null);
   for (const guard of new Set([...guardsOnScreen(), ...guardsOfWork()])) {
     if (choice === "discard") await guard.discard();
@@ -327,4 +338,13 @@ connectTypedWords({
     };
   },
   mayDiscard: LOST_WITH_IT.confirmLeave,
+  holdWord() {
+    const work = { canSave: true, guard: TAKEN_OVER_FIRST };
+    unsaved.add(work);
+    scheduleReport();
+    return () => {
+      unsaved.delete(work);
+      scheduleReport();
+    };
+  },
 });

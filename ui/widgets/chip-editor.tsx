@@ -1,6 +1,7 @@
 import { useRef, useState, type ClipboardEvent, type KeyboardEvent, type ReactNode } from "react";
 import { pastedLines } from "./pasted-lines.ts";
 import { Tag } from "./tag.tsx";
+import { useWordInBox } from "./typed-words.ts";
 
 export interface ChipEditorProps {
   /** A single text counts as a list of one. */
@@ -26,6 +27,7 @@ export function ChipEditor(props: ChipEditorProps) {
   const values = asList(props.values);
   const [text, setText] = useState("");
   const input = useRef<HTMLInputElement>(null);
+  useWordInBox(text.trim() !== "");
 
   /** A pasted list has its commas inside. */
   const add = (list: string) => {

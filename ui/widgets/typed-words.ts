@@ -9,13 +9,24 @@ export interface TypedWordsKeeper {
   hold: () => () => void;
   /** Asks the person. */
   mayDiscard: () => Promise<boolean>;
+  /** The same for a word that its box gives to the form only when it is left. Saving takes it along. */
+  holdWord: () => () => void;
 }
 
-let keeper: TypedWordsKeeper = { hold: () => () => undefined, mayDiscard: async () => true };
+let keeper: TypedWordsKeeper = {
+  hold: () => () => undefined,
+  mayDiscard: async () => true,
+  holdWord: () => () => undefined,
+};
 
 /** The controls know nothing of questions and unsaved work; whoever does hands it in. */
 export function connectTypedWords(connected: TypedWordsKeeper): void {
   keeper = connected;
+}
+
+/** For a box that gives a word away only when it is left: the window does not close over it. */
+export function useWordInBox(isThere: boolean): void {
+  useEffect(() => (isThere ? keeper.holdWord() : undefined), [isThere]);
 }
 
 /** What narrows a list is no text of anybody's, and neither is a tick. */

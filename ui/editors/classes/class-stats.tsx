@@ -17,6 +17,7 @@ import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
+import { useWordInBox } from "../../widgets/typed-words.ts";
 import { useDraftKey } from "../frame/editor-context.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { EntryTypeField, PickListField } from "./class-chips.tsx";
@@ -203,6 +204,7 @@ function KeyField({
   onRename: (key: string) => void;
 }) {
   const [typed, setTyped] = useState(value);
+  useWordInBox(typed !== value);
   const isTaken = keys.filter((key) => key === typed).length > (typed === value ? 1 : 0);
   const error = !isStatKey(typed)
     ? "Use letters, digits and _, and begin with a letter."

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { unsavedWork } from "../../services/close-guard.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { chooseWorld } from "./frame-world.ts";
@@ -96,7 +97,7 @@ test("the keyboard's Save takes an alias that still stands in its input", async 
   expect(document.activeElement).toBe(aliases);
 });
 
-test("the way back asks about an alias that still stands in its input", async () => {
+test("the way back and the window ask about an alias that still stands in its input", async () => {
   await using tavro = await pageOnCore({
     files: {
       "characters/mira.md": "---\nid: mira\nname: Mira\n---\n",
@@ -114,4 +115,10 @@ test("the way back asks about an alias that still stands in its input", async ()
   await answer("Keep editing");
   expect(tavro.address()).toBe("/entries/mira");
   screen.getByText("pirate");
+
+  // So does the window, which closes without leaving the input, and Save takes the word along.
+  fireEvent.change(aliases, { target: { value: "captain" } });
+  expect(unsavedWork()).toMatchObject({ dirty: true, canSave: true });
+  expect(await act(() => unsavedWork().save())).toBe(true);
+  expect(await tavro.read("characters/mira.md")).toMatch(/pirate[^]*captain/);
 });

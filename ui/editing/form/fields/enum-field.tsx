@@ -7,6 +7,7 @@ import { useLoaded } from "../../../store/world-data.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
 import { Select } from "../../../widgets/select.tsx";
 import { TextInput } from "../../../widgets/text-input.tsx";
+import { useWordInBox } from "../../../widgets/typed-words.ts";
 import { useUnofferedValues } from "./unoffered-values.ts";
 
 export interface EnumFieldProps extends FieldWords {
@@ -82,6 +83,7 @@ export interface OtherValueInputProps {
 
 export function OtherValueInput({ label, initial = "", onCommit }: OtherValueInputProps) {
   const [text, setText] = useState(initial);
+  useWordInBox(!["", initial].includes(text.trim()));
   const commit = () => {
     const typed = text.trim();
     if (typed !== "" && typed !== initial) onCommit(typed);
