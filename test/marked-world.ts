@@ -77,7 +77,7 @@ export function markedWorld(): Record<string, string> {
       ...(type !== "character" && {
         images: [
           { path: PICTURE, caption: MARKER, spoiler_level: "hidden" },
-          { path: HIDDEN_PICTURE, caption: MARKER },
+          { path: HIDDEN_PICTURE, caption: `${MARKER} by [[hidden-character]]` },
         ],
       }),
       relationships: ["hidden", "closed"].map((one) => ({

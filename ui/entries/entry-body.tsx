@@ -101,6 +101,9 @@ export function EntryBodyLine({ text }: { text: string }) {
   return <Line text={withHiddenLinks(text, reader)} reader={reader} />;
 }
 
+/** A text that is shown as it is written. */
+export const TextAsWritten = ({ text }: { text: string }) => codeFor(text, useReader());
+
 const leadsToHidden =
   (reader: Reader) =>
   (id: string): boolean => {

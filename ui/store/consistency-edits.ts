@@ -2,7 +2,7 @@
  * The changes that an edited entry asks of others, so that a link between two entries is told by both: they are saved
  * in the same intent, as consequences of the person's own edit.
  */
-import { itemsOf, listOrNone } from "../../common/unknown-values.ts";
+import { isMapping, itemsOf, listOrNone } from "../../common/unknown-values.ts";
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, CUSTOM_CONNECTION_TYPE, resolveConnectionType } from "./rules/connection-types.ts";
 import { linkTargets } from "./rules/cross-checks.ts";
@@ -93,7 +93,15 @@ function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): Consiste
     );
     if (isMutual) return [];
     const label = inverse === CUSTOM_CONNECTION_TYPE.id && textIn(row, "label");
-    const added = { person: wikiLink(next.id), type: inverse, ...(label && { label }), notes: "" };
+    // A tie that is hidden at one end would be told at the other.
+    const secrecy = isMapping(row) && "spoiler_level" in row && { spoiler_level: row["spoiler_level"] };
+    const added = {
+      person: wikiLink(next.id),
+      type: inverse,
+      ...(label && { label }),
+      ...secrecy,
+      notes: "",
+    };
     const nextEntry = { ...other.entry, relationships: [...relationships, added] };
     edited.set(otherId, { ...other, entry: nextEntry });
     return {

@@ -229,14 +229,14 @@ test("a second edit presents the token of the first", async () => {
 test("a relationship is told by both characters, in one save and once", async () => {
   await openWorld({ entries: [ann, bob] });
   const relationships = [
-    { person: "[[bob|Bobby]]", type: "Daughter" },
+    { person: "[[bob|Bobby]]", type: "Daughter", spoiler_level: "hidden" },
     { person: "[[ann]]", type: "friend" },
   ];
   const withRelationships = () => ({ ...entry("ann"), entry: { ...entry("ann").entry, relationships } });
 
   await world().updateEntry(withRelationships());
   expect(core.file("character", "bob")!.frontmatter["relationships"]).toEqual([
-    { person: "[[ann]]", type: "parent", notes: "" },
+    { person: "[[ann]]", type: "parent", spoiler_level: "hidden", notes: "" },
   ]);
   await world().updateEntry(withRelationships());
   expect(core.file("character", "bob")!.frontmatter["relationships"]).toHaveLength(1);

@@ -1,4 +1,5 @@
 import { forOneLine } from "../../../common/display-words.ts";
+import { withLinksHidden } from "../../../common/page-links.ts";
 import { isLinkField } from "../../../common/schemas.ts";
 import { holdsList, itemWords } from "../../entries/field-values.ts";
 import { asText } from "../../store/rules/stored-values.ts";
@@ -46,9 +47,10 @@ export function cellContent(
     return { kind: "text", text: plainExcerpt(asText(value), undefined, { linkText }) };
   }
   // A column of numbers is narrow; their unit stands on the page of the entry.
+  const words = field.type === "number" ? asText(value) : itemWords(field, value);
   return {
     kind: "text",
-    text: forOneLine(field.type === "number" ? asText(value) : itemWords(field, value)),
+    text: forOneLine(withLinksHidden(words, (id) => targets?.get(id)?.isHidden === true)),
   };
 }
 

@@ -41,14 +41,17 @@ test.each<[string, TableField, unknown, object]>([
   expect(cellContent(of, value)).toMatchObject(shown);
 });
 
-test("a long text names a hidden entry neither by its file name nor in the words of a link", () => {
-  const spy = row("c", "the-spy", { spoiler_level: "hidden" });
-  const text = "Ruled by [[the-spy]], [[the-spy|Odo]].";
-  expect(cellContent(field("long_text"), text, entryLinkTargets([spy], "public"))).toEqual({
-    kind: "text",
-    text: "Ruled by Hidden entry, Hidden entry.",
-  });
-});
+test.each(["text", "long_text"] as const)(
+  "a %s names a hidden entry neither by its file name nor in the words of a link",
+  (type) => {
+    const spy = row("c", "the-spy", { spoiler_level: "hidden" });
+    const text = "Ruled by [[the-spy]], [[the-spy|Odo]].";
+    expect(cellContent(field(type), text, entryLinkTargets([spy], "public"))).toEqual({
+      kind: "text",
+      text: "Ruled by Hidden entry, Hidden entry.",
+    });
+  },
+);
 
 const READING = { calendar: GREGORIAN_DEFINITION, nameOf: String, threshold: "public" as const, entries: [] };
 

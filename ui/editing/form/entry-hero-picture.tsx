@@ -5,8 +5,9 @@ import { pictureFieldOf } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { shownEntry } from "../../store/rules/visible-entries.ts";
+import { shownEntry, type Reader } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { AddPictureControl } from "../assets/add-picture-control.tsx";
@@ -27,6 +28,7 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
   const assets = useAssetManifestStore((state) => state.assets);
   const entries = useWorldStore((world) => world.entries);
   const key = pictureFieldOf(schema) ?? "images";
+  const threshold = useSpoilerThreshold();
   const chosen = useEditState(controller, ({ draft }) => ownValue(draft, key));
   const images = useEditState(controller, ({ draft }) => draft["images"]);
   const body = useEditState(controller, (state) => state.body);
@@ -35,8 +37,11 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
 
   const drafted = { ...row, entry: { ...row.entry, [key]: chosen, images } };
   // As on the entry's page, a picture that stands in the text is not its cover as well.
-  const reader = { entries, threshold: "all" } as const;
-  const { hero } = pagePictures(shownEntry({ ...drafted, body }, reader), { schema, reader, assets });
+  const heroFor = (reader: Reader) =>
+    pagePictures(shownEntry({ ...drafted, body }, reader), { schema, reader, assets }).hero;
+  const hero = heroFor({ entries, threshold: "all" });
+  // Its words may name entries that stay hidden in a form as well.
+  const shown = heroFor({ entries, threshold });
   if (hero === null) {
     // An asset's picture is its own file.
     if (!offerAdd || row.type === "asset") return null;
@@ -55,7 +60,7 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
       className="editing-hero"
       data-tall={tall === src || undefined}
       src={src}
-      alt={hero.alt}
+      alt={shown?.path === hero.path ? shown.alt : ""}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
         setTall(naturalHeight > naturalWidth ? src : null)
       }

@@ -2,7 +2,6 @@ import { useCallback, useMemo } from "react";
 
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import { isFilledText, isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { entryAddress } from "../../store/entry-address.ts";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
@@ -15,10 +14,10 @@ import { HideFieldButton } from "../../widgets/field.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Tooltip } from "../../widgets/tooltip.tsx";
+import { LinkToEntry } from "../read-view/field-value.tsx";
 import { AddRelationshipPopover } from "../relationships/add-relationship-popover.tsx";
 import { EditRelationshipPopover } from "../relationships/edit-relationship-popover.tsx";
 import { groupEntryEdges } from "./edge-groups.ts";
-import { entryRoute } from "../../store/entry-route.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 
 const FAMILY_TREE_ROUTE = "/family-tree";
@@ -117,7 +116,7 @@ function EdgeGroup({ title, edges, entryId, isReadOnly }: EdgeGroupProps) {
           return (
             <li key={edge.id} className="editing-relation" title={edge.notes}>
               <span>{kind}</span>
-              <EntryLink id={other} />
+              <LinkToEntry id={other} />
               <EditRelationshipPopover
                 edgeId={edge.id}
                 label={`${kind}: ${targets.get(other)?.name || other}`}
@@ -140,7 +139,7 @@ function KinRow({ row }: { row: Record<string, unknown> }) {
         <span className="hvk-chip">Kin</span> {connectionLabel(String(row["type"]), customLabel)}
       </span>
       <span>
-        {person === "" ? "unknown" : <EntryLink id={person} types={CONNECTED_TYPES} />}
+        {person === "" ? "unknown" : <LinkToEntry id={person} types={CONNECTED_TYPES} />}
         <Tooltip text="Edit kinship in the family tree">
           <a className="hvk-note editing-kin-link" href={`#${FAMILY_TREE_ROUTE}`}>
             Edit in family tree →
@@ -148,18 +147,5 @@ function KinRow({ row }: { row: Record<string, unknown> }) {
         </Tooltip>
       </span>
     </li>
-  );
-}
-
-function EntryLink({ id, types }: { id: string; types?: readonly string[] }) {
-  const entry = useLinkTargets().get(id, types);
-  return (
-    <a
-      className="hvk-entry-link"
-      data-entry-type={entry?.type ?? ""}
-      href={`#${entry ? entryRoute(id, entry.type) : entryAddress(id)}`}
-    >
-      {entry?.name || id}
-    </a>
   );
 }

@@ -136,8 +136,8 @@ test("keeps everything above the reader's threshold off the page", async () => {
           founded: "on ashes",
           truth: "The masons did it.",
           // As a long text of before.
-          told: "Open.\n\n> [spoiler:hidden] Below.",
-          stores: [{ what: "Grain.\n\n> [spoiler:hidden] Below." }],
+          told: "Open to [[king|the Sunken]].\n\n> [spoiler:hidden] Below.",
+          stores: [{ what: "Grain of [[king|the Sunken]].\n\n> [spoiler:hidden] Below." }],
           aliases: ["Below"],
           // A level that nobody knows hides as well.
           field_spoilers: { founded: "teased", truth: "hidden", aliases: "verysecret" },
@@ -162,7 +162,7 @@ test("keeps everything above the reader's threshold off the page", async () => {
   expect(document.body.innerHTML).not.toContain("#/entries/king");
   expect([fact("Ruler"), fact("Heir")]).toEqual(["Hidden entry", "Hidden entry"]);
   expect(fact("Founded")).toBe("■ hidden by spoiler filter");
-  expect(fact("Told").trim()).toBe("Open.");
+  expect(fact("Told").trim()).toBe("Open to Hidden entry.");
   expect([...document.querySelectorAll("figcaption")].map((caption) => caption.textContent)).toEqual([
     "High, by ■ hidden by spoiler filter",
   ]);

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode } from "react";
 
 import { isLinkField, linkedTypes, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
+import { TextAsWritten } from "../../entries/entry-body.tsx";
 import { itemWords } from "../../entries/field-values.ts";
 import { entryAddress } from "../../store/entry-address.ts";
 import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
@@ -17,7 +18,8 @@ import { isBlank } from "../../store/rules/stored-shapes.ts";
 export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNode {
   // A box that nobody ticked says no.
   const items = [value].flat().filter((item) => !isBlank(item) || field.type === "boolean");
-  if (!isLinkField(field)) return items.map((item) => itemWords(field, item)).join(", ");
+  if (!isLinkField(field))
+    return <TextAsWritten text={items.map((item) => itemWords(field, item)).join(", ")} />;
   return items.map((item, index) => (
     <Fragment key={index}>
       {index > 0 && ", "}

@@ -69,3 +69,19 @@ test("a disagreement is held back when it quotes what a hidden entry says", () =
   expect(isFindingMasked(finding, guild, [guild, spy], "public")).toBe(true);
   expect(isFindingMasked(finding, guild, [guild, row("spy")], "public")).toBe(false);
 });
+
+test("that another entry has a link here is held back when it hides that link", () => {
+  const kid = row("kid");
+  const ties = { relationships: [{ person: "[[kid]]", type: "child" }] };
+  const finding = {
+    entryId: "kid",
+    entryType: "character",
+    field: "relationships",
+    severity: "warning",
+    rule: "one-sided-link",
+    message: "[[queen]] lists a relationship to this character.",
+  } as const;
+  const isMasked = (queen: object) =>
+    isFindingMasked(finding, kid, [kid, row("queen", { ...ties, ...queen })], "public");
+  expect([{}, { field_spoilers: { relationships: "hidden" } }].map(isMasked)).toEqual([false, true]);
+});

@@ -1,6 +1,6 @@
 import { ownValue } from "../../../common/unknown-values.ts";
 import { entriesMeantBy } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import { fieldVisible, stripSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
@@ -18,11 +18,15 @@ export function isFindingMasked(
   const others = (id: string) => entriesMeantBy(entries, id);
   const isSecret = (one: LoadedEntry) => holdsSecret(one, { entries, threshold });
   if (finding.aboutEntryIds?.some((id) => others(id).some(isSecret))) return true;
-  // Of two entries that do not agree, the finding quotes the other one.
-  const quotes = finding.rule === "faction-membership-sync";
-  const isNamingSecret = extractWikiLinks(finding.message).some(({ id }) =>
-    others(id).some(quotes ? isSecret : (one) => isEntryHidden(one, threshold)),
-  );
+  const linksHere = ({ entry }: AnyEntry) => frontmatterLinkIds(entry).has(row.entry.id);
+  const hidesLink = (one: LoadedEntry) =>
+    linksHere(one) && !linksHere(shownEntry(one, { entries, threshold }));
+  const tellsSecret = (one: LoadedEntry): boolean => {
+    // Of two entries that do not agree, the finding quotes the other one.
+    if (finding.rule === "faction-membership-sync") return isSecret(one);
+    return isEntryHidden(one, threshold) || (finding.rule === "one-sided-link" && hidesLink(one));
+  };
+  const isNamingSecret = extractWikiLinks(finding.message).some(({ id }) => others(id).some(tellsSecret));
   if (isNamingSecret && finding.rule !== "broken-link") return true;
   const shown = shownEntry(row, { entries, threshold });
   const isWhole = (key: string): boolean =>
