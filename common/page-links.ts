@@ -5,10 +5,14 @@ import { withoutLineBreaks } from "./display-words.ts";
 import { HIDDEN_ENTRY } from "./spoiler-levels.ts";
 import { linkTargetIn, WIKI_LINK } from "./wiki-links.ts";
 
+/** Where the page itself lies, as in an address that somebody copied whole. */
+const ORIGIN = String.raw`(?:http:\/\/tavro\.localhost(?::\d+)?\/)?`;
 /** A document's own page is its desk. */
-const PAGE = /(?<![^\s("'=<:])#?\/?(?:entries|documents)\/([^/?#\s()<>"']+)[^\s()<>"']*/;
+const PAGE = new RegExp(
+  String.raw`(?<![^\s("'=<:])${ORIGIN}#?\/?(?:entries|documents)\/([^/?#\s()<>"']+)[^\s()<>"']*`,
+);
 
-const BARE = new RegExp(`(?=#\\/)${PAGE.source}`, "g");
+const BARE = new RegExp(`(?=${ORIGIN}#\\/)${PAGE.source}`, "g");
 
 export function entryAtAddress(address: string): string | null {
   const id = PAGE.exec(address)?.[1];

@@ -43,6 +43,7 @@ const LINKS = [
   "[to [[spy-zqx|Iven]]](#/entries/gate)",
   "[to [[spy-zqx]]](https://merrow.org)",
   "#/entries/spy-zqx",
+  "http://tavro.localhost/#/entries/spy-zqx",
   // Never closed, they are no link.
   "<a ",
   "[gate](",

@@ -5,8 +5,10 @@ import type { Schema } from "../../../common/schemas.ts";
 import { itemsOf, ownValue } from "../../../common/unknown-values.ts";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
 import { WikiLinkTextField, type WikiLinkTextFieldProps } from "../rich-text/wiki-link-text-field.tsx";
 import { textOf } from "../../store/rules/stored-shapes.ts";
+import { fieldHint } from "./field-hint.tsx";
 import { StoredText } from "./fields/kept-value.tsx";
 import { TagsField } from "./fields/tags-field.tsx";
 import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
@@ -78,6 +80,26 @@ export function DraftText({
     <StoredText label={label} value={stored} onClear={() => change(undefined)}>
       {(text) => children(text, change)}
     </StoredText>
+  );
+}
+
+export function WorldField() {
+  return (
+    <DraftText label="World" fieldKey="world">
+      {(world, setWorld) => (
+        <TextField
+          label="World"
+          fieldKey="world"
+          optional
+          placeholder="my-world"
+          hint={fieldHint(
+            "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
+          )}
+          value={world}
+          onChange={setWorld}
+        />
+      )}
+    </DraftText>
   );
 }
 

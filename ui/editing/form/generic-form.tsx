@@ -6,7 +6,6 @@ import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { TextField } from "../../widgets/text-field.tsx";
 import { EntryPictureDrop } from "../assets/entry-picture-drop.tsx";
 import { WikiLinkTextField } from "../rich-text/wiki-link-text-field.tsx";
 import { EditorRail } from "./editor-rail.tsx";
@@ -17,7 +16,7 @@ import { fieldHint } from "./field-hint.tsx";
 import { splitAtText } from "./field-layout.ts";
 import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
-import { BodyField, DraftText, FormHead, StrandedFields, TextListField } from "./form-parts.tsx";
+import { BodyField, DraftText, WorldField, FormHead, StrandedFields, TextListField } from "./form-parts.tsx";
 import { SchemaFacts } from "./schema-facts.tsx";
 import {
   useEditController,
@@ -124,21 +123,7 @@ function UniversalFields() {
             />
           )}
         </DraftText>
-        <DraftText label="World" fieldKey="world">
-          {(world, setWorld) => (
-            <TextField
-              label="World"
-              fieldKey="world"
-              optional
-              placeholder="my-world"
-              hint={fieldHint(
-                "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
-              )}
-              value={world}
-              onChange={setWorld}
-            />
-          )}
-        </DraftText>
+        <WorldField />
         <DraftText label="Designer notes" fieldKey="designer_notes">
           {(notes, setNotes) => (
             <WikiLinkTextField

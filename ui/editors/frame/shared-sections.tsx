@@ -2,7 +2,7 @@
 import type { ReactNode } from "react";
 
 import { fieldHint } from "../../editing/form/field-hint.tsx";
-import { BodyField, DraftText, FormHead, TextListField } from "../../editing/form/form-parts.tsx";
+import { BodyField, DraftText, WorldField, FormHead, TextListField } from "../../editing/form/form-parts.tsx";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { FileNamePanel } from "../../editing/rename/file-name-panel.tsx";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
@@ -93,21 +93,7 @@ export function UniversalFieldsSection() {
   return (
     <CollapsibleSection title="Universal fields" defaultOpen={false}>
       <div className="hvk-fields">
-        <DraftText label="World" fieldKey="world">
-          {(world, setWorld) => (
-            <TextField
-              label="World"
-              fieldKey="world"
-              optional
-              placeholder="my-world"
-              hint={fieldHint(
-                "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
-              )}
-              value={world}
-              onChange={setWorld}
-            />
-          )}
-        </DraftText>
+        <WorldField />
         <DraftText label="Spoiler level" fieldKey="spoiler_level">
           {(level, setLevel) => (
             <SelectField
