@@ -265,22 +265,29 @@ describe("generations", () => {
     });
   });
 
-  test.each<[string, TablePointerReading[], string]>([
+  const LOST = { outcome: "unreachable", reason: "" } as const;
+  const STALE = { outcome: "refused", code: "stale-generation", reason: "" } as const;
+
+  test.each<[string, (typeof LOST | typeof STALE)[], TablePointerReading[], string]>([
     [
-      "somebody else's under the same number",
+      "a lost answer the table holds somebody else's under the same number",
+      [LOST],
       [{ kind: "current", generation: 6, receipt: { publicationUid: "theirs" } }],
       "moved-elsewhere",
     ],
     [
-      "ours, which landed just before the resend",
+      "a lost answer the table holds ours, which landed just before the resend",
+      [LOST, STALE],
       [{ kind: "nothing-current" }, { kind: "current", generation: 6, receipt: { publicationUid: "ours" } }],
       "resent",
     ],
-  ])("after a lost answer the table holds %s", async (_, readings, expected) => {
-    const answers = [
-      { outcome: "unreachable", reason: "" } as const,
-      { outcome: "refused", code: "stale-generation", reason: "" } as const,
-    ];
+    [
+      "a press that the line delivered twice the table holds ours, whatever it answered to the second one",
+      [STALE],
+      [{ kind: "current", generation: 6, receipt: { publicationUid: "ours" } }],
+      "recovered",
+    ],
+  ])("after %s", async (_, answers, readings, expected) => {
     const table = {
       upload: async () => answers.shift()!,
       advance: () => Promise.reject(),

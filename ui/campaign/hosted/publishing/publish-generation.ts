@@ -86,26 +86,23 @@ export async function publishWithRecovery(
   table: TableClients,
   { pause = wait, maxResends = 2 } = {},
 ): Promise<RecoveredAttempt> {
-  const first = await publishGeneration(request, table);
-  if (first.outcome !== "unreachable") return { attempt: first, recovery: "none" };
-
-  let lost = first;
+  let failure: Refused | Unreachable | undefined;
   for (let resends = 0; ; resends++) {
+    const attempt = await publishGeneration(request, table);
+    if (attempt.outcome === "published") return { attempt, recovery: resends === 0 ? "none" : "resent" };
+    // A line may deliver a press twice, or late: then the table refuses what it has already taken.
+    const mayBeOurs =
+      attempt.outcome === "refused" && ["stale-generation", ADVANCED_ELSEWHERE].includes(attempt.code);
+    if (attempt.outcome !== "unreachable" && !mayBeOurs) return { attempt, recovery: "none" };
+    if (!failure || attempt.outcome === "unreachable") failure = attempt;
+
     const verdict = await readCommitVerdict(request.publication, table);
     if (verdict === "committed") {
       const store = showing(request.store, request.publication);
       return { attempt: { outcome: "published", store }, recovery: resends === 0 ? "recovered" : "resent" };
     }
     if (verdict === "moved-elsewhere") return { attempt: advancedElsewhere(), recovery: verdict };
-    if (verdict === "undetermined" || resends === maxResends) return { attempt: lost, recovery: verdict };
-
+    if (verdict === "undetermined" || resends === maxResends) return { attempt: failure, recovery: verdict };
     await pause(PAUSES_MS[resends] ?? 1200);
-    const attempt = await publishGeneration(request, table);
-    if (attempt.outcome === "published") return { attempt, recovery: "resent" };
-    // The first attempt may have landed after all, between the question and the resend.
-    const mayBeOurs =
-      attempt.outcome === "refused" && ["stale-generation", ADVANCED_ELSEWHERE].includes(attempt.code);
-    if (attempt.outcome === "unreachable") lost = attempt;
-    else if (!mayBeOurs) return { attempt, recovery: "none" };
   }
 }
