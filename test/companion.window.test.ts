@@ -299,8 +299,12 @@ test("a new player keeps what was shown and typed through every trouble of an ev
   const note = page.getByLabel("Your note");
   const reconnecting = page.getByTestId("player-phase-banner");
 
+  await page.route("**/*.css", (request) => request.abort(), { times: 1 });
   await page.goto(`${url}/#/timeline`);
   await phone.sees("Timeline is desktop-only");
+  await page.waitForFunction(
+    () => getComputedStyle(document.querySelector(".hvk-companion")!).display === "flex",
+  );
   await page.getByRole("link", { name: "Return to Browser" }).tap();
   await page.getByLabel("Or paste the link here").fill(`Tonight! ${url}/#/play/scene?session=${table.uid}`);
   await expectAccessible(phone);

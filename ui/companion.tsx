@@ -28,6 +28,15 @@ function wearTheDevicesLight(): void {
   wear();
 }
 
+/** A bad line may bring everything but the looks. They are asked for until they arrive. */
+function fetchLostStyles(): void {
+  if (getComputedStyle(document.documentElement).getPropertyValue("--space-1") !== "") return;
+  const lost = document.querySelector<HTMLLinkElement>("link[rel=stylesheet]")!;
+  const again = lost.cloneNode() as HTMLLinkElement;
+  again.onerror = () => setTimeout(fetchLostStyles, 2000);
+  lost.replaceWith(again);
+}
+
 const Broken = () => (
   <LoneScreen icon="unplug" heading="This page has stopped working" phase="broken" testId="player-broken">
     <p className="hvk-text">
@@ -40,6 +49,7 @@ const Broken = () => (
 );
 
 wearTheDevicesLight();
+fetchLostStyles();
 const root = createRoot(document.getElementById("root")!, {
   onUncaughtError(error) {
     console.error(error);
