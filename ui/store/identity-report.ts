@@ -16,6 +16,8 @@ import { resetWithWorld } from "./world-reset.ts";
 export type { IdentityAsk };
 export type IdentityReport = IdentityResolutionReport;
 
+type BinClash = Extract<IdentityAsk, { kind: "bin-clash" }>;
+
 interface IdentityReportState {
   report: IdentityReport | undefined;
   /** One sentence for each file that was given a new identity, until it is dismissed. */
@@ -30,8 +32,8 @@ interface IdentityReportState {
   dismissAllNotices(): void;
   /** Gives each file a new identity, in order, until one is refused. Answers whether all of them have one. */
   answer(askKey: string, paths: readonly string[], fromUid: string): Promise<boolean>;
-  /** Answers all questions about files whose identity is in the Bin too. There is only one answer to them. */
-  endBinClashes(): Promise<boolean>;
+  /** Answers the questions about files whose identity is in the Bin too, or those about the files at these paths. There is only one answer to them. */
+  endBinClashes(paths?: readonly string[]): Promise<boolean>;
   resetForWorld(): void;
 }
 
@@ -113,13 +115,15 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
         askKey,
         paths.map((path) => ({ path, fromUid })),
       ),
-    endBinClashes: () =>
-      reidentify(
+    endBinClashes(paths) {
+      const isMeant = ({ livePath, binPath }: BinClash) =>
+        !paths || paths.includes(livePath) || paths.includes(binPath);
+      const clashes = (get().report?.asks ?? []).filter((ask) => ask.kind === "bin-clash");
+      return reidentify(
         ALL_BIN_CLASHES,
-        (get().report?.asks ?? []).flatMap((ask) =>
-          ask.kind === "bin-clash" ? [{ path: ask.livePath, fromUid: ask.fromUid }] : [],
-        ),
-      ),
+        clashes.filter(isMeant).map(({ livePath: path, fromUid }) => ({ path, fromUid })),
+      );
+    },
 
     resetForWorld: () => set(NOTHING),
   };

@@ -51,6 +51,21 @@ test("a restore takes nobody's place, and says why it did not happen", async () 
   expect(row("place", "mill").body).toBe("New.");
 });
 
+test("what is both here and in the Bin after a sync can be removed, and comes back", async () => {
+  const text = entryText({ object_uid: "3b241101-e2bb-4255-8caf-4136c566a962" }, "Older.");
+  await using tavro = await worldOnCore({ "places/pan.md": text });
+  const [older] = await world().trashEntries([row("place", "pan")]);
+  await tavro.write("places/pan.md", text.replace("Older", "Newer"));
+  await world().takeInChanges();
+  expect(await world().trashEntries([row("place", "pan")])).toHaveLength(1);
+
+  await tavro.write("places/salt-pan.md", text.replace("Older", "Newest"));
+  await world().takeInChanges();
+  expect(await world().restoreTrashItem(older!.itemId, "world")).toMatchObject({ outcome: "ok" });
+  expect(row("place", "pan").body).toContain("Older.");
+  expect(row("place", "salt-pan").body).toContain("Newest.");
+});
+
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
   const holder = (name: string, more = {}) =>
     entryText({ name, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] });

@@ -22,6 +22,7 @@ import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
+import { useIdentityReportStore } from "./identity-report.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { entryKey, type EntryRecord, fileIdOf, type LoadedEntry, packRefOf, rowKey } from "./loaded-entry.ts";
@@ -68,18 +69,40 @@ type BinActions = Pick<
   "trashEntries" | "removeEntryTypeWithEntries" | "restoreTrashItem" | "restoreTrashItems"
 >;
 
+interface Removal {
+  intent: string;
+  subsystem: string;
+  /** Leaves together with the entries, and its label names them all in the Bin. */
+  leading?: OneFileLifecycleMember & { trashItem: TrashItemHint };
+}
+
 export function createBinActions(store: StoreAccess): BinActions {
   const { get } = store;
 
-  /** `leading` leaves together with the entries, and its label names them all in the Bin. */
-  async function moveToBin(
-    rows: readonly LoadedEntry[],
-    save: {
-      intent: string;
-      subsystem: string;
-      leading?: OneFileLifecycleMember & { trashItem: TrashItemHint };
-    },
-  ): Promise<CrossFamilyMemberResult[]> {
+  /**
+   * What one computer removed and another one wrote in is, after their sync, both here and in the Bin. With one identity for
+   * both, neither could be removed or come back.
+   */
+  async function endClashesWithBin(paths: readonly string[]): Promise<boolean> {
+    await get().takeInChanges();
+    return useIdentityReportStore.getState().endBinClashes(paths);
+  }
+
+  async function moveToBin(rows: readonly LoadedEntry[], save: Removal): Promise<CrossFamilyMemberResult[]> {
+    try {
+      return await sendToBin(rows, save);
+    } catch (error) {
+      const isClash = (error as Partial<SaveRefusal>).status === "identity-occupied";
+      if (!isClash || !(await endClashesWithBin(rows.map(({ relativePath }) => relativePath)))) throw error;
+      const { byKey } = entryIndexOf(get().entries);
+      return sendToBin(
+        rows.map((row) => byKey.get(rowKey(row)) ?? row),
+        save,
+      );
+    }
+  }
+
+  async function sendToBin(rows: readonly LoadedEntry[], save: Removal): Promise<CrossFamilyMemberResult[]> {
     const world = beginSave(store);
     const { intent, subsystem, leading } = save;
     if (rows.some(isClass)) await useEnumListsStore.getState().load();
@@ -208,9 +231,10 @@ export function createBinActions(store: StoreAccess): BinActions {
       return rows.length;
     },
 
-    async restoreTrashItem(itemId, scope, token) {
-      const world = beginSave(store);
-      const [restored] = await takeBack(world, [await bridge().restoreTrashItem(itemId, scope, token)]);
+    async restoreTrashItem(id, scope, token) {
+      const [restored] = await get().restoreTrashItems([
+        { id, scope, ...(token !== undefined && { token }) },
+      ]);
       return restored!;
     },
 
@@ -221,7 +245,15 @@ export function createBinActions(store: StoreAccess): BinActions {
         scope,
         ...(token !== undefined && { token }),
       }));
-      return takeBack(world, await bridge().restoreTrashItems(asked));
+      const answers = await bridge().restoreTrashItems(asked);
+      const isFree = (path: string) => !get().entries.some(({ relativePath }) => relativePath === path);
+      // Nothing has their place, so it must be their identity.
+      const clashes = answers.flatMap((answer) => (answer.ok ? [] : (answer.conflicts ?? []))).filter(isFree);
+      if (clashes.length > 0 && (await endClashesWithBin(clashes)))
+        for (const [index, answer] of answers.entries())
+          if (!answer.ok)
+            [answers[index]] = (await bridge().restoreTrashItems([asked[index]!])) as [TrashRestoreAnswer];
+      return takeBack(world, answers);
     },
   };
 }
