@@ -58,4 +58,6 @@ export interface CampaignLiveState {
   playerAppUrl?: string;
   /** This account has a table in another world, which the next one would leave without its host. */
   isLiveElsewhere?: true;
+  /** The campaign of a table that was open before a restart, and that cannot be asked now whether it still is. */
+  unansweredCampaignUid?: string;
 }

@@ -202,6 +202,7 @@ test("takes its table up again after a restart, and no table that is over", asyn
   setLiveCampaignSource(restarted.isLiveFor);
   const lift = server.fault({ kind: "refuse", status: 429, on: /^GET/ });
   expect(await restarted.recall()).toBe(false);
+  expect(pushed.at(-1)).toMatchObject({ live: false, unansweredCampaignUid: "c" });
   // Or there would be a second one, without the players.
   expect(await restarted.open("c")).toMatchObject({ outcome: "unreachable", possiblyOrphaned: false });
   expect(await liveTableRefusal("c")).toContain("could not check");
@@ -210,6 +211,7 @@ test("takes its table up again after a restart, and no table that is over", asyn
   expect(await restarted.open("c")).toEqual({ outcome: "ok", sessionUid, started: true });
   expect(await liveTableRefusal("c")).toContain("is live");
   expect(pushed.at(-1)).toMatchObject({ live: true, playing: true, campaignUid: "c", sessionUid });
+  expect(pushed.at(-1)).not.toHaveProperty("unansweredCampaignUid");
   expect(service.tables.size).toBe(1);
 
   await restarted.end();

@@ -58,6 +58,8 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
   const observers: TableObserver[] = [];
   /** A uid and not a flag, so that a later table cannot inherit this one's start. */
   let startedSessionUid: string | null = null;
+  /** See `CampaignLiveState`. */
+  let unansweredCampaignUid: string | null = null;
   let opening: { campaignUid: string; answer: Promise<HostedOpenAnswer> } | null = null;
 
   function liveState(): CampaignLiveState {
@@ -72,6 +74,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
       expiresAtIso: table && registry.expiresAtIso(),
       ...(config.playerAppUrl !== undefined && { playerAppUrl: config.playerAppUrl }),
       ...(registry.isLiveElsewhere() && { isLiveElsewhere: true }),
+      ...(unansweredCampaignUid !== null && { unansweredCampaignUid }),
     };
   }
 
@@ -116,10 +119,12 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     const found = await registry.resumeSession(kept);
     if (found === "gone") memory.keep(null);
     if (found === "playing") startedSessionUid = kept.sessionUid;
-    if (found === "playing" || found === "waiting") {
-      void pings.open();
-      announce();
-    }
+    const isTakenUp = found === "playing" || found === "waiting";
+    if (isTakenUp) void pings.open();
+    const unanswered = found === "unanswered" ? await keptCampaign() : null;
+    const isNews = unanswered !== unansweredCampaignUid;
+    unansweredCampaignUid = unanswered;
+    if (isTakenUp || isNews) announce();
     return found !== "unanswered";
   }
 

@@ -140,5 +140,8 @@ export function readLiveState(value: unknown): CampaignLiveState | null {
     expiresAtIso,
     ...(isFilledText(playerAppUrl) && { playerAppUrl }),
     ...(value["isLiveElsewhere"] === true && { isLiveElsewhere: true }),
+    ...(isFilledText(value["unansweredCampaignUid"]) && {
+      unansweredCampaignUid: value["unansweredCampaignUid"],
+    }),
   };
 }

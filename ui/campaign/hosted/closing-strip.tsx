@@ -13,7 +13,7 @@ import { dismissRequest, keepOpen, useSessionActions } from "./session-actions.t
 import { StageNotice } from "./stage-notice.tsx";
 import { tableCallMessage, UNREADABLE_SENTENCE } from "./table-messages.ts";
 import { TableNotice } from "./table-notice.tsx";
-import { useClosing } from "./use-closing.ts";
+import { useClosing, useLiveSession } from "./use-closing.ts";
 
 export function ClosingStrip() {
   const [tab] = useCampaignTab();
@@ -35,8 +35,10 @@ export function ClosingStrip() {
 /** One at a time, the most particular first. */
 function TableTrouble() {
   const { campaign_uid } = useCampaign();
-  const failure = useSessionActions((actions) =>
-    actions.failure?.campaignUid === campaign_uid ? actions.failure : null,
+  const isLive = useLiveSession() !== null;
+  // A table that could not be opened is no trouble any more once it is taken up again.
+  const failure = useSessionActions(({ failure: last }) =>
+    last?.campaignUid === campaign_uid && !(isLive && last?.action === "open") ? last : null,
   );
   const trouble = useTableChairs((chairs) => chairs.trouble);
   const unreadable = useTableState((table) => table.unreadable);

@@ -172,16 +172,17 @@ export const SHARING_NOT_CONFIGURED =
   "a Campaign is preparation on this machine, and nothing on this screen is sent anywhere. " +
   "If you expected to share with players, contact support.";
 
+export const NO_TABLE_YET =
+  "No table is live yet. Start one to share a Scene with your players. Until then, everything here stays on this machine.";
+export const TABLE_UNANSWERED = `${CANNOT_REACH} Your table may still be open, and Tavro takes it up again as soon as it answers. Until then, everything here stays on this machine.`;
+
 export function sharingAvailability(
-  { serviceConfigured, live, expiresAtIso }: CampaignLiveState,
+  { serviceConfigured, live, expiresAtIso, unansweredCampaignUid }: CampaignLiveState,
   nowIso: string,
 ): { available: true; warning: ExpiryWarning } | { available: false; because: string } {
   const refuse = (because: string) => ({ available: false, because }) as const;
   if (!serviceConfigured) return refuse(SHARING_NOT_CONFIGURED);
-  if (!live)
-    return refuse(
-      "No table is live yet. Start one to share a Scene with your players. Until then, everything here stays on this machine.",
-    );
+  if (!live) return refuse(unansweredCampaignUid === undefined ? NO_TABLE_YET : TABLE_UNANSWERED);
   if (expiresAtIso === null)
     return refuse(
       "Tavro cannot tell when this table ends, so it will not let you share a Scene it cannot warn you about. " +

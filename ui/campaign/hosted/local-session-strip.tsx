@@ -5,13 +5,14 @@ import { endSession, startSession } from "../store/sessions.ts";
 import { mintUid } from "../store/uids.ts";
 import { localSessionControls } from "./hosted-session-follow.ts";
 import { useTableState } from "./live-state-watch.ts";
-import { useLiveSession } from "./use-closing.ts";
+import { useLiveSession, useUnansweredTable } from "./use-closing.ts";
 
 /** Starts and ends an evening at a real table, with no hosting. */
 export function LocalSessionStrip() {
   const asked = useTableState((table) => table.asked);
   const control = localSessionControls(useCampaign(), { asked, sessionUid: useLiveSession() });
-  if (!control) return null;
+  const mayBeHosted = useUnansweredTable();
+  if (!control || mayBeHosted) return null;
   const press = () => {
     const atIso = new Date().toISOString();
     changeCampaign((campaign) =>

@@ -11,14 +11,16 @@ import { isTableAway, useTableChairs } from "./chairs/table-chairs.ts";
 import { InviteLinks } from "./invite-links.tsx";
 import { useTableState } from "./live-state-watch.ts";
 import { askToEnd, endTable, goLive, keepOpen, startPlay, useSessionActions } from "./session-actions.ts";
-import { seatName, useClosing, useLiveSession } from "./use-closing.ts";
+import { seatName, useClosing, useLiveSession, useUnansweredTable } from "./use-closing.ts";
 
 export function SessionControls() {
   const { campaign_uid } = useCampaign();
   const { asked, state } = useTableState();
   const isLive = useLiveSession() !== null;
   const doing = useSessionActions((actions) => actions.doing);
+  const isUnanswered = useUnansweredTable();
   if (!asked) return null;
+  if (isUnanswered) return <Reconnecting />;
   if (state.live && !isLive) return <span className="hvk-note">Another campaign is live.</span>;
   if (!isLive)
     return (
@@ -74,6 +76,12 @@ function SessionChip() {
   );
 }
 
+const Reconnecting = () => (
+  <span className="hvk-note table-away" data-tone="warn" role="status">
+    Reconnecting…
+  </span>
+);
+
 const MOST_FACES = 6;
 
 /** The service says who has a seat, not who is looking. */
@@ -93,9 +101,7 @@ function Faces() {
         <Avatar key={seat.accountUid} name={seatName(campaign, seat)} />
       ))}
       {isAway ? (
-        <span className="hvk-note table-away" data-tone="warn" role="status">
-          Reconnecting…
-        </span>
+        <Reconnecting />
       ) : (
         <span className="hvk-note table-seated">
           {seated.length === 0 ? "Nobody is seated yet" : sentence}

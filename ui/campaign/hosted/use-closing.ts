@@ -18,6 +18,12 @@ export function useLiveSession(): string | null {
   return useTableState((table) => liveSessionOf(table, campaign_uid));
 }
 
+/** The open campaign had a table before a restart, and it does not answer: nothing may claim that there is none. */
+export function useUnansweredTable(): boolean {
+  const { campaign_uid } = useCampaign();
+  return useTableState(({ state }) => !state.live && state.unansweredCampaignUid === campaign_uid);
+}
+
 /** Draws anew every second while the table is live, so keep what uses it small. */
 export function useClosing() {
   const campaign = useCampaign();

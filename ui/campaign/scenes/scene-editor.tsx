@@ -18,6 +18,8 @@ import { useCampaignTab } from "../campaign-tabs.ts";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
+import { NO_TABLE_YET, TABLE_UNANSWERED } from "../hosted/closing-warnings.ts";
+import { useUnansweredTable } from "../hosted/use-closing.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
 import { SecretText, Seen } from "../section-card.tsx";
 import { mapName } from "../store/battle-maps.ts";
@@ -45,6 +47,7 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
   const names = usePieceNames();
   const { rowsByUid } = useCampaignWorld();
   const { live, notice } = useLiveStage();
+  const isUnanswered = useUnansweredTable();
   const isOnTable = live?.liveSceneUid === scene.scene_uid;
   const [said, setSaid] = useState<string | null>(null);
   const change = (patch: Partial<CampaignScene>) => editScene(scene, (now) => patched(now, patch));
@@ -125,10 +128,7 @@ export function SceneEditor({ scene, chosen }: { scene: CampaignScene; chosen: S
       {notice}
       {!live && (
         <SeverityNotice severity="info" variant="row">
-          <span className="hvk-note">
-            No table is live yet. Start one to share a Scene with your players. Until then, everything here
-            stays on this machine.
-          </span>
+          <span className="hvk-note">{isUnanswered ? TABLE_UNANSWERED : NO_TABLE_YET}</span>
         </SeverityNotice>
       )}
     </section>
