@@ -222,7 +222,14 @@ test("a copied file is an entry of its own beside its original, although both st
   const loaded = await loadAllEntries(world);
   const kept = (await readdir(path.join(world, "characters"))).filter((name) => /^zoë/i.test(name));
   expect(new Set(loaded.map(({ id }) => id))).toEqual(
-    new Set(["alone", "hero copy", "hero", "somebody", "other", ...kept.map((name) => name.slice(0, -3))]),
+    new Set([
+      "alone",
+      "hero copy",
+      "hero",
+      "somebody",
+      "other copy",
+      ...kept.map((name) => name.slice(0, -3)),
+    ]),
   );
   for (const { id, frontmatter } of loaded) expect(frontmatter["id"]).toBe(id);
   for (const entry of loaded) expect(await loadEntry(world, entry.relativePath)).toEqual(entry);

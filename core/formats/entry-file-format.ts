@@ -228,7 +228,9 @@ export async function* entriesInPortions(
   { showsClosedFiles = false, known }: EntryReading = {},
 ): AsyncGenerator<ParsedEntry[]> {
   const paths = new Set(await listEntryFiles(worldRoot, folderToType));
-  const files = [...paths].sort(new Intl.Collator().compare);
+  const { compare } = new Intl.Collator();
+  // Without their endings, or "hero (1).md" would stand before "hero.md", the original, and take its id.
+  const files = [...paths].sort((one, other) => compare(one.slice(0, -3), other.slice(0, -3)));
   let isAnyGone = false;
   let taken = 0;
   const roomBesideOthers = () => {
