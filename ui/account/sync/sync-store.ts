@@ -39,7 +39,11 @@ const shown = () => useSyncStore.getState().activity;
 const isBusy = () => shown().kind === "syncing" || shown().kind === "deleting";
 const failed = (error: unknown): SyncRefusal => ({ ok: false, reason: "failed", message: messageOf(error) });
 
-const SYNC = { name: "The sync of this world", remedy: "Sync it again for the rest." };
+/** Told after a restart too, when another world may be open. */
+const syncOf = (folder: string | null) => ({
+  name: `The sync of the world in ${folder}`,
+  remedy: "Sync it again for the rest.",
+});
 
 resetWithWorld(() => show({ kind: "idle" }));
 useAccountStore.subscribe((now, before) => {
@@ -63,7 +67,7 @@ export async function syncNow(): Promise<void> {
       );
   }
   const stopListening = bridge().onPersonalSyncProgress(note);
-  const result = await asLongRun(SYNC, () => bridge().personalSyncRun().catch(failed));
+  const result = await asLongRun(syncOf(path), () => bridge().personalSyncRun().catch(failed));
   stopListening();
   await campaignsTold;
   if (mayHaveChangedFiles(result) && useWorldStore.getState().path === path) {
