@@ -28,6 +28,16 @@ export async function arrivingMoves(run: SyncRun): Promise<EntryMove[]> {
   return moves;
 }
 
+/**
+ * What was renamed elsewhere and written in here has changed on both sides, as if it still had its old name. Else it would be
+ * there twice afterwards, with one identity.
+ */
+export function takeMovedConflicts({ plan }: SyncRun, moves: readonly EntryMove[]): void {
+  const left = new Set(moves.map(({ fromPath }) => fromPath));
+  for (const action of plan.actions)
+    if (action.kind === "conflict" && left.has(action.path)) action.hasRemote = true;
+}
+
 /** The campaigns must know before the world is read again, whatever fails from here on. */
 export function tellOfMoves({ onProgress }: SyncRun, moved: readonly EntryMove[]): void {
   if (moved.length > 0) onProgress({ step: "saving", moved });

@@ -17,7 +17,7 @@ import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
-import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
+import { arrivingMoves, takeMovedConflicts, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { keepNeededTypes } from "./needed-types.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
@@ -43,6 +43,8 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   await joinArrivingPictureList(run);
   await joinInstalledPacks(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
+  const moves = await arrivingMoves(run);
+  takeMovedConflicts(run, moves);
   await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
 
@@ -53,7 +55,6 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
     )
     .sort((one, other) => (turnOf(one) < turnOf(other) ? -1 : 1));
   if (arrivals.length > 0) {
-    const moves = await arrivingMoves(run);
     beginToBringIn(run);
     await withWorldTransaction(root, () =>
       withAssetManifestLock(root, () => bringInLocked(run, arrivals, moves)),

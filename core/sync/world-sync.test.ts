@@ -192,6 +192,18 @@ test("what another program removed elsewhere is in this computer's Bin, and what
   expect(await laptop.binText()).toContain("Erased by hand.");
 });
 
+test("an entry that was renamed elsewhere and written in here is there once, and the Bin has what was written", async () => {
+  const { desk, laptop } = await twoComputers();
+  await desk.put(placeFile("old-mill"), (await desk.read(placeFile("mill"))).replaceAll("mill", "old-mill"));
+  await desk.erase(placeFile("mill"));
+  await laptop.save("mill", "Changed on the laptop.");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("mill")] });
+  expect(await laptop.bodyOf("mill")).toBeNull();
+  expect(await laptop.binText()).toContain("Changed on the laptop.");
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
 test("a row cannot write into git's folder, and more rows than one page are all seen", async () => {
   const { desk, laptop, server } = await twoComputers();
   const json = [{ path: "a/.GIT/hooks/x.md", hash: "1", deleted: false }];
