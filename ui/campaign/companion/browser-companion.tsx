@@ -13,6 +13,7 @@ import { type CompanionDevice, CompanionHost } from "./companion-host.tsx";
 import { DesktopOnlyPlaceholder } from "./desktop-only.tsx";
 import { LoneScreen } from "./frame-parts.tsx";
 import { PlayerNoSession } from "./join-pages.tsx";
+import { leaveUnsentToTab } from "./table/kept-unsent.ts";
 import { useSessionAddress } from "./use-session-address.ts";
 
 /** Fixed when the companion is built. */
@@ -68,7 +69,11 @@ function useBrowserDevice({ campaignUrl, signInUrl, publishableKey }: CompanionS
   return {
     accountUid: checked ? accountUid : undefined,
     signedOut: <SignInPage account={account} />,
-    signOut: account.session.signOut,
+    async signOut() {
+      const isOut = await account.session.signOut();
+      if (isOut) leaveUnsentToTab();
+      return isOut;
+    },
     clientFor,
     isInBrowser: true,
   };

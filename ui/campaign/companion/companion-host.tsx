@@ -39,16 +39,16 @@ const Joining = () => (
 
 export function CompanionHost({ area, device }: HostProps) {
   const { sessionUid } = useSessionAddress();
-  const { accountUid, clientFor, isInBrowser } = device;
+  const { accountUid, clientFor } = device;
   // Somebody whose sign-in ran out finds their unsent note again. Somebody else finds nothing of theirs.
   const [lastAccountUid, setLastAccountUid] = useState(accountUid);
   if (accountUid && accountUid !== lastAccountUid) setLastAccountUid(accountUid);
   const table = useMemo(
     () =>
       sessionUid && lastAccountUid
-        ? seatAtTable(clientFor(sessionUid), area, keptUnsent(sessionUid, lastAccountUid, isInBrowser))
+        ? seatAtTable(clientFor(sessionUid), area, keptUnsent(sessionUid, lastAccountUid))
         : null,
-    [sessionUid, lastAccountUid, clientFor, isInBrowser, area],
+    [sessionUid, lastAccountUid, clientFor, area],
   );
 
   if (!sessionUid)

@@ -1,6 +1,6 @@
 /**
- * What is not sent for certain outlives its page: a phone loads a tab again unasked, and a desktop player may look at
- * another screen.
+ * What is not sent for certain outlives its page: a phone closes a tab or loads it again unasked, and a desktop player may
+ * look at another screen.
  */
 export interface Unsent {
   /** Empty for nothing. */
@@ -8,28 +8,40 @@ export interface Unsent {
   write(name: string, text: string): void;
 }
 
-/**
- * In a browser, which others may use after them, for as long as the tab is open; in Tavro's own window also when that was
- * closed. A browser that offers no storage keeps it in the page alone.
- */
-export function keptUnsent(sessionUid: string, accountUid: string, isInBrowser: boolean): Unsent {
-  const storage = () => (isInBrowser ? sessionStorage : localStorage);
-  const keyOf = (name: string) => `tavro-unsent ${sessionUid} ${accountUid} ${name}`;
+const PREFIX = "tavro-unsent ";
+
+/** A browser that offers no storage keeps it in the page alone. */
+export function keptUnsent(sessionUid: string, accountUid: string): Unsent {
+  const keyOf = (name: string) => `${PREFIX}${sessionUid} ${accountUid} ${name}`;
   return {
     read(name) {
       try {
-        return storage().getItem(keyOf(name)) ?? "";
+        return localStorage.getItem(keyOf(name)) ?? sessionStorage.getItem(keyOf(name)) ?? "";
       } catch {
         return "";
       }
     },
     write(name, text) {
       try {
-        if (text === "") storage().removeItem(keyOf(name));
-        else storage().setItem(keyOf(name), text);
+        sessionStorage.removeItem(keyOf(name));
+        if (text === "") localStorage.removeItem(keyOf(name));
+        else localStorage.setItem(keyOf(name), text);
       } catch {
         // The page still has it.
       }
     },
   };
+}
+
+/** After a sign-out, others may use the browser: what is left goes with its tab. */
+export function leaveUnsentToTab(): void {
+  try {
+    for (const [key, text] of Object.entries<string>(localStorage)) {
+      if (!key.startsWith(PREFIX)) continue;
+      sessionStorage.setItem(key, text);
+      localStorage.removeItem(key);
+    }
+  } catch {
+    // Then nothing was kept either.
+  }
 }
