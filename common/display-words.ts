@@ -1,5 +1,5 @@
 /** Small pieces of the sentences that people read. */
-import { AT_NEXT_OPENING } from "./persistence.ts";
+import { AT_NEXT_OPENING, CANNOT_PLACE_BACK } from "./persistence.ts";
 import { messageOf } from "./unknown-values.ts";
 
 /** "1 entry", "2 entries", "1,200 entries". */
@@ -41,5 +41,9 @@ export const mayYetBeSaved = (error: unknown): boolean => messageOf(error).inclu
 /** What did not happen, such as "Nothing was saved:", and why. A save that may yet be finished has its reason alone. */
 export function withReason(notDone: string, error: unknown): string {
   const reason = messageOf(error).replace(/(?<![.!?])$/, ".");
-  return mayYetBeSaved(error) ? reason : `${notDone} ${reason.replace(SAID_TWICE, "")}`;
+  if (mayYetBeSaved(error)) return reason;
+  const wayOut = reason.includes(CANNOT_PLACE_BACK)
+    ? " First take that out of its file in the world’s folder, with a text editor or the program that wrote it."
+    : "";
+  return `${notDone} ${reason.replace(SAID_TWICE, "")}${wayOut}`;
 }

@@ -54,6 +54,8 @@ export const NOT_RECORDABLE =
 
 /** Stands in the refusal of every save that has replaced files already, for such a save may yet be finished. */
 export const AT_NEXT_OPENING = "when this world is next opened";
+/** Stands in the reason for which a file is not written anew. What is in the way follows it. */
+export const CANNOT_PLACE_BACK = "this file carries content the writer cannot place back after the edit";
 
 /** The identity a saved object carries, with its value exactly as found, valid or not. */
 export type PersistedIdentity = { state: "absent" } | { state: "present"; value: unknown };

@@ -5,6 +5,7 @@
 // The engine knows no format. It compares three documents: the prior (what is on disk), the known projection (the
 // prior through the family's own reader and writer) and the candidate (what this save would write).
 
+import { CANNOT_PLACE_BACK } from "../../common/persistence.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
@@ -122,7 +123,7 @@ export function mergeUnknownContentTrees(
 
   if (unresolvedPaths.length > 0) {
     return refusal(
-      `this file carries content the writer cannot place back after the edit (the element it belonged to was removed, or nothing identifies it any more): ${unresolvedPaths.join(", ")}. Nothing was written, because completing the save would delete content nobody asked to remove`,
+      `${CANNOT_PLACE_BACK} (the element it belonged to was removed, or nothing identifies it any more): ${unresolvedPaths.join(", ")}. Nothing was written, because completing the save would delete content nobody asked to remove`,
       unresolvedPaths,
     );
   }

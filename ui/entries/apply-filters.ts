@@ -1,6 +1,7 @@
 import type { BrowserFilters } from "../store/browser-filters.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
 import type { AnyEntry } from "../store/loaded-entry.ts";
+import { SPOILER_LEVELS } from "../store/rules/spoilers.ts";
 
 /** All that narrows the library beside its search. */
 export type Narrowing = Omit<BrowserFilters, "search">;
@@ -29,7 +30,8 @@ export function applyBrowserFilters<Row extends AnyEntry>(
   return rows.filter((row) => {
     const { type } = row;
     if (types.size === 0 ? type === "asset" : !types.has(type)) return false;
-    if (spoilerLevels.size > 0 && !has(spoilerLevels, row.entry["spoiler_level"] ?? "public")) return false;
+    if (spoilerLevels.size > 0 && !isOfLevel(spoilerLevels, row.entry["spoiler_level"] ?? "public"))
+      return false;
     if (!isNarrowed) return true;
     const { entry } = seen(row);
     if (worlds.size > 0 && !(entry["world"] && has(worlds, entry["world"]))) return false;
@@ -39,6 +41,10 @@ export function applyBrowserFilters<Row extends AnyEntry>(
     return filters.fileTypes.size === 0 || has(filters.fileTypes, fileTypeOf(entry));
   });
 }
+
+/** No filter shows an entry with a misspelt level, so it is among the hidden ones: otherwise nobody would find it again. */
+export const isOfLevel = (chosen: ReadonlySet<string>, level: unknown): boolean =>
+  has(chosen, level) || (chosen.has("hidden") && !SPOILER_LEVELS.some((known) => known === level));
 
 /** How many entries there are to look through before any other filter: files count only when they are asked for. */
 export function countInLibrary(

@@ -140,3 +140,13 @@ test("neither files that share or lack an identity nor ignored names tell of hid
   fireEvent.click(within(question).getByRole("button", { name: "Show everything" }));
   await within(question).findByRole("button", { name: "characters/SECRET" });
 });
+
+test("an entry whose file has a misspelt level is found in the library, though no filter shows it", async () => {
+  await using _tavro = await pageOnCore({
+    files: { "characters/mira.md": file("name: Mira\nspoiler_level: Hidden") },
+  });
+  await screen.findByTestId("browser-hidden-entries");
+  fireEvent.click(screen.getByRole("button", { name: /^Spoilers/ }));
+  fireEvent.click(await screen.findByRole("menuitemcheckbox", { name: "Hidden" }));
+  expect(await screen.findByText("Mira")).toBeDefined();
+});

@@ -188,6 +188,12 @@ test("the drafts of two entries of one name wait side by side", async () => {
     { entry_id: "merowhythe", entry_type: "place", draft: { body: "Of the place." } },
     { entry_id: "merowhythe-2", entry_type: "faction", draft: { body: "Of the faction." } },
   ]);
+
+  // The next draft takes the place of the last one, also when the other has gone.
+  await tavro.bridge.reviewQueueRemove("merowhythe", "fen");
+  broker.script("author-draft", ...answers.slice(2));
+  await act(() => startBriefsRun(pack!, drafts.slice(1)));
+  expect(await tavro.bridge.reviewQueueList("fen")).toMatchObject([{ entry_type: "faction" }]);
 });
 
 test("a suggestion can be taken back, and never replaces what was typed after it was asked for", async () => {

@@ -6,6 +6,7 @@ import { pageOnCore } from "../../../test/page-on-core.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { chooseWorld } from "./frame-world.ts";
 
@@ -68,6 +69,24 @@ test("a begun kind of names is asked about before somebody else needs a name", a
   screen.getByLabelText("Kind of name 1");
 });
 
+test("a begun kind of names does not replace those that another program wrote meanwhile", async () => {
+  const file = "cultures/elves.md";
+  await using tavro = await pageOnCore({
+    files: { [file]: "---\nname: Elves\n---\n" },
+    route: "/random-names?for=elves",
+  });
+  fireEvent.click(await screen.findByTestId("culture-names-add"));
+  fireEvent.change(screen.getByLabelText("Kind of name 1"), { target: { value: "Nicknames" } });
+  await tavro.write(file, "---\nname: Elves\nname_lists: [{ label: Family names }]\n---\n");
+  fireEvent.focus(window);
+  await expect.poll(() => useWorldStore.getState().getEntryById("elves")?.entry["name_lists"]).toBeDefined();
+  fireEvent.click(screen.getByTestId("culture-names-save"));
+  fireEvent.click(await screen.findByRole("button", { name: "Keep mine" }));
+  expect(await tavro.read(file)).toContain("Family names");
+  fireEvent.click(screen.getByTestId("culture-names-save"));
+  await expect.poll(() => tavro.read(file)).toContain("Nicknames");
+});
+
 test("words typed for a name's structure are asked about before the screen goes", async () => {
   await using tavro = await pageOnCore({
     files: { "cultures/elves.md": "---\nname: Elves\n---\n" },
@@ -80,6 +99,36 @@ test("words typed for a name's structure are asked about before the screen goes"
   await answer("Save");
   await waitFor(() => expect(tavro.address()).toBe("/settings"));
   expect(await tavro.read("_world/name-patterns.yaml")).toContain("text: of the");
+});
+
+test("words typed for a name's structure do not replace a structure that came meanwhile", async () => {
+  const file = "_world/name-patterns.yaml";
+  await using tavro = await pageOnCore({
+    files: {
+      "cultures/elves.md": "---\nname: Elves\n---\n",
+      // By hand, without a list around the only one.
+      "characters/mira.md": '---\nname: Mira\ncultures: "[[elves]]"\n---\n',
+    },
+    route: "/random-names?for=mira",
+  });
+  fireEvent.click(await screen.findByRole("button", { name: "Add a step" }));
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Words that stay" }));
+  fireEvent.change(await screen.findByLabelText("Words that stay"), { target: { value: "of the" } });
+  await tavro.write(file, "version: 1\npatterns: { elves: [{ kind: text, text: son of }] }\n");
+  fireEvent.focus(window);
+  await expect.poll(() => useNamePatternsStore.getState().patterns).toHaveProperty("elves");
+  fireEvent.click(screen.getByTestId("random-name-remember"));
+  await answer("Close");
+  expect(await tavro.read(file)).toContain("son of");
+  fireEvent.click(screen.getByTestId("random-name-remember"));
+  await waitFor(() =>
+    expect(screen.getByTestId<HTMLButtonElement>("random-name-remember").disabled).toBe(true),
+  );
+  expect(await tavro.read(file)).toContain("of the");
+  // The next one builds on that.
+  fireEvent.change(screen.getByLabelText("Words that stay"), { target: { value: "from the" } });
+  fireEvent.click(screen.getByTestId("random-name-remember"));
+  await expect.poll(() => tavro.read(file)).toContain("from the");
 });
 
 test("the keyboard's Save takes an alias that still stands in its input", async () => {

@@ -8,12 +8,11 @@ import { searchEntries } from "../../store/entry-search.ts";
 import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { type SpoilerThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
-import { asText } from "../../store/rules/stored-values.ts";
 import { isEntryHidden, shownEntry, visibleEntries } from "../../store/rules/visible-entries.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "../../entries/apply-filters.ts";
+import { applyBrowserFilters, isOfLevel, NO_FILTERS, type Narrowing } from "../../entries/apply-filters.ts";
 import { sortRows, usableSortKey, type SortContext } from "../../entries/sort-keys.ts";
 
 export interface Library {
@@ -127,10 +126,11 @@ function entriesAskedFor(
   threshold: SpoilerThreshold,
   levels: ReadonlySet<string>,
 ): readonly LoadedEntry[] {
-  if ([...levels].every((level) => spoilerVisible(level, threshold))) return visibleEntries(all, threshold);
-  return all.filter(
-    (row) => !isEntryHidden(row, threshold) || levels.has(asText(row.entry["spoiler_level"])),
-  );
+  const isAskedFor = ({ spoiler_level: level }: LoadedEntry["entry"]) =>
+    level !== undefined && level !== null && isOfLevel(levels, level);
+  if (!levels.has("hidden") && [...levels].every((level) => spoilerVisible(level, threshold)))
+    return visibleEntries(all, threshold);
+  return all.filter((row) => !isEntryHidden(row, threshold) || isAskedFor(row.entry));
 }
 
 /** Has the names read for the search while nobody waits, so that the first letter is as quick as the next. */

@@ -2,10 +2,10 @@
 import { create } from "zustand";
 
 import { counted } from "../../../common/display-words.ts";
-import type { EntityProposal, UsageRecord } from "../../../common/studio/drafting.ts";
+import type { EntityProposal, ReviewQueueEntry, UsageRecord } from "../../../common/studio/drafting.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import type { RunCost } from "../../../common/studio/writing.ts";
-import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, messageOf, textsOf } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { freeStubId } from "../../store/entry-index.ts";
@@ -308,11 +308,14 @@ async function draftAll(run: Run, briefs: readonly DraftBrief[]): Promise<string
 /** The queue has one row for an id, and an entry of another type may wait there under the same. */
 async function placeInQueue({ entry_id, entry_type }: DraftBrief, packId: string) {
   const rows = await bridge().reviewQueueList(packId);
-  const isOfAnother = (id: string) =>
-    rows.some((row) => row.entry_id === id && row.entry_type !== entry_type);
-  const id = freeStubId(entry_id, isOfAnother);
-  return { id, earlier: rows.find((row) => row.entry_id === id) };
+  const earlier = rows.find((row) => row.entry_type === entry_type && plannedIdOf(row) === entry_id);
+  const id = earlier?.entry_id ?? freeStubId(entry_id, (one) => rows.some((row) => row.entry_id === one));
+  return { id, earlier };
 }
+
+/** The row may have another id than its entry. */
+export const plannedIdOf = ({ entry_id, brief }: ReviewQueueEntry): string =>
+  textsOf(brief, "entry_id").entry_id || entry_id;
 
 async function draftOne(
   run: Run,
@@ -336,6 +339,8 @@ async function draftOne(
 
   async function queue(stage: "failed" | "flagged", message: string) {
     const { id, earlier } = await placeInQueue(brief, packId);
+    // A copy of the world has a pack of the same id.
+    if (run !== current) return { stage };
     const draft = outcome.draft ?? earlier?.draft;
     await bridge().reviewQueueSave(
       {
@@ -372,7 +377,8 @@ async function draftOne(
   } catch (error) {
     return run === current ? queue("failed", messageOf(error)) : { stage: "failed" };
   }
-  await bridge().reviewQueueRemove((await placeInQueue(brief, packId)).id, packId);
+  const { earlier } = await placeInQueue(brief, packId);
+  if (earlier && run === current) await bridge().reviewQueueRemove(earlier.entry_id, packId);
   return { stage: "written" };
 }
 

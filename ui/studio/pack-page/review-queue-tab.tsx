@@ -14,6 +14,7 @@ import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useDraftRunStep } from "../draft-run/draft-run-card.tsx";
 import { saveDraft } from "../draft-run/draft-saving.ts";
+import { plannedIdOf } from "../draft-run/draft-run-store.ts";
 import type { DraftBrief } from "../drafting/entry-pipeline.ts";
 import { BODY } from "../shared/studio-entries.ts";
 import { PortionedTable } from "../shared/studio-parts.tsx";
@@ -22,17 +23,10 @@ import { usePackAnswer } from "../shared/use-answer.ts";
 import { ReadProblem, useWork, WorkNotice } from "../shared/use-work.tsx";
 import { DraftButton } from "./writing/brief-dialog.tsx";
 
-function briefOf({ entry_id, entry_type, brief }: ReviewQueueEntry): DraftBrief {
-  const { entry_id: planned, ...texts } = textsOf(
-    brief,
-    "entry_id",
-    "name",
-    "brief",
-    "source_a_id",
-    "source_b_id",
-  );
-  // The row may have another id than its entry.
-  return { ...texts, entry_id: planned || entry_id, entry_type, name: texts.name || humanizeLabel(entry_id) };
+function briefOf(row: ReviewQueueEntry): DraftBrief {
+  const { entry_id, entry_type, brief } = row;
+  const texts = textsOf(brief, "name", "brief", "source_a_id", "source_b_id");
+  return { ...texts, entry_id: plannedIdOf(row), entry_type, name: texts.name || humanizeLabel(entry_id) };
 }
 
 const reasonOf = (row: ReviewQueueEntry): string => textsOf(row.last_error, "message").message;

@@ -6,9 +6,11 @@ import { hasTexts, messageOf } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { isSame, newestOf, newestRow, saveOnNewest } from "../../store/newest-rows.ts";
 import { tableRowsOf, textOf } from "../../store/rules/stored-shapes.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -80,20 +82,28 @@ function shownTypes(stored: unknown): CultureNameType[] | null {
 
 /** The same for a screen that does not edit the whole culture. */
 export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly EnumList[] }) {
-  /** What the person has changed; null while it is all saved. */
-  const [own, setOwn] = useState<{ types: readonly CultureNameType[] | undefined } | null>(null);
+  const stored = row.entry[CULTURE_NAMES_KEY];
+  /** What the person has changed, and the culture that the next save may replace; null while it is all saved. */
+  const [own, setOwn] = useState<{
+    types: readonly CultureNameType[] | undefined;
+    basis: LoadedEntry;
+  } | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const isDirty = own !== null;
+  const hasRival = own !== null && !isBusy && !isSame(stored, own.basis.entry[CULTURE_NAMES_KEY]);
   const discard = () => setOwn(null);
   const save = async (): Promise<boolean> => {
     if (!own) return true;
     setBusy(true);
     setRefusal(null);
     try {
-      await useWorldStore.getState().updateEntry(withNameTypes(row, own.types));
+      await saveOnNewest(async () => {
+        const [now] = newestOf([own.basis], { fieldId: CULTURE_NAMES_KEY, fieldLabel: "The names" });
+        await useWorldStore.getState().updateEntry(withNameTypes(now!, own.types));
+      });
       // What was typed while it was saved stays.
-      setOwn((now) => (now === own ? null : now));
+      setOwn((now) => (now === own ? null : now && { ...now, basis: newestRow(row) ?? row }));
       return true;
     } catch (error) {
       setRefusal(messageOf(error));
@@ -107,14 +117,22 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
     <section className="random-culture">
       <h2 className="hvk-heading">Names of {row.entry.name || row.entry.id}</h2>
       <CultureNamesFields
-        stored={own ? own.types : row.entry[CULTURE_NAMES_KEY]}
+        stored={own ? own.types : stored}
         lists={lists}
-        onChange={(types) => setOwn({ types })}
+        onChange={(types) => setOwn({ types, basis: own?.basis ?? row })}
       />
-      {refusal && (
-        <SeverityNotice severity="danger" live>
-          {withReason("Nothing was saved:", refusal)}
-        </SeverityNotice>
+      {hasRival ? (
+        <ChangedElsewhere
+          what="This list of names"
+          onShowSaved={discard}
+          onKeepMine={() => setOwn({ ...own, basis: row })}
+        />
+      ) : (
+        refusal && (
+          <SeverityNotice severity="danger" live>
+            {withReason("Nothing was saved:", refusal)}
+          </SeverityNotice>
+        )
       )}
       {isDirty && (
         <div className="hvk-actions">

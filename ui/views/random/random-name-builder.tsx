@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { withReason } from "../../../common/display-words.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
@@ -14,24 +15,28 @@ import { TextInput } from "../../widgets/text-input.tsx";
 import { CopyButton } from "./copy-button.tsx";
 import { buildRandomName, nameStepProblem, type CultureNameList, type RandomName } from "./random-name.ts";
 
+type NamePatternSteps = readonly NamePatternStep[];
+
 export interface RandomNameBuilderProps {
   /** Of the character whose name it is, in order. The first is the one whose structure is remembered. */
   sources: readonly CultureNameList[];
   culture: { id: string; name: string };
   /** How names of the culture are built already. */
-  remembered: readonly NamePatternStep[] | undefined;
+  remembered: NamePatternSteps | undefined;
   /** Takes a name over; without it names can only be copied. */
   onUse?: ((name: string) => void) | undefined;
 }
 
 /** Makes names out of steps: words that stay, and draws from the cultures' lists. */
 export function RandomNameBuilder({ sources, culture, remembered, onUse }: RandomNameBuilderProps) {
-  /** What the person has put together; until then the steps follow the culture. */
-  const [own, setOwn] = useState<readonly NamePatternStep[] | null>(null);
-  const steps = own ?? remembered ?? firstSteps(sources, culture.id);
+  /** What the person has put together, and what it may replace; until then the steps follow the culture. */
+  const [own, setOwn] = useState<{ steps: NamePatternSteps; basis: NamePatternSteps | undefined } | null>(
+    null,
+  );
+  const steps = own?.steps ?? remembered ?? firstSteps(sources, culture.id);
   const [result, setResult] = useState<RandomName | null>(null);
-  const change = (next: readonly NamePatternStep[]) => {
-    setOwn(next);
+  const change = (next: NamePatternSteps) => {
+    setOwn({ steps: next, basis: own ? own.basis : remembered });
     setResult(null);
   };
   /** Whether it was saved. */
@@ -46,7 +51,11 @@ export function RandomNameBuilder({ sources, culture, remembered, onUse }: Rando
     }
     let problem: unknown = `another structure was remembered for ${culture.name} meanwhile. Choose it once more to replace that one.`;
     try {
-      if (await useNamePatternsStore.getState().remember(culture.id, steps, remembered)) return true;
+      const basis = own ? own.basis : remembered;
+      const isSaved = await useNamePatternsStore.getState().remember(culture.id, steps, basis);
+      const { patterns } = useNamePatternsStore.getState();
+      setOwn((now) => now && { ...now, basis: ownValue(patterns, culture.id) });
+      if (isSaved) return true;
     } catch (error) {
       problem = error;
     }
@@ -55,7 +64,7 @@ export function RandomNameBuilder({ sources, culture, remembered, onUse }: Rando
   };
   const isRemembered = JSON.stringify(steps) === JSON.stringify(remembered ?? []);
   // Steps without words are put together again with a few presses.
-  const hasTyped = own?.some((step) => step.kind === "text" && step.text.trim() !== "") ?? false;
+  const hasTyped = own?.steps.some((step) => step.kind === "text" && step.text.trim() !== "") ?? false;
   useWindowCloseGuard(hasTyped && !isRemembered, {
     canSave: true,
     save: remember,

@@ -2,13 +2,14 @@ import { useMemo } from "react";
 import { useSearchParams } from "react-router";
 
 import { withReason } from "../../../common/display-words.ts";
-import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { type AnyEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { newestRow } from "../../store/newest-rows.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useShownEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
@@ -104,7 +105,7 @@ function NamesOf({ subject }: { subject: AnyEntry }) {
 /** A culture stands for itself. */
 function culturesOf({ type, entry }: AnyEntry): string[] {
   if (type === "culture") return [entry.id];
-  return listOrNone(entry["cultures"]).flatMap((link) => wikiLinkTarget(link) ?? []);
+  return wordsIn(entry["cultures"]).flatMap((link) => wikiLinkTarget(link) ?? []);
 }
 
 async function giveName(row: AnyEntry, name: string): Promise<void> {

@@ -126,6 +126,8 @@ test("each ally once, and never the faction itself", () => {
     { key: "vey", name: "House Vey", factionId: "vey" },
     { key: "The Widow Anning", name: "The Widow Anning", factionId: null },
   ]);
+  // By hand, without a list around the only one.
+  expect(factionRelations({ id: "f", rivals: "[[vey]]" }, "rivals", entries)).toMatchObject([{ key: "vey" }]);
 });
 
 test.each<[FrontMatter, (number | null)[]]>([

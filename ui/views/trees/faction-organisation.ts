@@ -19,7 +19,7 @@ import {
   type OrganisationTimeline,
   type UnresolvedOrganisationDate,
 } from "../../store/rules/faction-timeline.ts";
-import { textsIn } from "../../store/rules/stored-values.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 // ---- How the faction is authored -------------------------------------------------------------------------------
@@ -166,7 +166,7 @@ export function factionRelations(
   entries: readonly AnyEntry[],
 ): FactionRelation[] {
   const found = new Map<string, FactionRelation>();
-  for (const item of textsIn(faction[field])) {
+  for (const item of wordsIn(faction[field])) {
     const link = parseWikiLink(item);
     const key = link?.id ?? item.trim();
     if (key === "" || found.has(key) || link?.id === faction["id"]) continue;
@@ -247,7 +247,7 @@ export type AttentionKind =
 
 export interface AttentionRecord {
   kind: AttentionKind;
-  /** Unique in the list. */
+  /** Records that were written by hand, without an id, share theirs. */
   key: string;
   subjectId: string;
   subject: string;

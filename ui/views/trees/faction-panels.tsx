@@ -29,8 +29,8 @@ export function NeedsAttention({
       </Button>
       {isOpen && (
         <ul>
-          {records.map(({ key, subject, detail, characterId }) => (
-            <li key={key}>
+          {records.map(({ key, subject, detail, characterId }, place) => (
+            <li key={`${key}:${place}`}>
               <b>{characterId === undefined ? subject : <HolderName characterId={characterId} />}</b>
               <p className="hvk-note">{detail}</p>
             </li>
