@@ -38,7 +38,7 @@ test("a guest's window speaks to the table that it visits, and a host's to its o
   const table = createLiveTable({
     serviceConfigured: true,
     wire,
-    memory: { read: async () => null, keep() {} },
+    memory: { read: async () => [], keep() {} },
     activation: campaignActivationSource({
       account: async () => bram.accountUid,
       worldRoot: () => "/",

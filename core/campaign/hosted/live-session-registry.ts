@@ -127,12 +127,12 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     return state === "playing" ? "playing" : "waiting";
   }
 
-  /** What a restart needs to know; null after the end, and nothing as long as no table was held. */
-  function toKeep(): KeptTable | null | undefined {
-    if (!binding?.live) return binding ? null : undefined;
-    const { campaignUid, sessionUid, expiresAtIso, openedUnder } = binding;
+  /** What a restart needs to know: no table after the end, and nothing as long as none was held. */
+  function toKeep(): { accountId: string; table: KeptTable | null } | null {
+    if (!binding) return null;
+    const { campaignUid, sessionUid, expiresAtIso, openedUnder, live } = binding;
     const { accountId, worldUid } = openedUnder;
-    return { campaignUid, sessionUid, expiresAtIso, accountId, worldUid };
+    return { accountId, table: live ? { campaignUid, sessionUid, expiresAtIso, accountId, worldUid } : null };
   }
 
   const authority: CampaignSessionAuthority = { currentActivation: activation, currentCampaignSession: held };

@@ -221,6 +221,18 @@ test("takes its table up again after a restart, and no table that is over", asyn
   expect(afterTheEnd.liveState().live).toBe(false);
 });
 
+test("finds its table again after somebody else has hosted on this computer", async () => {
+  const { gm, table, become } = await hosting();
+  await table.open("c");
+  const { sessionUid } = table.liveState();
+  await become({ account: "somebody else" });
+  expect(await table.open("theirs")).toMatchObject({ outcome: "ok", started: true });
+  await table.end();
+  await become({ account: gm.accountUid });
+  expect(await table.recall()).toBe(true);
+  expect(table.liveState()).toMatchObject({ live: true, campaignUid: "c", sessionUid });
+});
+
 test("pings reach those at the table, and nobody who was removed", async () => {
   const { service, table, pings, realtimeOf } = await hosting({ withPings: true });
   await table.open("c");

@@ -12,7 +12,7 @@ import type { CampaignWire } from "./campaign-wire.ts";
 import { ALREADY_OPEN, campaignSessionRegistry } from "./live-session-registry.ts";
 import { guestPings } from "./guest-pings.ts";
 import { campaignPingHub } from "./ping-hub.ts";
-import type { TableMemory } from "./table-memory.ts";
+import type { KeptTable, TableMemory } from "./table-memory.ts";
 
 /** Whoever follows the table, such as voice and capture. One that throws changes no answer. */
 export interface TableObserver {
@@ -90,7 +90,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
 
   function announce(): void {
     const kept = registry.toKeep();
-    if (kept !== undefined) memory.keep(kept);
+    if (kept) memory.keep(kept.accountId, kept.table);
     push.liveState(liveState());
     tell((observer) => observer.liveStateChanged?.());
   }
@@ -113,33 +113,33 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
   }
 
   async function takeUp(): Promise<boolean> {
-    const kept = registry.holdsLiveTable() ? null : await memory.read();
-    if (!kept) return true;
+    const tables = registry.holdsLiveTable() ? [] : await memory.read();
+    if (tables.length === 0) return true;
     await activation.read().catch(() => undefined);
+    const host = activation.current()?.accountId;
+    const kept = tables.find(({ accountId }) => accountId === host) ?? tables[0]!;
     const found = await registry.resumeSession(kept);
-    if (found === "gone") memory.keep(null);
+    if (found === "gone") memory.keep(kept.accountId, null);
     if (found === "playing") startedSessionUid = kept.sessionUid;
     const isTakenUp = found === "playing" || found === "waiting";
     if (isTakenUp) void pings.open();
-    const unanswered = found === "unanswered" ? await keptCampaign() : null;
+    const unanswered = found === "unanswered" && mayBeOpen(kept) ? kept.campaignUid : null;
     const isNews = unanswered !== unansweredCampaignUid;
     unansweredCampaignUid = unanswered;
     if (isTakenUp || isNews) announce();
     return found !== "unanswered";
   }
 
-  /** The campaign of a table that may still have its players. */
-  async function keptCampaign(): Promise<string | null> {
-    const kept = await memory.read();
-    return kept && Date.parse(kept.expiresAtIso) > Date.now() ? kept.campaignUid : null;
-  }
+  /** With its players. */
+  const mayBeOpen = ({ expiresAtIso }: KeptTable) => Date.parse(expiresAtIso) > Date.now();
 
   /** Throws while a table of before a restart, or of an account that has signed out, may still have its players. */
   async function isLiveFor(campaignUid: string): Promise<boolean> {
-    const mayBeOpen = async () => (await keptCampaign()) === campaignUid;
-    if (liveState().campaignUid !== campaignUid && (await mayBeOpen())) await recall();
+    const isKept = async () =>
+      (await memory.read()).some((kept) => kept.campaignUid === campaignUid && mayBeOpen(kept));
+    if (liveState().campaignUid !== campaignUid && (await isKept())) await recall();
     if (liveState().campaignUid === campaignUid) return true;
-    if (await mayBeOpen()) throw new Error("the table could not be asked whether it is still open");
+    if (await isKept()) throw new Error("the table could not be asked whether it is still open");
     return false;
   }
 
@@ -153,7 +153,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     if (!liveState().live) {
       // Or a second table would be opened, and the players left at the first.
       const isSettled = await recall();
-      if (!isSettled && (await keptCampaign()) !== null)
+      if (!isSettled && (await memory.read()).some(mayBeOpen))
         return { ...unreachable("The session service is not answering."), possiblyOrphaned: false };
       const found = liveState();
       if (found.playing && found.sessionUid !== null && found.campaignUid === campaignUid)
