@@ -230,10 +230,10 @@ test.for([{ history: false }, { history: true }])(
         await answerQuestions();
         if (!conflict) continue;
         const kept = wordsIn(controller.body);
-        // Of the same entry. Those of another are not for this person to give up.
-        const theirs = wordsIn(conflict.newer.body).filter(
-          (word) => !kept.includes(word) && isAbout(word) === isAbout(kept[0]!),
-        );
+        // Of the same entry. Those of another are not for this person to give up, where an identity tells it from this one.
+        const { body, entry } = conflict.newer;
+        const isOfThis = (word: string) => !entry["object_uid"] || isAbout(word) === isAbout(kept[0]!);
+        const theirs = wordsIn(body).filter((word) => !kept.includes(word) && isOfThis(word));
         theirs.forEach((word) => owed.delete(word));
         controller.resolveConflict("mine");
       }

@@ -12,6 +12,8 @@ import {
   parseMarkdownUncached,
   TOO_LONG,
 } from "../../common/markdown-text.ts";
+import { messageOf } from "../../common/unknown-values.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { LARGEST_SMALL_FILE, readIfSmall, requirePlainFile } from "./quick-work.ts";
 
 /** In bytes, by the endings of texts. YAML takes by far the longest to read. */
@@ -81,11 +83,28 @@ export function requireReadable(facts: FileFacts, name: string, path = name): vo
  */
 export function requireReadableAt(path: string, content: string | Uint8Array): void {
   if (typeof content !== "string") return;
-  const mayHaveLongHead = path.endsWith(".md") && content.length > LONGEST_YAML;
-  const isTooLong =
-    Buffer.byteLength(content) > largestAt(path) ||
-    (mayHaveLongHead && parseMarkdownUncached(content).parseErrors.includes(TOO_LONG));
-  if (isTooLong) throw new Error(`With this change, ${shortName(path)} would be larger than Tavro can read`);
+  const isTooLong = Buffer.byteLength(content) > largestAt(path);
+  const problem = isTooLong ? TOO_LONG : problemInValues(path, content);
+  const isTooDeep = problem?.includes("nesting exceeded");
+  if (!isTooDeep && problem !== TOO_LONG) return;
+  const what = isTooDeep ? "hold lists within lists that are deeper" : "be larger";
+  throw new Error(`With this change, ${shortName(path)} would ${what} than Tavro can read`);
+}
+
+/** Our writer begins each further level of a value up to two columns to the right, and the reader allows some 300. */
+const MAY_BE_TOO_DEEP = /^[ -]{250}/m;
+
+/** Reads only what may be too much for the reader. Null for what it understands. */
+function problemInValues(path: string, text: string): string | null {
+  const isDeep = MAY_BE_TOO_DEEP.test(text);
+  if (path.endsWith(".md") && (isDeep || text.length > LONGEST_YAML))
+    return parseMarkdownUncached(text).parseErrors[0] ?? null;
+  try {
+    if (isDeep && path.endsWith(".yaml")) yamlCompat.load(text);
+    return null;
+  } catch (error) {
+    return messageOf(error);
+  }
 }
 
 /** The text of a list that only grows, of `largest` bytes at most: the oldest items are left out then. */

@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { LONGEST_YAML } from "../../common/markdown-text.ts";
 import { ABSENT } from "../../common/persistence.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { setLandingObserver } from "./landing-observer.ts";
 import {
@@ -69,17 +70,20 @@ async function landAfter(writes: PreparedWrite[], meanwhile: () => Promise<void>
   return publishStagedWrites(root, writes, staging.staged, { executor: "ordinary" });
 }
 
+const deep = yamlCompat.dump(Array.from({ length: 300 }).reduce((inner) => ({ a: [inner] }), "x"));
 test.each([
-  ["_enums/names.yaml", "#".repeat(4 * LONGEST_YAML + 1)],
-  ["relationships/types.yaml", "é".repeat(LONGEST_YAML / 2 + 1)],
-  ["places/mill.md", `---\nnotes: ${"x".repeat(LONGEST_YAML)}\n---\n`],
+  ["_enums/names.yaml", "#".repeat(4 * LONGEST_YAML + 1), "be larger"],
+  ["relationships/types.yaml", "é".repeat(LONGEST_YAML / 2 + 1), "be larger"],
+  ["places/mill.md", `---\nnotes: ${"x".repeat(LONGEST_YAML)}\n---\n`, "be larger"],
+  ["places/ford.md", `---\n${deep}---\n`, "hold lists within lists that are deeper"],
+  ["_enums/names.yaml", deep, "hold lists within lists that are deeper"],
 ])(
-  "%s is not written longer than it can be read, and the next save finds the world as it was",
-  async (path, text) => {
+  "%s is not written as it could not be read, and the next save finds the world as it was",
+  async (path, text, what) => {
     const outcome = await commitPreparedWrites(root, [write("a.md", null, "new"), write(path, null, text)]);
     expect(outcome).toMatchObject({
       outcome: "stage-failed",
-      message: `With this change, ${path} would be larger than Tavro can read`,
+      message: `With this change, ${path} would ${what} than Tavro can read`,
     });
     expect(await world()).toEqual({});
     // Long texts and long lists are read all the same.

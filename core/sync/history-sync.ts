@@ -38,6 +38,7 @@ import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
 import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
 import { saveSingleton } from "../saving/singleton-save.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import { requireInstalledPacks } from "../singletons/installed-packs.ts";
 import { readRegistryIndex } from "../singletons/pack-registry.ts";
 import { planSingletonAction, SETTINGS_FILES } from "../singletons/settings-files.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
@@ -52,6 +53,7 @@ import {
   type RecordedArrival,
   renamedEntry,
 } from "./incoming-changes.ts";
+import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
 import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { keepNeededTypes } from "./needed-types.ts";
 import {
@@ -92,6 +94,7 @@ export async function syncHistoryWorld(
   const run = await compareSides(setting, worldUid, { takesPart: (path) => !isBinPath(path) });
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
   keepNeededTypes(run, typeToFolder);
+  await joinInstalledPacks(run);
   const known = await knownPictures(run);
   const classified = await withRecordablePictures(run, known, await classifyArrivals(run, folderToType));
   const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);
@@ -351,6 +354,11 @@ async function withoutRefused(root: string, verdict: IncomingVerdict): Promise<I
     const here = await readEntryFileStrictly(root, path).then(isUnderstood, () => false);
     return here ? verdict : unsavable;
   }
+  if (member.family === "singleton")
+    return requireInstalledPacks(root).then(
+      () => verdict,
+      () => unsavable,
+    );
   if (member.family !== "one-file") return verdict;
   const { writer, address, data } = member;
   const prior = await readEntryFile(root, path);
@@ -407,7 +415,7 @@ async function withoutIncompleteRemovals(
     const plan = { action: "trash", activePath: path, entryId: address?.id ?? "", address } as const;
     return isRemoval(member) ? [{ index, plan }] : [];
   });
-  // World settings never arrive in a world with history.
+  // Of the world settings, only the list of packs arrives in a world with history.
   const found = await lifecycleCompletenessProblem(run.root, removals, [], typeToFolder);
   if (!found) return recorded;
   const { path } = recorded[found.member]!;
@@ -493,6 +501,7 @@ async function settle(
       if (file) rebuilt.push(file);
     }
   }
+  await rememberInstalledPacks(run, base);
   await run.store.write(base, run.twins);
   if (rebuilt.length === 0) return;
   const overtaken = await overtakenPaths(run, rebuilt);

@@ -13,7 +13,9 @@ import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { oneFileObjectFamily } from "../formats/one-file-families.ts";
 import type { StoredTombstone } from "../formats/tombstone-store.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
 import type { CrossFamilyMember, OpaqueMember } from "../saving/cross-family-types.ts";
+import { parseInstalledPacksStrict } from "../singletons/installed-packs.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
 import { isPictureFile } from "./world-listing.ts";
 
@@ -63,6 +65,7 @@ function decide(change: IncomingChange, folderToType: FolderMap, bin: Bin): Deci
   if (family?.kind === "entry") return decideEntry(change, family.type, bin);
   if (family) return decideOneFile(change, bin);
   if (isPictureFile(change.path) && !/(?:^|\/)\./.test(change.path)) return decidePicture(change);
+  if (change.path === INSTALLED_PACKS && change.kind === "upsert") return decideInstalledPacks(change);
   if (isEntryWithoutType(change))
     return "is an entry of a type that this computer does not have, so it was not brought in. It comes with the sync that brings the type.";
   return "is not an entry, a calendar, an entry type, a list, a relationship, a word or a picture, so on a world with Vodeziz' Eviz history it was not brought in.";
@@ -155,6 +158,16 @@ export function pictureMember(
   picture: Pick<OpaqueMember, "sourceBytes" | "sourcePath" | "contentHash" | "size" | "expected">,
 ): OpaqueMember {
   return { family: "opaque", relativePath, media: "image", ...picture, ...BY_HAND };
+}
+
+/** Of the world's settings this one comes along: it tells which of the entries that arrive are a pack's. */
+export const INSTALLED_PACKS = singletonPath("installed-packs");
+
+function decideInstalledPacks({ content, localHash }: Upsert): Decision {
+  const text = textOf(content);
+  if (!parseInstalledPacksStrict(text)) return "is damaged in your account, so it was not brought in.";
+  const action = { family: "installed-packs" } as const;
+  return { family: "singleton", action, text, expected: localHash ?? "absent", ...BY_HAND };
 }
 
 function restoring({ record, token }: StoredTombstone) {

@@ -22,7 +22,7 @@ const REQUESTS = [
   "POST /rest/v1/personal_sync_files",
 ];
 /** Each computer keeps its own of these in a world with history, and says so. */
-const STAYS_WITH_HISTORY = /^(?:\.|_config\/|_world\/asset-manifest\.yaml$)/;
+const STAYS_WITH_HISTORY = /^(?:\.|_config\/(?!installed-packs\.)|_world\/asset-manifest\.yaml$)/;
 
 test.for([{ history: false }, { history: true }])(
   `edits, removals, dropped lines and kills end equal and lose no text (history: $history, seed ${SEED})`,

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { TEST_PACK } from "../../test/packs/build-pack.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import type { ServiceRequest, StandInServer } from "../../test/services/frame/server.ts";
 import { turnHistoryOn } from "../../test/history-on.ts";
@@ -252,6 +253,20 @@ test("packs that two computers installed or removed at once are known on both as
   ]);
 });
 
+test("with history, the other computer knows the packs too, and can remove them", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  expect(await desk.installPack()).toMatchObject({ kind: "installed" });
+  await desk.sync();
+  expect(await laptop.sync()).not.toHaveProperty("skipped");
+  expect(await laptop.bridge().marketplaceUninstallPack(TEST_PACK)).toMatchObject({
+    kind: "uninstalled",
+    plan: { remove: [{ entry_id: "ada" }], kept: [] },
+  });
+  for (const computer of [laptop, desk]) await computer.sync();
+  expect(await desk.bridge().marketplaceInstalledPacks()).toEqual([]);
+  expect(await desk.picturesShown()).toEqual({});
+});
+
 test("a picture that one computer moved while the other added one is found at its new place", async () => {
   const { desk, laptop } = await twoComputers();
   const list = "_world/asset-manifest.yaml";
@@ -389,7 +404,7 @@ test("with history, what cannot be saved here holds up nothing else, and a relat
 test("with history, an entry is the same one on both computers, under a new name too", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   const mill = await identityOf(laptop, "mill");
-  // No sync brings these into a world with history.
+  // Of these, a sync brings only the list of packs into a world with history.
   const naming = {
     "_world/halvek-pinned-context.yaml": "entries: [{ entry_id: mill }]\n",
     "_config/installed-packs.yaml":
@@ -414,7 +429,7 @@ test("with history, an entry is the same one on both computers, under a new name
   expect(await identityOf(laptop, "water-mill")).toBe(mill);
   expect([await laptop.bodyOf("mill"), await laptop.binText()]).toEqual([null, ""]);
   for (const path of Object.keys(naming)) expect(await laptop.read(path)).toContain("water-mill");
-  await laptop.sync();
+  for (const computer of [laptop, desk]) await computer.sync();
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 

@@ -1,7 +1,7 @@
 import type { ParsedEntry } from "../../common/entries.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { type LoadedEntry, rowKey, toLoadedEntry } from "./loaded-entry.ts";
+import { fileIdOf, type LoadedEntry, rowKey, toLoadedEntry } from "./loaded-entry.ts";
 
 /** So many files are asked for at once. */
 const READS_AT_ONCE = 50;
@@ -14,13 +14,23 @@ export async function readEntryRows(
   paths: readonly string[],
   shown: readonly LoadedEntry[],
 ): Promise<LoadedEntry[]> {
-  const rows = await readRows(paths);
+  const written = await readRows(paths);
   const { byKey } = entryIndexOf(shown);
-  const displaced = rows.flatMap((row) => {
-    const namesake = byKey.get(rowKey(row))?.relativePath ?? row.relativePath;
-    return namesake === row.relativePath ? [] : namesake;
+  const namesakes = new Set(written.flatMap((row) => byKey.get(rowKey(row))?.relativePath ?? []));
+  for (const { relativePath } of written) namesakes.delete(relativePath);
+  const rows = [...(await readRows([...namesakes])), ...written];
+  const isCalledAsItsFile = (row: LoadedEntry) => row.entry.id === fileIdOf(row);
+  const taken = new Set(rows.filter(isCalledAsItsFile).map(rowKey));
+  return rows.map((row) => {
+    const key = rowKey(row);
+    if (isCalledAsItsFile(row) || !taken.has(key)) {
+      taken.add(key);
+      return row;
+    }
+    // Copies that another program made may all state the id of one that is gone. The first of them has it.
+    const id = fileIdOf(row);
+    return { ...row, entry: { ...row.entry, id }, rawFrontmatter: { ...row.rawFrontmatter, id } };
   });
-  return displaced.length > 0 ? [...rows, ...(await readRows(displaced))] : rows;
 }
 
 async function readRows(paths: readonly string[]): Promise<LoadedEntry[]> {

@@ -40,6 +40,23 @@ test("an entry that changed on the disk meanwhile stays, here and there", async 
   expect(await world().trashEntries([row("place", "mill")])).toHaveLength(1);
 });
 
+test("of copies that all state the id of a note that is gone, each is shown when they come back", async () => {
+  const copies = Object.fromEntries(
+    ["a", "b", "c"].map((id) => [`places/${id}.md`, entryText({ id: "note" })]),
+  );
+  await using _tavro = await worldOnCore(copies);
+  const items: string[] = [];
+  for (const { relativePath } of world().entries) {
+    const [trashed] = await world().trashEntries(
+      world().entries.filter((one) => one.relativePath === relativePath),
+    );
+    items.push(trashed!.itemId);
+    await world().takeInChanges();
+  }
+  await world().restoreTrashItems(items.map((id) => ({ id, scope: "world" })));
+  expect(shown().toSorted()).toEqual(["place|b", "place|c", "place|note"]);
+});
+
 test("a restore takes nobody's place, and says why it did not happen", async () => {
   await using _tavro = await worldOnCore({ "places/mill.md": entryText({}, "Old.") });
   const [trashed] = await world().trashEntries([row("place", "mill")]);
@@ -150,17 +167,35 @@ test.each<[string, string[][]]>([
     "classes/bard.md": classOf("bard", "lute"),
     "characters/hesper.md": entryText(HESPER),
   });
-  const { classes, ...before } = row("character", "hesper").entry;
+  const before = row("character", "hesper").entry;
   for (const id of ["fighter", "bard"]) await world().trashEntries([row("class", id)]);
   expect(row("character", "hesper").entry["class_entries"]).toEqual(["[[sword]]", "[[lute]]"]);
   for (const step of steps) {
     const answers = await world().restoreTrashItems(await Promise.all(step.map(binRow)));
     expect(answers).toMatchObject(step.map(() => ({ reattached: ["hesper"], reattachSkipped: [] })));
   }
-  const { classes: back, ...after } = row("character", "hesper").entry;
-  expect(after).toEqual({ ...before, updated: expect.any(String) });
-  expect(back).toHaveLength(2);
-  expect(back).toEqual(expect.arrayContaining(classes as unknown[]));
+  expect(row("character", "hesper").entry).toEqual({ ...before, updated: expect.any(String) });
+});
+
+test.each([
+  ["fighter", "bard"],
+  ["bard", "fighter"],
+])("a class and the one that it brought leave and come back one by one, %s first", async (...ids) => {
+  const oath = { id: "oath", type: "choose_entries", count: 1, options: ["[[bard]]"] };
+  const fighter = { ...FIGHTER, choices: { oath: { entries: ["[[bard]]"] } } };
+  const bard = { ...BARD, via_feature: "oath", via_assignment: FIGHTER.id };
+  await using _tavro = await worldOnCore({
+    "classes/fighter.md": entryText({ class_levels: [{ features: [oath] }] }),
+    "classes/bard.md": entryText({}),
+    "characters/hesper.md": entryText({ classes: [fighter, bard] }),
+  });
+  const before = row("character", "hesper").entry;
+  for (const id of ids) await world().trashEntries([row("class", id)]);
+  for (const id of ids) {
+    const { id: item, scope, token } = await binRow(id);
+    await world().restoreTrashItem(item, scope, token);
+  }
+  expect(row("character", "hesper").entry).toEqual({ ...before, updated: expect.any(String) });
 });
 
 test("an entry type goes and comes back with its entries, as one thing that carries its name", async () => {

@@ -13,6 +13,7 @@ import {
   type TrashItemHint,
 } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
+import { groupBy } from "../../common/groups.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { byCodeUnits } from "../../common/text-order.ts";
@@ -48,6 +49,7 @@ import { useSettingsStore } from "./settings-store.ts";
 import { refreshSourcesIfRead } from "./source-library-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
 import { refreshVocabulary } from "./vocabulary-store.ts";
+import { resetWithWorld } from "./world-reset.ts";
 import {
   applySavedRows,
   beginSave,
@@ -445,50 +447,65 @@ async function returnToPacks(items: readonly TrashItem[]): Promise<string[]> {
   return paths;
 }
 
-/** The versions of characters in which they got a class back: what these hold, nobody has entered since. */
-const versionsWithClassBack = new Set<string>();
+/** The classes that came back to a character, by its key. In another version than this one, somebody has edited it since. */
+const cameBack = new Map<string, { version: string; links: readonly ClassLink[] }>();
+resetWithWorld(() => cameBack.clear());
 
 /**
  * Gives restored classes back to everyone who lost them and was not changed since, except by the loss and the return of
- * other classes.
+ * other classes. One of those that came back before may have waited for the class that brought it, or that it brought.
  */
 async function reattachClassLinks(
   { get }: StoreAccess,
   world: WorldMark,
   items: readonly TrashItem[],
 ): Promise<{ link: ClassLink; name: string; isBack: boolean }[]> {
+  if (!items.some(({ files }) => files.some((file) => file.role === "entry" && file.type === "class")))
+    return [];
   const links = items.flatMap((item) => classLinksOf(item, get().entries));
-  if (links.length === 0) return [];
+  const holders = groupBy(links, ({ record: { type, id } }) => entryKey(type, id));
+  if (holders.size + cameBack.size === 0) return [];
   await useEnumListsStore.getState().load();
   const context = classContextOf(get().entries, useEnumListsStore.getState().lists);
   const { spoilerThreshold } = useSettingsStore.getState().view;
   const answers: { link: ClassLink; name: string; isBack: boolean }[] = [];
-  // What was lost last comes back first, and so each class finds its place among the others.
-  for (const link of links.toSorted((one, other) => byCodeUnits(other.trashedAt, one.trashedAt))) {
-    const { type, id, before, afterByteHash, name } = link.record;
-    const holderNow = () => entryIndexOf(get().entries).byKey.get(entryKey(type, id));
+  for (const key of new Set([...holders.keys(), ...cameBack.keys()])) {
+    const holderNow = () => entryIndexOf(get().entries).byKey.get(key);
     const row = holderNow();
-    let isBack = false;
-    if (row && afterByteHash !== null && world.isStillOpen()) {
+    const [own, known] = [holders.get(key) ?? [], cameBack.get(key)];
+    const earlier = known && known.version === row?.byteHash ? known.links : [];
+    let entry = row?.entry;
+    const back = new Set<ClassLink>();
+    // What was lost last comes back first, and so each class finds its place among the others. Of those lost at once, one
+    // may wait for another.
+    const inTurn = [...own, ...earlier].toSorted((one, other) => byCodeUnits(other.trashedAt, one.trashedAt));
+    for (const link of [...inTurn, ...inTurn]) {
+      const { before, afterByteHash } = link.record;
+      if (!row || !entry || afterByteHash === null) continue;
       const isUntouched =
         row.byteHash === afterByteHash ||
         (differsOnlyByClasses(before.entry, row.entry) && (before.body ?? row.body) === row.body);
-      const gotOthersBack = versionsWithClassBack.has(row.byteHash);
-      const entry = isUntouched
-        ? reattachClass(before.entry, row.entry, context, link.classId, gotOthersBack)
+      const gotOthersBack = earlier.length + back.size > 0;
+      const next = isUntouched
+        ? reattachClass(before.entry, entry, context, link.classId, gotOthersBack)
         : null;
-      try {
-        if (entry && entry !== row.entry) {
-          await get().updateEntry({ ...row, entry: entry as EntryRecord });
-          versionsWithClassBack.add(holderNow()?.byteHash ?? "");
-        }
-        isBack = entry !== null;
-      } catch (error) {
-        console.warn(`[devadidov] class re-attach failed for ${id}:`, error);
-      }
+      if (!next) continue;
+      entry = next as EntryRecord;
+      back.add(link);
     }
-    const isShown = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold);
-    answers.push({ link, name: isShown ? name : HIDDEN_ENTRY, isBack });
+    try {
+      if (!world.isStillOpen()) back.clear();
+      else if (row && entry && entry !== row.entry) await get().updateEntry({ ...row, entry });
+      if (back.size > 0) cameBack.set(key, { version: holderNow()?.byteHash ?? "", links: [...back] });
+    } catch (error) {
+      console.warn(`[devadidov] class re-attach failed for ${key}:`, error);
+      back.clear();
+    }
+    for (const link of own) {
+      const { before, name } = link.record;
+      const isShown = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold);
+      answers.push({ link, name: isShown ? name : HIDDEN_ENTRY, isBack: back.has(link) });
+    }
   }
   return answers;
 }

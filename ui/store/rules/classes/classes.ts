@@ -329,7 +329,7 @@ export function reattachClass(
   const detached = detachClass(before, ctx, classId);
   const textsOf = (character: FrontMatter) =>
     new Set(readClassRows(character).map(({ stored }) => textOf(stored)));
-  const [left, held, known] = [detached, now, before].map(textsOf);
+  const [kept, held, known] = [detached, now, before].map(textsOf);
   const others = readClassRows(now).filter(({ stored }) => !known!.has(textOf(stored)));
   if (others.length > 0 && !gotOthersBack) return null;
 
@@ -338,14 +338,14 @@ export function reattachClass(
     if (held!.has(textOf(stored))) return true;
     if (!assignment) return false;
     const isBack =
-      !left!.has(textOf(stored)) &&
+      !kept!.has(textOf(stored)) &&
       ctx.classes.has(classIdOf(assignment)) &&
       // What another class brought comes back with that one.
       !missing.has(assignment.via_assignment ?? "");
     if (!isBack) missing.add(assignment.id);
     return isBack;
   });
-  if (back.every(({ stored }) => held!.has(textOf(stored)))) return now;
+  if (!back.some(({ assignment }) => assignment && classIdOf(assignment) === classId)) return now;
 
   let next = withRows(now, [...back, ...others]);
   const [stats, statsNow] = [before["class_stats"], now["class_stats"]];
@@ -353,8 +353,10 @@ export function reattachClass(
   if (isMapping(stats)) {
     next = withKey(next, "class_stats", { ...stats, ...(isMapping(statsNow) && statsNow) });
   }
-  // What the class had left behind it gives itself again.
-  const given = without(textsIn(detached["class_entries"]), textsIn(before["class_entries"]));
+  // What the class had left behind it gives itself again, also a chosen class that was not there at the time.
+  const alone = { ...ctx, classes: new Map([[classId, ctx.classes.get(classId)!]]) };
+  const left = textsIn(detachClass(before, alone, classId)["class_entries"]);
+  const given = without(left, textsIn(before["class_entries"]));
   const entries = listOrNone(now["class_entries"]).filter((link) => !given.includes(link as string));
   if (given.length > 0) next = withKey(next, "class_entries", entries.length > 0 ? entries : undefined);
   for (const [listId, values] of Object.entries(addedValues(detached))) {
@@ -363,7 +365,8 @@ export function reattachClass(
     }
   }
   const keys = [...new Set([...Object.keys(before), ...Object.keys(next)])];
-  return Object.fromEntries(keys.flatMap((key) => (Object.hasOwn(next, key) ? [[key, next[key]]] : [])));
+  const ordered = keys.flatMap((key) => (Object.hasOwn(next, key) ? [[key, next[key]]] : []));
+  return textOf(ordered) === textOf(Object.entries(now)) ? now : Object.fromEntries(ordered);
 }
 
 const without = (texts: readonly string[], others: readonly string[]): string[] =>
