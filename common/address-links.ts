@@ -5,10 +5,23 @@
 
 /** Neither an address nor a tag goes on below a blank line. A bracket that was never closed would take other links with it. */
 const NO_BLANK_LINE = String.raw`(?!\n[ \t>]*\r?\n)`;
-/** In angle brackets stands any address, also one with half a pair of brackets in it. */
-const ADDRESS = String.raw`\((?:[ \t]*<[^<>\n]*>)?(?:${NO_BLANK_LINE}[^()]|\([^()]*\))*\)`;
-/** A tag, with all up to its end where it has one. */
-const TAG = String.raw`<a\b(?:(?!<a\b)${NO_BLANK_LINE}[^>])*>(?:(?:(?!<a\b)[^])*?<\/a\s*>)?|<img\b(?:(?!<img\b)${NO_BLANK_LINE}[^>])*>`;
+/**
+ * In angle brackets stands any address, also one with half a pair of brackets in it. Where the end is missing, the address
+ * is known all the same.
+ */
+const ADDRESS = String.raw`\((?:(?:[ \t]*<[^<>\n]*>)?(?:${NO_BLANK_LINE}[^()]|\([^()]*\))*\)|[^\s()]+)`;
+/** No half of a comment: the rest would be read. */
+const IN_LINK = String.raw`(?:<!--(?:(?!<!--)[^])*?-->|(?!<a\b|<!--)[^])`;
+/** What looks like a tag is none where no attribute follows. In a quote, each of its lines begins with a sign. */
+const TO_ATTRIBUTE = String.raw`(?:[^<>[\]\n]|\n(?:[ \t]*>)*)*=`;
+/**
+ * A link in HTML ends with `</a>`, also when it was mistyped and that stands paragraphs further down, and else with its
+ * paragraph: what may be the words of a link counts as them.
+ */
+const TAG = String.raw`\\?<a\b(?=${TO_ATTRIBUTE})(?:${IN_LINK}*?<\/a\s*>|(?:${NO_BLANK_LINE}${IN_LINK})*)|<(?!a\b)[a-z]+\b(?=${TO_ATTRIBUTE})(?:(?!<[a-z])${NO_BLANK_LINE}[^>])*>?`;
+/** What is no words in it. */
+const SIGNS_OF_TAG =
+  /\\?<\/?[a-z]+(?:\s+[\w:-]+\s*=\s*(?:"[^"\n]*"|'[^'\n]*'|["']?[^\s"'<>]*))*(?:[^\n<>]*>)?/gi;
 /** Tells where the links of a name lead: `[1]: #/entries/north-gate "The gate"`. */
 export const DEFINITION =
   /^(?:[ \t>]|[-*+][ \t]|\d+[.)][ \t])*\[(?!\^)((?:\\.|[^[\]\\\n])+)\]:[ \t]*(?:\n[ \t>]*)?(?:<[^<>\n]*>|\S+)(?:\s+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/gm;
@@ -47,7 +60,7 @@ export function replaceAddressed(
       continue;
     }
     let start = index;
-    let words = name ?? tag?.replace(/<[^<>]*>/g, "") ?? "";
+    let words = name ?? tag?.replace(SIGNS_OF_TAG, "") ?? "";
     if (found.startsWith("]")) {
       start = openingOf(text, from, index);
       words = text.slice(start + 1, index);

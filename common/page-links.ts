@@ -9,19 +9,23 @@ import { linkTargetIn, WIKI_LINK } from "./wiki-links.ts";
 const ORIGIN = String.raw`(?:http:\/\/tavro\.localhost(?::\d+)?\/)?`;
 /** A document's own page is its desk. */
 const PAGE = new RegExp(
-  String.raw`(?<![^\s("'=<:])${ORIGIN}#?\/?(?:entries|documents)\/([^/?#\s()<>"']+)[^\s()<>"']*`,
+  String.raw`(?<![\w/.])${ORIGIN}#?\/?(?:entries|documents)\/([^/?#\s()<>"'\x60[\]|*]+)[^\s()<>"'\x60[\]|*]*`,
 );
 
 const BARE = new RegExp(`(?=${ORIGIN}#\\/)${PAGE.source}`, "g");
 
 export function entryAtAddress(address: string): string | null {
-  const id = PAGE.exec(address)?.[1];
+  // Editors of markdown may put a backslash before a sign.
+  const id = PAGE.exec(address.replace(/\\(?=[!-/:-@[-`{-~])/g, ""))?.[1];
   return id === undefined ? null : linkTargetIn(decodeUriSafely(id));
 }
 
-/** A link among the words of another one stays a link, for it may name something hidden. A picture has no words. */
+/**
+ * A link among the words of another one stays a link, for it may name something hidden, and each paragraph has one of its
+ * own. A picture has no words.
+ */
 const LINK_OR_MARK = new RegExp(
-  `\\s?(?<link>${WIKI_LINK.source})\\s?|!\\[[^[\\]]*\\]\\([^()]*\\)|[[\\]]`,
+  `\\s?(?<link>${WIKI_LINK.source}|\\n[ \\t>]*\\r?\\n[\\s>]*)\\s?|!\\[[^[\\]]*\\]\\([^()]*\\)|[[\\]]`,
   "g",
 );
 
@@ -41,6 +45,17 @@ export function pageLinksAsWikiLinks(markdown: string): string {
   ).replace(BARE, (address) => `[[${entryAtAddress(address)}]]`);
 }
 
+const LINK_OR_HALF = new RegExp(
+  `${WIKI_LINK.source}|\\[\\[(?<half>[^\\s[\\]|]+)(?<words>\\|[^[\\]\\n]*)?\\]?`,
+  "g",
+);
+
+/** `[[the-spy|Odo]`: a link that lacks its end is none, and names the entry all the same. Here it gets one. */
+export const withLinksClosed = (text: string, isMeant: (id: string) => boolean): string =>
+  text.replace(LINK_OR_HALF, (link, _target, _display, half: string | undefined, words = "") =>
+    half !== undefined && isMeant(linkTargetIn(half)) ? `[[${half}${words}]]` : link,
+  );
+
 /**
  * The text with `words` in place of each link to an entry that is hidden, for a link's id and its words both name what it
  * leads to. So does a bare address.
@@ -51,8 +66,8 @@ export function withLinksHidden(
   words: (id: string) => string = () => HIDDEN_ENTRY,
 ): string {
   // A long line of a file may be folded within an id.
-  const shown = text.replace(WIKI_LINK, (link, target: string) => {
-    const id = linkTargetIn(withoutLineBreaks(target));
+  const shown = text.replace(LINK_OR_HALF, (link, target: string | undefined, _display, half = "") => {
+    const id = linkTargetIn(withoutLineBreaks(target ?? half));
     return isHidden(id) ? words(id) : link;
   });
   if (!/(?:entries|documents)\//.test(shown)) return shown;

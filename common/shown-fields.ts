@@ -53,7 +53,14 @@ export function shownFields(
   threshold: SpoilerThreshold,
   families: ReadonlySet<string>,
 ): FrontMatter {
-  const fields = entryFieldsForThreshold(entry, threshold);
+  return withoutHiddenItems(entryFieldsForThreshold(entry, threshold), threshold, families);
+}
+
+export function withoutHiddenItems<Fields extends FrontMatter>(
+  fields: Fields,
+  threshold: SpoilerThreshold,
+  families: ReadonlySet<string>,
+): Fields {
   const open = withItems(fields, "images", (image) => spoilerVisible(image["spoiler_level"], threshold));
   return withItems(open, "relationships", (tie) => isTieShown(tie, threshold, families));
 }

@@ -43,6 +43,15 @@ const LINKS = [
   "[to [[spy-zqx|Iven]]](#/entries/gate)",
   "[to [[spy-zqx]]](https://merrow.org)",
   "#/entries/spy-zqx",
+  "`#/entries/spy-zqx`",
+  "[Iven](#/entries/spy\\-zqx)",
+  '<img src="images/zqx.png" alt="Iven">',
+  // Mistyped.
+  "[[spy-zqx|Iven]",
+  "[Iven](#/entries/spy-zqx",
+  '<a title="a > b" href="#/entries/spy-zqx>Iven</a>',
+  '<a href="#/entries/spy-zqx"\n\n>Iven</a>',
+  '<a\n\nhref="#/entries/spy-zqx">Iven\n\nIven</a>',
   "http://tavro.localhost/#/entries/spy-zqx",
   // Never closed, they are no link.
   "<a ",

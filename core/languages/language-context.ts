@@ -38,12 +38,12 @@ export function languageLoaderFor(threshold: SpoilerThreshold): LoadLanguage {
     const text = await readEntryFile(root, `languages/${languageId}.md`);
     if (text === null) return null;
     const hiddenIds = await hiddenEntryIds(root, threshold);
-    const { data, parseErrors } = parseMarkdownUncached(withoutLinks(text, hiddenIds));
+    const { data, parseErrors } = parseMarkdownUncached(text);
     if (parseErrors.length > 0) throw new Error(parseErrors[0]);
     const shown = threshold === "all" ? data : entryFieldsForThreshold(data, threshold);
     // Hiding the switch must not turn it off.
     const fields = {
-      ...mappingOrEmpty(mapStringsDeep(shown, withoutComments)),
+      ...mappingOrEmpty(mapStringsDeep(shown, (part) => withoutLinks(withoutComments(part), hiddenIds))),
       translator_enabled: data["translator_enabled"],
     };
     const language = readLanguageEntry(fields, languageId);

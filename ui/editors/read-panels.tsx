@@ -1,8 +1,9 @@
 import { lazy, Suspense, type ReactNode } from "react";
 
 import type { FrontMatter } from "../../common/entries.ts";
-import { recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
+import { isText, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { useCalendarMath } from "../editing/dates/use-calendar-math.ts";
+import { TextAsWritten } from "../entries/entry-body.tsx";
 import { linkedId, textOf } from "../store/rules/stored-shapes.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
 import { useEntryWords } from "../graphs/editor/entry-words.ts";
@@ -10,7 +11,8 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
-import { useShownEntry } from "../store/use-visible-entries.ts";
+import { withHiddenUnnamed } from "../store/rules/visible-entries.ts";
+import { useReader, useShownEntry } from "../store/use-visible-entries.ts";
 import { officeTitle, periodText } from "../views/trees/organisation-dialogs.tsx";
 import { Facts } from "../widgets/facts.tsx";
 import { featureSummary, STAT_TYPE_LABELS } from "./classes/class-edits.ts";
@@ -77,11 +79,13 @@ function Graph({ stored }: { stored: unknown }) {
 }
 
 function Panel({ title, facts }: { title: string; facts: Parameters<typeof Facts>[0]["facts"] }) {
+  const reader = useReader();
   if (facts.length === 0) return null;
+  const shown = <Part,>(part: Part) => (isText(part) ? withHiddenUnnamed(part, reader) : part);
   return (
     <section className="editors-read editors-stack" aria-label={title}>
       <h2 className="hvk-heading">{title}</h2>
-      <Facts facts={facts} />
+      <Facts facts={facts.map(([name, value]) => [shown(name), shown(value)])} />
     </section>
   );
 }
@@ -124,7 +128,7 @@ function ServiceRecord({ characterId }: { characterId: string }) {
   const facts = useServiceGroups(characterId).map(({ factionId, rows }) => {
     const held = rows.map((row, position) => (
       <Held key={position} tenure={row.tenure}>
-        {roleLabel(row)}
+        <TextAsWritten text={roleLabel(row)} />
       </Held>
     ));
     return [<LinkToEntry key={factionId} id={factionId} types={["faction"]} />, held] as const;

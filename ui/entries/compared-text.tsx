@@ -3,10 +3,9 @@ import { Fragment, useState, type MouseEvent } from "react";
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
 import { readablePiece } from "./entry-body-excerpt.ts";
 import { findEntryById } from "../store/entry-index.ts";
-import { HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../store/rules/wiki-links.ts";
-import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useWorldStore } from "../store/world-store.ts";
+import { useReader } from "../store/use-visible-entries.ts";
 import { classNames } from "../widgets/class-names.ts";
 import type { ComparedParagraph, TextPart } from "./text-comparison.ts";
 
@@ -116,15 +115,12 @@ function Paragraph({ parts }: { parts: readonly TextPart[] }) {
 
 /** A link is read as the words it shows. */
 function Words({ text: written }: { text: string }) {
-  const text = pageLinksAsWikiLinks(written);
-  const entries = useWorldStore((world) => world.entries);
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
+  const text = pageLinksAsWikiLinks(withHiddenUnnamed(written, reader));
   let shown = "";
   let at = 0;
   for (const { id, display, start, end } of extractWikiLinks(text)) {
-    const target = findEntryById(entries, id);
-    const isHidden = target && isEntryHidden(target, threshold);
-    shown += text.slice(at, start) + (isHidden ? HIDDEN_BY_FILTER : (display ?? target?.entry.name ?? id));
+    shown += text.slice(at, start) + (display ?? findEntryById(reader.entries, id)?.entry.name ?? id);
     at = end;
   }
   return readablePiece(shown + text.slice(at));

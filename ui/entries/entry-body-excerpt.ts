@@ -11,6 +11,8 @@ import { humanizeLabel } from "../widgets/labels.ts";
 export interface ExcerptReading {
   /** How much the reader chose to see. */
   threshold?: SpoilerThreshold;
+  /** Takes what names something hidden out of a text that has no hidden passage any more. */
+  unnamed?: (text: string) => string;
   /** What a link between entries reads as. */
   linkText?: (link: WikiLink) => string;
 }
@@ -35,8 +37,12 @@ export const readablePiece = (markdown: string): string =>
 /** The beginning of a text in one plain line. */
 export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptReading = {}): string {
   if (typeof markdown !== "string" || markdown === "") return "";
-  const { threshold = "all", linkText = ({ id, display }) => display ?? humanizeLabel(id) } = reading;
-  const prose = withoutMarks(beginningOf(markdown), threshold, linkText);
+  const {
+    threshold = "all",
+    unnamed = String,
+    linkText = ({ id, display }) => display ?? humanizeLabel(id),
+  } = reading;
+  const prose = withoutMarks(beginningOf(markdown), { threshold, unnamed, linkText });
   const text = characters(prose)
     // The page judges each picture. Here, the words of a hidden one would tell what it shows.
     .replace(PICTURE, threshold === "all" ? "$1" : "")
@@ -68,14 +74,10 @@ export function beginningOf(markdown: string): string {
 }
 
 /** Without what the page does not show as it is written: comments, spoilers, the brackets of links, the lines of tables and those between scenes. */
-function withoutMarks(
-  markdown: string,
-  threshold: SpoilerThreshold,
-  linkText: (link: WikiLink) => string,
-): string {
+function withoutMarks(markdown: string, { threshold, unnamed, linkText }: Required<ExcerptReading>): string {
   const told = withTagsInWords(withoutComments(markdown), () => "");
   const open = unwrapSpoilerBlocks(stripSpoilerBlocks(told, threshold));
-  const shown = withoutDefinitions(pageLinksAsWikiLinks(open));
+  const shown = withoutDefinitions(pageLinksAsWikiLinks(unnamed(open)));
   let text = "";
   let done = 0;
   for (const link of extractWikiLinks(shown)) {

@@ -3,7 +3,6 @@ import { Fragment, useMemo, useState, type MouseEvent, type ReactNode } from "re
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import { withTagsInWords } from "../../common/campaign/audience-tags.ts";
 import type { Audience } from "../../common/campaign/audiences.ts";
-import { withoutPicturesIn } from "../../common/hidden-pictures.ts";
 import { withoutComments } from "../../common/markdown-comments.ts";
 import { definitionsIn } from "../../common/markdown-reader.ts";
 import { withLinksHidden } from "../../common/page-links.ts";
@@ -11,7 +10,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { entryAddress } from "../store/entry-address.ts";
 import { splitSpoilerBlocks, stripSpoilerBlocks } from "../store/rules/spoilers.ts";
-import { hiddenFiles, isEntryHidden, type Reader } from "../store/rules/visible-entries.ts";
+import { leadsToHidden, type Reader, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { parseWikiLink } from "../store/rules/wiki-links.ts";
 import { useReader } from "../store/use-visible-entries.ts";
 import {
@@ -102,25 +101,11 @@ export function EntryBodyLine({ text }: { text: string }) {
 }
 
 /** A text that is shown as it is written. */
-export const TextAsWritten = ({ text }: { text: string }) => codeFor(text, useReader());
-
-const leadsToHidden =
-  (reader: Reader) =>
-  (id: string): boolean => {
-    const row = findShownEntry(id, reader);
-    return row !== undefined && isEntryHidden(row, reader.threshold);
-  };
+export const TextAsWritten = ({ text }: { text: string }) => withHiddenUnnamed(text, useReader());
 
 /** An address names what it leads to as well as a link does, and the words of both can. */
 const withHiddenLinks = (text: string, reader: Reader): string =>
   withLinksHidden(text, leadsToHidden(reader), (id) => `[[${id}]]`);
-
-/** Where no link and no picture is drawn, without what names a hidden one. */
-const codeFor = (text: string, reader: Reader): string =>
-  withLinksHidden(
-    withoutPicturesIn(text, hiddenFiles(reader.entries, reader.threshold)),
-    leadsToHidden(reader),
-  );
 
 type PageBlock =
   | MarkdownBlock
@@ -264,7 +249,8 @@ function Line({ text, reader }: { text: string; reader: Reader }): ReactNode {
 function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): ReactNode {
   switch (piece.kind) {
     case "text":
-      return piece.text;
+      // A tag is shown as it is written.
+      return piece.text.includes("<") ? withHiddenUnnamed(piece.text, reader) : piece.text;
     case "bold":
       return (
         <strong>
@@ -284,13 +270,13 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
         </s>
       );
     case "code":
-      return <code className="hvk-code">{codeFor(piece.text, reader)}</code>;
+      return <code className="hvk-code">{withHiddenUnnamed(piece.text, reader)}</code>;
     case "note":
       return <sup>{piece.text}</sup>;
     case "route":
-      return <a href={`#${piece.route}`}>{codeFor(piece.text, reader)}</a>;
+      return <a href={`#${piece.route}`}>{withHiddenUnnamed(piece.text, reader)}</a>;
     case "link":
-      return <AddressLink href={piece.href}>{codeFor(piece.text, reader)}</AddressLink>;
+      return <AddressLink href={piece.href}>{withHiddenUnnamed(piece.text, reader)}</AddressLink>;
     case "wiki":
       return <WikiLink text={piece.text} reader={reader} />;
     case "picture": {

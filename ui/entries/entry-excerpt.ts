@@ -3,7 +3,12 @@ import { textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { AnyEntry } from "../store/loaded-entry.ts";
 import { isWrittenBody } from "../store/pack-entries.ts";
-import { HIDDEN_BY_FILTER, isEntryHidden, shownEntry, type Reader } from "../store/rules/visible-entries.ts";
+import {
+  HIDDEN_BY_FILTER,
+  shownEntry,
+  type Reader,
+  withHiddenUnnamed,
+} from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
@@ -17,12 +22,12 @@ export interface ExcerptOptions {
 }
 
 /** The beginning of any markdown in one plain line, without hidden passages and with links read as names. */
-export function maskedExcerpt(markdown: unknown, { entries, threshold }: Reader, limit?: number): string {
+export function maskedExcerpt(markdown: unknown, reader: Reader, limit?: number): string {
   return plainExcerpt(markdown, limit, {
-    threshold,
+    threshold: reader.threshold,
+    unnamed: (text) => withHiddenUnnamed(text, reader, HIDDEN_BY_FILTER),
     linkText({ id, display }) {
-      const target = findEntryById(entries, id);
-      if (target && isEntryHidden(target, threshold)) return HIDDEN_BY_FILTER;
+      const target = findEntryById(reader.entries, id);
       if (display !== undefined) return display;
       // The page shows the picture here, and not its name.
       if (target?.type === "asset" && PICTURE.test(textOrEmpty(target.entry["file_path"]))) return "";

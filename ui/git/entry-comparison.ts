@@ -20,6 +20,7 @@ import {
   stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../store/rules/spoilers.ts";
+import { hidesItem, type Reader, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 
@@ -34,7 +35,7 @@ export interface HistoricalEntry {
 export interface FieldComparison {
   key: string;
   label: string;
-  /** Null when the value is nothing to read, such as the places of pins on a map. */
+  /** Null when the value is nothing to read, such as the places of pins on a map, or not for this reader. */
   paragraphs: readonly ComparedParagraph[] | null;
 }
 
@@ -51,22 +52,27 @@ const NOT_COMPARED: ReadonlySet<string> = new Set(["id", "entry_type", "object_u
 /** Fields of every type of entry whose key says little. */
 const LABELS: ReadonlyMap<string, string> = new Map([[FIELD_SPOILERS_KEY, "Hidden from players"]]);
 
-export interface ComparisonView {
+export interface ComparisonView extends Reader {
   schema: Pick<Schema, "fields"> | undefined;
-  threshold: SpoilerThreshold;
 }
 
 /** Null when the spoiler filter hides the earlier version, which may have held what the entry no longer tells. */
 export function compareEntries(
   earlier: HistoricalEntry,
   now: LoadedEntry,
-  { schema, threshold }: ComparisonView,
+  { schema, ...reader }: ComparisonView,
 ): EntryComparison | null {
+  const { threshold } = reader;
   const before = earlier.frontmatter;
   // Of a version that cannot be read, nobody knows what it hides.
   const isUnread = earlier.parseErrors.length > 0 && threshold !== "all";
   if (isUnread || !spoilerVisible(before["spoiler_level"], threshold)) return null;
-  const text = compareTexts(
+  // Before they are compared: a link that was reworded would be cut in two.
+  const compared = (...texts: [earlier: string, now: string]) => {
+    const [one, other] = texts.map((text) => withHiddenUnnamed(text, reader));
+    return compareTexts(one!, other!);
+  };
+  const text = compared(
     ...withoutTextHiddenInOther(
       readingText({ ...now, entry: before as EntryRecord, body: earlier.body }),
       readingText(now),
@@ -90,8 +96,9 @@ export function compareEntries(
     if (asText(values[0]) === asText(values[1])) return [];
     const label = names.get(key) || LABELS.get(key) || humanizeLabel(key);
     const [old, current] = values.map(wordsOf);
-    if (old === null || current === null) return [{ key, label, paragraphs: null }];
-    const paragraphs = compareTexts(old ?? "", current ?? "");
+    const hidesSome = [stored, storedNow].some((value) => hidesItem(key, value, reader));
+    if (hidesSome || old === null || current === null) return [{ key, label, paragraphs: null }];
+    const paragraphs = compared(old ?? "", current ?? "");
     return isSameText(paragraphs) ? [] : [{ key, label, paragraphs }];
   });
   return { fields, text, isSameText: isSameText(text) };

@@ -85,7 +85,7 @@ test("only what a reader knows is compared, and what is hidden in either version
     parseErrors: [],
   };
   const schema = { fields: [{ id: "folk", name: "Notable people", type: "text" } as SchemaFieldDef] };
-  const compared = compareEntries(earlier, now, { schema, threshold: "public" })!;
+  const compared = compareEntries(earlier, now, { schema, threshold: "public", entries: [] })!;
   expect(compared.isSameText).toBe(true);
   expect(
     compared.fields.map(({ label, paragraphs }) => [label, paragraphs?.flat().map(({ text }) => text)]),
@@ -101,10 +101,28 @@ test("a passage that is hidden by now is not read in the version that still told
   const earlier = { frontmatter: {}, body: "Seen.\n\nThe mate Odo sank the ship.\n", parseErrors: [] };
   const now = harbour({}, "Seen now.\n\n> [spoiler:hidden] The mate Odo sank the old ship.\n");
   const told = (threshold: "public" | "all") =>
-    JSON.stringify(compareEntries(earlier, now, { schema: undefined, threshold }));
+    JSON.stringify(compareEntries(earlier, now, { schema: undefined, threshold, entries: [] }));
   expect(told("public")).toContain("Seen");
   expect(told("public")).not.toContain("Odo");
   expect(told("all")).toContain("Odo");
+});
+
+test("a tie that is hidden in one version is told by neither, nor is a hidden entry by a link that was reworded", () => {
+  const tie = { person: "[[ann]]", type: "parent" };
+  const now = harbour(
+    { relationships: [{ ...tie, spoiler_level: "hidden" }] },
+    "By [Odo Marr](#/entries/odo).",
+  );
+  const earlier = {
+    frontmatter: { name: "Harbour", relationships: [tie] },
+    body: "By [Odo Moor](#/entries/odo).",
+    parseErrors: [],
+  };
+  const view = { schema: undefined, threshold: "public", entries: [now, ODO] } as const;
+  expect(compareEntries(earlier, now, view)).toMatchObject({
+    isSameText: true,
+    fields: [{ paragraphs: null }],
+  });
 });
 
 test("a version that was hidden itself, or cannot be read, is shown only to who sees everything", () => {
@@ -112,7 +130,9 @@ test("a version that was hidden itself, or cannot be read, is shown only to who 
   const hidden = { frontmatter: { spoiler_level: "hidden" }, body: "The plan.", parseErrors: [] };
   const damaged = { frontmatter: {}, body: "---\nspoiler_level: [hidden\n---\n", parseErrors: ["no YAML"] };
   for (const earlier of [hidden, damaged]) {
-    expect(compareEntries(earlier, now, { schema: undefined, threshold: "revealed" })).toBeNull();
-    expect(compareEntries(earlier, now, { schema: undefined, threshold: "all" })).not.toBeNull();
+    expect(
+      compareEntries(earlier, now, { schema: undefined, threshold: "revealed", entries: [] }),
+    ).toBeNull();
+    expect(compareEntries(earlier, now, { schema: undefined, threshold: "all", entries: [] })).not.toBeNull();
   }
 });

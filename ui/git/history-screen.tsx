@@ -9,7 +9,7 @@ import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { frontmatterLinkIds } from "../store/rules/wiki-links.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { useReader, useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useEntry, useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";
@@ -211,10 +211,10 @@ interface ComparisonProps {
 function Comparison({ entry, read: { version, entry: earlier }, state }: ComparisonProps) {
   const [layout, setLayout] = useState<ComparisonLayout>("together");
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, entry.type));
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
   const compared = useMemo(
-    () => earlier && compareEntries(earlier, entry, { schema, threshold }),
-    [earlier, entry, schema, threshold],
+    () => earlier && compareEntries(earlier, entry, { schema, ...reader }),
+    [earlier, entry, schema, reader],
   );
   const isUnchanged = compared?.isSameText && compared.fields.length === 0;
   const hasOtherName = version.path !== entry.relativePath;

@@ -10,6 +10,8 @@ import type { Concealment, ShareSource } from "./share-source.ts";
 
 export interface ConcealedReference {
   label: string;
+  /** No field that was ticked names it, but something written for the table does. */
+  isWrittenForTable?: true;
 }
 
 export function concealedReferencesIn(
@@ -37,12 +39,20 @@ export interface AudiencePreview {
 }
 
 /** The game master's words alone: an entry called "Body" or "Round" is not given away by the payload's own keys. */
-function writtenWords({ entries, texts, media, recaps = [] }: PublicationPayload): unknown[] {
-  return [
+function referencesIn(payload: PublicationPayload, { concealed }: ShareSource, key: string) {
+  const { entries, texts, media, recaps = [] } = payload;
+  const inFields = concealedReferencesIn(
     entries.map(({ fields, body = "" }) => [Object.values(fields), body]),
-    [...texts, ...recaps].map(({ text }) => text),
-    media.map(({ caption = "" }) => caption),
+    concealed,
+    key,
+  );
+  const forTable = [
+    ...[...texts, ...recaps].map(({ text }) => text),
+    ...media.map(({ caption = "" }) => caption),
   ];
+  const known = new Set(inFields.map(({ label }) => label));
+  const others = concealedReferencesIn(forTable, concealed, key).filter(({ label }) => !known.has(label));
+  return [...inFields, ...others.map(({ label }) => ({ label, isWrittenForTable: true as const }))];
 }
 
 export function audiencePreview(
@@ -54,7 +64,7 @@ export function audiencePreview(
   return {
     payload,
     withheld: omittedFor(from.share.source, projectionRequest(from.campaign, audience, registry)),
-    concealedReferences: concealedReferencesIn(writtenWords(payload), from.share.concealed, key),
+    concealedReferences: referencesIn(payload, from.share, key),
   };
 }
 
@@ -93,11 +103,25 @@ export function unreadTagsWarning(entries: ShareSource["tagProblems"]): Warning 
 }
 
 export function concealedReferencesWarning(references: readonly ConcealedReference[]): Warning | null {
-  const { length } = references;
-  if (length === 0) return null;
-  const names = references.slice(0, 3).map(({ label }) => `“${label}”`);
+  if (references.length === 0) return null;
+  const inFields = references.filter(({ isWrittenForTable }) => !isWrittenForTable);
+  const others = references.filter(({ isWrittenForTable }) => isWrittenForTable);
+  const details = [
+    inFields.length > 0 &&
+      `The ${travelling(inFields)} with your ticked fields: ${firstOf(inFields)}. A field you have ticked names something else in your world, and the name travels with the field. Tavro is telling you rather than deciding for you: nothing here has been hidden or changed. If that name should not reach this audience, untick the field or change what it says.`,
+    others.length > 0 &&
+      `The ${travelling(others)} with a recap, a text or a caption: ${firstOf(others)}. If that name should not reach this audience, change what is written there.`,
+  ];
   return {
-    headline: `This preview refers to ${counted(length, "thing")} this audience has not been granted.`,
-    detail: `The ${length === 1 ? "name that travels" : "names that travel"} with your ticked fields: ${names.join(", ")}${length > 3 ? `, and ${length - 3} more` : ""}. A field you have ticked names something else in your world, and the name travels with the field. Tavro is telling you rather than deciding for you: nothing here has been hidden or changed. If that name should not reach this audience, untick the field or change what it says.`,
+    headline: `This preview refers to ${counted(references.length, "thing")} this audience has not been granted.`,
+    detail: details.filter(Boolean).join(" "),
   };
+}
+
+const travelling = ({ length }: readonly unknown[]) =>
+  length === 1 ? "name that travels" : "names that travel";
+
+function firstOf(references: readonly ConcealedReference[]): string {
+  const names = references.slice(0, 3).map(({ label }) => `“${label}”`);
+  return `${names.join(", ")}${references.length > 3 ? `, and ${references.length - 3} more` : ""}`;
 }

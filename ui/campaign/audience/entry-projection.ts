@@ -7,7 +7,7 @@ import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
 import { isHandle } from "../../../common/campaign/hosted/wire-values.ts";
 import { withoutDefinitions } from "../../../common/markdown-reader.ts";
-import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
+import { pageLinksAsWikiLinks, withLinksClosed } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { PICTURE } from "../../entries/entry-picture.ts";
@@ -105,7 +105,8 @@ export function proseForAudience(
   draw: DrawPicture = (_path, name) => name,
 ): string {
   const told = passagesFor(markdown, reader).replaceAll(PICTURES, "");
-  const text = withoutDefinitions(pageLinksAsWikiLinks(unwrapSpoilerBlocks(told)));
+  const linked = withLinksClosed(unwrapSpoilerBlocks(told), (id) => source.references.has(id));
+  const text = withoutDefinitions(pageLinksAsWikiLinks(linked));
   let isCut = told.length < markdown.length;
   let spoken = "";
   let from = 0;

@@ -43,8 +43,9 @@ import {
 import { reconcileEntryBindings } from "../store/entry-bindings.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { setRecap, startSession } from "../store/sessions.ts";
+import type { AudienceChoice } from "./audience-choices.ts";
 import { fightIsUpcoming, payloadForAudience } from "./audience-payload.ts";
-import { concealedReferencesIn } from "./audience-preview.ts";
+import { audiencePreview, concealedReferencesIn, concealedReferencesWarning } from "./audience-preview.ts";
 import { grantAccess, revokeAccess } from "./grants.ts";
 import { proseForAudience } from "./entry-projection.ts";
 import { createProjectionRegistry } from "./projection-registry.ts";
@@ -408,6 +409,25 @@ test("a shared recap reaches the players line by line, without what is for other
   expect(recapsFor(RUTH, false)).toEqual([]);
   expect(recapsFor(playerAudience("tom"), true)).toEqual(["We met Ada.\n\nShe lied."]);
   expect(recapsFor(RUTH, true)).toEqual(["We met Ada.\n\nShe lied.\n\n> Not to you."]);
+});
+
+test("the preview says whether a ticked field or a recap names somebody", () => {
+  const { inputs, facts } = buildCampaignWorld([
+    row("gate", {}, "Held by Corvin."),
+    row("corvin"),
+    row("odo"),
+  ]);
+  const played = startSession(withRuth(), "s", NOW.atIso);
+  const campaign = setRecap(grant(played, PARTY, "uid-gate"), "s", { text: "We met Odo.", shared: true });
+  const from = { campaign, share: buildShareSource(inputs, campaign), facts, conditionNames: [] };
+  const { concealedReferences } = audiencePreview(
+    from,
+    { audience: RUTH, key: "player:ruth" } as AudienceChoice,
+    createProjectionRegistry(),
+  );
+  expect(concealedReferencesWarning(concealedReferences)?.detail).toMatch(
+    /ticked fields: “CORVIN”\..*with a recap, a text or a caption: “ODO”\./,
+  );
 });
 
 test("a recap that is begun from the journal tells no names of the game master’s, and of no whisper", () => {

@@ -4,7 +4,12 @@ import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { HIDDEN_ENTRY, isEntryHidden, shownEntry, type Reader } from "../../store/rules/visible-entries.ts";
+import {
+  isEntryHidden,
+  shownEntry,
+  type Reader,
+  withHiddenUnnamed,
+} from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 
@@ -47,14 +52,10 @@ function plainValues(value: unknown): string[] {
   return [value].flat().filter(isPlain).map(String);
 }
 
-function withNames(written: string, { entries, threshold }: Reader): string {
-  const text = pageLinksAsWikiLinks(written);
+function withNames(written: string, reader: Reader): string {
+  const text = pageLinksAsWikiLinks(withHiddenUnnamed(written, reader));
   return extractWikiLinks(text).reduceRight((named, { id, display, start, end }) => {
-    const target = findEntryById(entries, id);
-    const name =
-      target && isEntryHidden(target, threshold)
-        ? HIDDEN_ENTRY
-        : (display ?? (target?.entry.name || humanizeLabel(id)));
+    const name = display ?? (findEntryById(reader.entries, id)?.entry.name || humanizeLabel(id));
     return named.slice(0, start) + name + named.slice(end);
   }, text);
 }

@@ -125,6 +125,30 @@ test("a change is hidden with any file of its entry, for a copy may not say yet 
   expect(changeReader(rows, [], "public").labelOf(unread as never)).toBe(HIDDEN_ENTRY);
 });
 
+test("a change names no hidden entry, and shows no list in which a tie or a picture is hidden", () => {
+  const spy = { id: "spy", name: "Odo", spoiler_level: "hidden" };
+  const rows = [
+    toLoadedEntry({
+      type: "character",
+      relativePath: "characters/spy.md",
+      frontmatter: spy,
+      parseErrors: [],
+    } as never),
+  ];
+  const fields = [
+    { field: "body", local: "", proposed: "By [Odo](#/entries/spy), by [[spy|Odo]]." },
+    { field: "relationships", proposed: [{ person: "Odo", type: "parent", spoiler_level: "hidden" }] },
+    { field: "images", local: [{ path: "images/odo.png", spoiler_level: "hidden" }], proposed: [] },
+  ];
+  const shown = changeReader(rows, [], "public").show({ objectUid: "pell", label: "Pell", fields } as never);
+  expect(shown.hidesSomething).toBe(true);
+  expect(shown.fields.map(({ yours, theirs }) => [yours, theirs])).toEqual([
+    ["", `By ${HIDDEN_ENTRY}, by ${HIDDEN_ENTRY}.`],
+    [HIDDEN_BY_FILTER, HIDDEN_BY_FILTER],
+    [HIDDEN_BY_FILTER, HIDDEN_BY_FILTER],
+  ]);
+});
+
 test("a title cannot turn round or hide what stands beside it", () => {
   expect(inOneLine("Mend \u202Egnp.txt\u202C\nthe \u200Bbell")).toBe("Mend gnp.txt the bell");
   expect(inOneLine("\u2067\u200B")).toBe("Untitled");

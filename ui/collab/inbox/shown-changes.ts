@@ -26,8 +26,14 @@ import {
   stripAudienceMarkup,
   stripSpoilerBlocks,
 } from "../../store/rules/spoilers.ts";
-import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
-import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
+import {
+  HIDDEN_BY_FILTER,
+  HIDDEN_ENTRY,
+  hidesItem,
+  shownEntryName,
+  withHiddenUnnamed,
+} from "../../store/rules/visible-entries.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -90,9 +96,7 @@ export function changeReader(
   const labelOf = (change: ObjectChange) =>
     isHidden(change) ? HIDDEN_ENTRY : rowsOf(change)[0]?.entry.name || inOneLine(change.label);
 
-  const namesHiddenEntry = (text: string) =>
-    threshold !== "all" &&
-    extractWikiLinks(text).some(({ id }) => shownEntryName(entries, id, threshold) === HIDDEN_ENTRY);
+  const reader = { entries, threshold };
 
   /** As the entry's own page would say it. In running text a link keeps its brackets, or a new one would not show. */
   function inWords(field: string, text: string, schema: Schema | undefined): string {
@@ -103,8 +107,7 @@ export function changeReader(
     }
     return withLinksAs(text, ({ id, display }) => {
       const name = shownEntryName(entries, id, threshold) ?? id;
-      const isBare = name === HIDDEN_ENTRY || (field !== BODY_FIELD && !display);
-      return isBare ? name : wikiLink(name, display);
+      return field === BODY_FIELD || display ? wikiLink(name, display) : name;
     });
   }
 
@@ -120,10 +123,13 @@ export function changeReader(
     const fields = change.fields.map((field) => {
       const isShown =
         !isWholeHidden &&
-        versions.every((version) => fieldVisible(version, fieldKeyOf(field.field), threshold));
+        versions.every((version) => fieldVisible(version, fieldKeyOf(field.field), threshold)) &&
+        ![field.local, field.proposed].some((value) => hidesItem(fieldKeyOf(field.field), value, reader));
       const stored = [field.local, field.proposed].map((value) => {
-        const text = isShown ? textOf(withoutHiddenPassages(value, threshold)) : HIDDEN_BY_FILTER;
-        hidesSomething ||= text !== textOf(withoutHiddenPassages(value, "all")) || namesHiddenEntry(text);
+        const text = isShown
+          ? withHiddenUnnamed(textOf(withoutHiddenPassages(value, threshold)), reader)
+          : HIDDEN_BY_FILTER;
+        hidesSomething ||= text !== textOf(withoutHiddenPassages(value, "all"));
         return text;
       });
       const words = stored.map((text) => inWords(field.field, text, schema));

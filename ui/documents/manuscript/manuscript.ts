@@ -1,6 +1,6 @@
 /** What a prose export holds, whatever file it becomes. */
 import { firstFree } from "../../../common/new-ids.ts";
-import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
+import { pageLinksAsWikiLinks, withLinksClosed } from "../../../common/page-links.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { nameOfDocument } from "../books.ts";
@@ -38,7 +38,7 @@ export function resolveExportLinks(
   nameOf: NameOf,
   isPicture: (id: string) => boolean = () => false,
 ): string {
-  return pageLinksAsWikiLinks(body)
+  return pageLinksAsWikiLinks(withLinksClosed(body, (id) => typeof nameOf(id) === "string"))
     .split(PARAGRAPH_ENDS)
     .filter((paragraph) => !showsOnlyPictures(paragraph, isPicture))
     .map((paragraph) => withLinksAs(paragraph, (link) => linkWords(link, nameOf)))

@@ -1,13 +1,11 @@
 import { forOneLine } from "../../../common/display-words.ts";
-import { withLinksHidden } from "../../../common/page-links.ts";
 import { isLinkField } from "../../../common/schemas.ts";
 import { holdsList, itemWords } from "../../entries/field-values.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import type { WikiLink } from "../../store/rules/wiki-links.ts";
-import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
-import { humanizeLabel } from "../../widgets/labels.ts";
-import type { LinkTargets } from "../../widgets/link-targets.ts";
-import { isBlank, isYes, linkedId, textsOf } from "../../store/rules/stored-shapes.ts";
+import { type Reader, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
+import { isBlank, isYes, textsOf } from "../../store/rules/stored-shapes.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import type { TableField } from "./table-fields.ts";
 
 /** What a cell shows of its value. */
@@ -22,42 +20,33 @@ export type CellContent =
 const MOST_SHOWN = 2;
 const EMPTY: CellContent = { kind: "empty" };
 
-export function cellContent(
-  field: TableField,
-  value: unknown,
-  targets?: Pick<LinkTargets, "get">,
-): CellContent {
+export function cellContent(field: TableField, value: unknown, reader: Reader): CellContent {
   if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return EMPTY;
-  const linkText = ({ id, display }: WikiLink) => {
-    const target = targets?.get(id);
-    return target?.isHidden ? target.name : (display ?? target?.name ?? humanizeLabel(id));
-  };
+  const inWords = (text: string) => forOneLine(withHiddenUnnamed(text, reader));
   if (field.type === "boolean") return { kind: "yes-no", yes: isYes(value) };
   if (field.type === "choice") {
-    const { first, more } = firstOf(shownTexts(value));
+    const { first, more } = firstOf(shownTexts(value), forOneLine);
     const choices = first.map((text) => ({ text, place: field.options.indexOf(text) }));
     return { kind: "choices", choices, more };
   }
   if (isLinkField(field) || holdsList(field)) {
-    const texts = shownTexts(value);
-    const { first, more } = firstOf(isLinkField(field) ? texts.map(linkedId) : texts);
+    // With words around it, a link is a text.
+    const chip = (text: string) => (isLinkField(field) && wikiLinkTarget(text)) || inWords(text);
+    const { first, more } = firstOf(shownTexts(value), chip);
     return { kind: "chips", texts: first, more };
   }
   if (field.type === "long_text") {
-    return { kind: "text", text: plainExcerpt(asText(value), undefined, { linkText }) };
+    return { kind: "text", text: maskedExcerpt(asText(value), reader) };
   }
   // A column of numbers is narrow; their unit stands on the page of the entry.
   const words = field.type === "number" ? asText(value) : itemWords(field, value);
-  return {
-    kind: "text",
-    text: forOneLine(withLinksHidden(words, (id) => targets?.get(id)?.isHidden === true)),
-  };
+  return { kind: "text", text: inWords(words) };
 }
 
 /** A value of another form is shown as it is written, for the file keeps it too. */
 const shownTexts = (value: unknown): string[] => textsOf(value) ?? [asText(value)];
 
-const firstOf = (texts: readonly string[]) => ({
-  first: texts.slice(0, MOST_SHOWN).map(forOneLine),
+const firstOf = (texts: readonly string[], inWords: (text: string) => string) => ({
+  first: texts.slice(0, MOST_SHOWN).map(inWords),
   more: Math.max(0, texts.length - MOST_SHOWN),
 });

@@ -2,7 +2,7 @@ import { isLinkField, linkedTypes } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
-import { useShownEntry } from "../../store/use-visible-entries.ts";
+import { useReader, useShownEntry } from "../../store/use-visible-entries.ts";
 import { optionLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { EventTypeName, isEventTypeField } from "../form/fields/event-type-field.tsx";
@@ -24,10 +24,11 @@ const CHOICE_COLOURS = [
 /** What one cell shows of its value. Whoever opens it to write sees all of it. */
 export function DataTableCell({ field, row }: { field: TableField; row: LoadedEntry }) {
   const targets = useLinkTargets();
+  const reader = useReader();
   const { entry, withheld } = useShownEntry(row);
   const value = ownValue(entry, field.id);
   if (withheld?.includes(field.id)) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
-  const content = cellContent(field, value, targets);
+  const content = cellContent(field, value, reader);
   const isLink = isLinkField(field);
   const shownChip = (text: string) => (isLink && targets.get(text, linkedTypes(field))?.name) || text;
   switch (content.kind) {

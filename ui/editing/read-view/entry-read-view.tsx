@@ -1,7 +1,7 @@
 import { useMemo, useRef, type ReactNode } from "react";
 
 import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
-import { EntryBody } from "../../entries/entry-body.tsx";
+import { EntryBody, TextAsWritten } from "../../entries/entry-body.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
@@ -212,7 +212,11 @@ function OtherNames({ row }: { row: ShownEntry }) {
   const isHidden = row.withheld?.includes("aliases");
   const names = textsOf(row.entry["aliases"]) ?? [];
   if (names.length === 0 && !isHidden) return null;
-  return <p className="hvk-subtitle">also {isHidden ? <HiddenBySpoilerFilter /> : names.join(", ")}</p>;
+  return (
+    <p className="hvk-subtitle">
+      also {isHidden ? <HiddenBySpoilerFilter /> : <TextAsWritten text={names.join(", ")} />}
+    </p>
+  );
 }
 
 function Tags({ row }: { row: ShownEntry }) {
@@ -228,7 +232,7 @@ function Tags({ row }: { row: ShownEntry }) {
         <ul className="read-tags">
           {tags.map((tag, index) => (
             <li key={index} className="hvk-tag">
-              {tag}
+              <TextAsWritten text={tag} />
             </li>
           ))}
         </ul>

@@ -33,7 +33,7 @@ function LinkValue({ value, types }: { value: unknown; types: readonly string[] 
   const words = asText(value);
   const isBareId = useWorldStore((world) => findEntryById(world.entries, words) !== undefined);
   if (link) return <LinkToEntry id={link.id} types={types} label={link.display} />;
-  return isBareId ? <LinkToEntry id={words} types={types} /> : words;
+  return isBareId ? <LinkToEntry id={words} types={types} /> : <TextAsWritten text={words} />;
 }
 
 export interface LinkToEntryProps {

@@ -1,18 +1,17 @@
 import { findLinkedEntry } from "../../store/entry-index.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { isEntryHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { LinkToEntry } from "./field-value.tsx";
 import type { RelationshipRow } from "./relationship-rows.ts";
 
 export function ReadRelationships({ rows }: { rows: readonly RelationshipRow[] }) {
-  const entries = useWorldStore((world) => world.entries);
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
+  const { entries, threshold } = reader;
   if (rows.length === 0) return null;
   const labelOf = ({ glyph, label, plainLabel, targetId, targetTypes }: RelationshipRow): string => {
     const target = findLinkedEntry(entries, targetId, targetTypes);
-    const shown = target && isEntryHidden(target, threshold) ? plainLabel : label;
+    const shown = target && isEntryHidden(target, threshold) ? plainLabel : withHiddenUnnamed(label, reader);
     return glyph ? `${glyph} ${shown}` : shown;
   };
   return (

@@ -4,7 +4,7 @@ import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import { fieldVisible, stripSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { isEntryHidden, shownEntry } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, shownEntry, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 
 /** Whether a finding may tell of something, in the entry or in another that it speaks of, that this reader chose not to see. */
@@ -26,7 +26,9 @@ export function isFindingMasked(
     if (finding.rule === "faction-membership-sync") return isSecret(one);
     return isEntryHidden(one, threshold) || (finding.rule === "one-sided-link" && hidesLink(one));
   };
-  const isNamingSecret = extractWikiLinks(finding.message).some(({ id }) => others(id).some(tellsSecret));
+  const isNamingSecret =
+    withHiddenUnnamed(finding.message, { entries, threshold }) !== finding.message ||
+    extractWikiLinks(finding.message).some(({ id }) => others(id).some(tellsSecret));
   if (isNamingSecret && finding.rule !== "broken-link") return true;
   const shown = shownEntry(row, { entries, threshold });
   const isWhole = (key: string): boolean =>

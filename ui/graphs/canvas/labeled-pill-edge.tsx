@@ -9,6 +9,7 @@ import {
   type EdgeProps,
 } from "@xyflow/react";
 
+import { TextAsWritten } from "../../entries/entry-body.tsx";
 import { GAP, wayAround } from "./way-around.ts";
 
 export type PillEdge = Edge<{ pillLabel?: string; pillVariant?: "sage" | "light"; pillColor?: string }>;
@@ -41,7 +42,7 @@ export function LabeledPillEdge(props: EdgeProps<PillEdge>) {
             data-variant={pillVariant}
             style={{ left, top, color: pillVariant === "sage" ? undefined : pillColor }}
           >
-            {pillLabel}
+            <TextAsWritten text={pillLabel} />
           </span>
         </EdgeLabelRenderer>
       )}

@@ -7,9 +7,8 @@ import { useUndoKeys } from "../../services/undo-keys.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { PLANNER_NODE_TYPE } from "../../store/rules/graphs/planner-graph.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
-import { HIDDEN_BY_FILTER, isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { GraphCanvas, type GraphCanvasHandle, type GraphSelection } from "../canvas/graph-canvas.tsx";
 import { WorkspaceHead } from "../canvas/workspace-head.tsx";
@@ -156,14 +155,19 @@ export function PlannerWorkspace() {
 
 /** Cards and counts leave out what the reader chose not to see. */
 function useShownPlanner({ graph, body }: Planner) {
-  const entries = useWorldStore((world) => world.entries);
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
   return useMemo(() => {
-    const texts = new Map([...body.texts].map(([id, text]) => [id, stripSpoilerBlocks(text, threshold)]));
-    const drawn = toPlannerCanvas(graph, texts, ({ id, display }) => {
-      const row = findEntryById(entries, id);
-      return row && isEntryHidden(row, threshold) ? HIDDEN_BY_FILTER : (display ?? (row?.entry.name || id));
+    const texts = new Map(
+      [...body.texts].map(([id, text]) => [id, stripSpoilerBlocks(text, reader.threshold)]),
+    );
+    const unnamed = (text: string) => withHiddenUnnamed(text, reader);
+    const onCards = new Map([...texts].map(([id, text]) => [id, unnamed(text)]));
+    const nodes = graph.nodes.map(({ data, ...node }) => {
+      const { title, note } = data;
+      return { ...node, data: { ...data, title: unnamed(title), ...(note && { note: unnamed(note) }) } };
     });
+    const nameOf = (id: string) => findEntryById(reader.entries, id)?.entry.name || id;
+    const drawn = toPlannerCanvas({ ...graph, nodes }, onCards, ({ id, display }) => display ?? nameOf(id));
     return { texts, ...drawn };
-  }, [graph, body, entries, threshold]);
+  }, [graph, body, reader]);
 }

@@ -10,8 +10,16 @@
  *   campaigns                                    the game master sees everything, and each audience has its own level
  *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
  */
-import { filesOfAssets, placeOfFile } from "../../../common/hidden-pictures.ts";
-import { closedFamilies, isTieShown, shownFields, withItems } from "../../../common/shown-fields.ts";
+import type { FrontMatter } from "../../../common/entries.ts";
+import { filesOfAssets, placeOfFile, withoutPicturesIn } from "../../../common/hidden-pictures.ts";
+import { withLinksHidden } from "../../../common/page-links.ts";
+import {
+  closedFamilies,
+  isTieShown,
+  shownFields,
+  withItems,
+  withoutHiddenItems,
+} from "../../../common/shown-fields.ts";
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById } from "../entry-index.ts";
@@ -93,6 +101,17 @@ export const hiddenFiles = (
   threshold: SpoilerThreshold,
 ): ReadonlySet<string> => secretsOf(entries, threshold).files;
 
+const withoutPictures = <Fields extends FrontMatter>(fields: Fields, files: ReadonlySet<string>): Fields =>
+  withItems(fields, "images", ({ path }) => !files.has(placeOfFile(textOrEmpty(path))));
+
+/** Whether a field's value has a hidden picture or tie among others. Another version of the value would tell it. */
+export function hidesItem(key: string, value: unknown, { entries, threshold }: Reader): boolean {
+  if (threshold === "all") return false;
+  const { files, families } = secretsOf(entries, threshold);
+  const fields = { [key]: value };
+  return withoutPictures(withoutHiddenItems(fields, threshold, families), files) !== fields;
+}
+
 /** The row itself where nothing is hidden, so that what was worked out from it still holds. */
 export function shownEntry(row: AnyEntry, { entries, threshold }: Reader): ShownEntry {
   const own = withoutOwnSecrets(row, threshold);
@@ -100,7 +119,7 @@ export function shownEntry(row: AnyEntry, { entries, threshold }: Reader): Shown
   if (files.size + families.size === 0) return own;
   let shown = rows.get(own);
   if (!shown) {
-    const open = withItems(own.entry, "images", ({ path }) => !files.has(placeOfFile(textOrEmpty(path))));
+    const open = withoutPictures(own.entry, files);
     const entry = withItems(open, "relationships", (tie) => isTieShown(tie, threshold, families));
     rows.set(own, (shown = entry === own.entry ? own : { ...own, entry }));
   }
@@ -158,6 +177,22 @@ function hasMarkup(value: unknown, isItem = false): boolean {
   }
   return false;
 }
+
+/** Whether a link leads to an entry that the reader chose not to see. */
+export const leadsToHidden =
+  ({ entries, threshold }: Reader) =>
+  (id: string): boolean => {
+    const row = findEntryById(entries, id);
+    return row !== undefined && isEntryHidden(row, threshold);
+  };
+
+/** For any text that is drawn without its links and pictures: without those that name something hidden. */
+export const withHiddenUnnamed = (text: string, reader: Reader, inPlace = HIDDEN_ENTRY): string =>
+  withLinksHidden(
+    withoutPicturesIn(text, hiddenFiles(reader.entries, reader.threshold)),
+    leadsToHidden(reader),
+    () => inPlace,
+  );
 
 /** What an entry is called where something else refers to it; undefined when no entry has the id. */
 export function shownEntryName(

@@ -2,6 +2,7 @@ import { Handle, Position, type NodeProps } from "@xyflow/react";
 import { createContext, memo, useContext } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
+import { TextAsWritten } from "../../entries/entry-body.tsx";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -58,7 +59,9 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
   return (
     <div className="hvk-node tree-node office-node" data-entry-type="faction">
       <Handle type="target" id="top" position={Position.Top} isConnectable={false} />
-      <b className="tree-node__name">{office.title || "Untitled office"}</b>
+      <b className="tree-node__name">
+        <TextAsWritten text={office.title || "Untitled office"} />
+      </b>
       {parentInactive && <span className="hvk-note">The office above it is not active on this day.</span>}
       <ul className="office-node__holders">
         {occupants.slice(0, HOLDERS_SHOWN).map(({ tenure, characterId }) => (
@@ -143,7 +146,9 @@ export const MemberNode = memo(function MemberNode({ data }: NodeProps) {
       <b className="tree-node__name">
         <HolderName characterId={characterId} />
       </b>
-      <span className="tree-node__text">{role}</span>
+      <span className="tree-node__text">
+        <TextAsWritten text={role} />
+      </span>
       <Handle type="source" id="bottom" position={Position.Bottom} isConnectable={false} />
     </div>
   );
