@@ -67,9 +67,15 @@ test("the activation is what the service vouches for; the token alone is not ver
   const { account } = standIns.accounts.sessionOf(accessToken ?? "") ?? assert.fail();
   expect(await readAuthActivation()).toEqual({ accountId: account.id, accessToken });
 
-  const lift = service.server.fault({ kind: "refuse", status: 503, on: "/user" });
-  await expect(readAuthActivation()).rejects.toEqual(noAnswer());
-  lift();
+  for (const answer of [
+    { status: 503 },
+    { status: 425, json: {} },
+    { status: 403, text: "<h1>Blocked</h1>" },
+  ]) {
+    const lift = service.server.fault({ kind: "refuse", on: "/user", ...answer });
+    await expect(readAuthActivation()).rejects.toEqual(noAnswer());
+    lift();
+  }
   standIns.accounts.endSessionsOf(account);
   expect(await readAuthActivation()).toBeNull();
   expect([await getCurrentAccessToken(), await readLocalAccountId()]).toEqual([accessToken, account.id]);

@@ -31,7 +31,7 @@ export function readAuthActivation(): Promise<AuthActivation | null> {
   return withAccessToken(async (accessToken, client) => {
     const { data, error } = await client.auth.getUser(accessToken);
     const { status = 0 } = error ?? {};
-    const isRefused = status >= 400 && status < 500 && status !== 429;
+    const isRefused = status >= 400 && status < 500;
     if (error && !isRefused) throw error;
     const accountId = data.user?.id;
     return isFilledText(accountId) ? { accountId, accessToken } : null;

@@ -26,8 +26,9 @@ export async function fetchFromService(
     throw noAnswer();
   }
   const isRenewal = url.searchParams.get("grant_type") === "refresh_token";
-  if (!isRenewal || !isHiccup(response)) return response;
-  // The library drops the session after every failed renewal but one that it takes for an outage.
+  const asksWhoItIs = url.pathname.endsWith("/auth/v1/user") && (init.method ?? "GET") === "GET";
+  if (!(isRenewal || asksWhoItIs) || !isHiccup(response)) return response;
+  // Any other failure counts as the end of the session: the library drops it, or we take its person for signed out.
   void response.body?.cancel().catch(() => undefined);
   return new Response(null, { status: 503 });
 }
@@ -53,7 +54,7 @@ export function noAnswer(): Error {
 function isHiccup(response: Response): boolean {
   if (response.ok) return false;
   const isFromService = response.headers.get("content-type")?.includes("json") === true;
-  return response.status === 429 || response.status >= 500 || !isFromService;
+  return [408, 425, 429].includes(response.status) || response.status >= 500 || !isFromService;
 }
 
 /** Rejects as an unanswered request once the limit has passed. The work itself goes on. */

@@ -48,7 +48,7 @@ export function codeOf(body: unknown): string {
 
 /** Failures that the service would repeat to everybody until somebody changes its deployment. */
 const SETTLED_5XX = ["session_lifetime_not_configured"];
-const ASK_AGAIN_LATER = [408, 425, 429];
+export const ASK_AGAIN_LATER = [408, 425, 429];
 
 /**
  * For an answer whose status is not 2xx. A ruling can end somebody's evening, so what only says "not now" is none, and

@@ -21,7 +21,7 @@ export const LIST_TIMEOUT_MS = 10_000;
 const LONGEST_LISTING_MS = 10 * 60_000;
 /** A listing holds every proposal of a world, each with two copies of its entries. */
 const MAX_LISTING_BYTES = 256 * 1024 * 1024;
-const NOT_A_DECISION = [401, 404, 405, 408, 429];
+const NOT_A_DECISION = [401, 404, 405, 408, 425, 429];
 
 export interface HostedClientConfig {
   endpoint: Endpoint;

@@ -86,6 +86,7 @@ test.each<[entry: string, reply: Reply]>([
   ["settled 0", { json: { recorded: "already-reported" } }],
   ["pending 1", { json: { recorded: "maybe" } }],
   ["pending 1", { body: "<h1>Hotel network</h1>" }],
+  ["pending 1", { status: 403, body: "<h1>Hotel network</h1>" }],
   ["pending 1", { status: 401, json: { error: "unauthenticated" } }],
   ["refused 0", { status: 403, json: { error: "not-a-member" } }],
 ])("%s after %j", async (entry, reply) => {

@@ -91,7 +91,9 @@ function readAnswer(status: number, body: unknown): VerdictSendOutcome {
     busyService.tell();
     return { ...unreachable("the server is asked too often just now"), isBusy: true };
   }
-  if (status >= 500 || status === 401 || status === 408) return unreachable(`the server answered ${status}`);
+  // A page that is no JSON comes from something in between, and the collaborator would never hear of the decision.
+  if (status >= 500 || [401, 408, 425].includes(status) || body === undefined)
+    return unreachable(`the server answered ${status}`);
   const code = errorCodeOf(body);
   return {
     outcome: "refused",

@@ -3,7 +3,7 @@ import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { retryStage } from "../hosted/publishing/stage-changes.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
-import { useTileStatus } from "../scenes/stage-media.ts";
+import { sendingSentence, useTileStatus } from "../scenes/stage-media.ts";
 import { CampaignNotice } from "../section-card.tsx";
 
 export function TileDeliveryPanel() {
@@ -27,7 +27,7 @@ export function TileDeliveryPanel() {
   return (
     <p className="hvk-note">
       {status.phase === "sending"
-        ? `Sending the map: ${status.done} of ${counted(status.audiences, "audience")} done…`
+        ? sendingSentence(status)
         : status.tilesHeld === 0
           ? "Your table holds nothing of this map’s picture."
           : `Your table holds what is uncovered, in ${counted(status.tilesHeld, "tile")}.`}

@@ -552,14 +552,17 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   const foeCell = () => heldCampaign()!.maps[0]!.tokens[1]!.initialCell;
   act(() => setFoe(0));
   await act(() => pressStage({ kind: "refresh" }));
-  const taken = service
-    .table()
-    .places.get(tokenHandle(service.table().uid, heldCampaign()!.maps[0]!.map_uid, "foe"));
-  Object.assign(taken!, { col: 5, row: 0 });
+  const handle = tokenHandle(service.table().uid, heldCampaign()!.maps[0]!.map_uid, "foe");
+  const placeAtTable = () => service.table().places.get(handle)!;
+  Object.assign(placeAtTable(), { col: 5, row: 0 });
   await until(() => expect(foeCell()).toEqual({ cx: 5, cy: 0 }));
   await act(() => pressStage({ kind: "refresh" }));
+  // The line is cut just before the table hears of it.
+  const connect = server.fault({ kind: "drop", on: "/token-move" });
   act(() => setFoe(0));
   await act(() => pressStage({ kind: "refresh" }).then(() => followPieces()));
+  connect();
+  await until(() => expect(placeAtTable()).toMatchObject({ col: 0, row: 0 }));
   expect(foeCell()).toEqual({ cx: 0, cy: 0 });
 
   // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.

@@ -1,6 +1,7 @@
 import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useCampaign } from "../held-campaign.ts";
+import { sendingSentence, useTileStatus } from "../scenes/stage-media.ts";
 import { mayDismiss, pressStage, retryStage, useStageState } from "./publishing/stage-changes.ts";
 import { hasUnsentEdits, isSceneUnknown } from "./publishing/stage-presses.ts";
 import { TableNotice } from "./table-notice.tsx";
@@ -11,8 +12,13 @@ export function StageNotice({ banner }: { banner?: boolean }) {
   const campaign = useCampaign();
   const sessionUid = useLiveSession();
   const { shown, failure, runtimeCaveat, busy } = useStageState();
+  const map = useTileStatus();
   if (shown?.live.sessionUid !== sessionUid) return null;
 
+  if (busy && map.sessionUid === sessionUid && map.status.phase === "sending" && map.status.isLong) {
+    const detail = sendingSentence(map.status);
+    return <TableNotice note={{ tone: "info", headline: "", detail }} banner={banner} />;
+  }
   if (failure) {
     const { note, dropped } = failure;
     const also =

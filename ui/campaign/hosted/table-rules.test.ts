@@ -287,6 +287,12 @@ describe("generations", () => {
       [{ kind: "current", generation: 6, receipt: { publicationUid: "ours" } }],
       "recovered",
     ],
+    [
+      "a late press the table holds something newer",
+      [STALE],
+      [{ kind: "current", generation: 7, receipt: { publicationUid: "newer" } }],
+      "moved-elsewhere",
+    ],
   ])("after %s", async (_, answers, readings, expected) => {
     const table = {
       upload: async () => answers.shift()!,

@@ -1,6 +1,7 @@
 /** Everything that must be at the table before it is moved onto a stage: the map's tiles, the art, the sound. */
 import { create } from "zustand";
 
+import { counted } from "../../../common/display-words.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
 import { mediaTransport, tileTransport } from "../board/table-transport.ts";
 import { loadMapArt, mapArtProblem } from "../board/tiles/map-art.ts";
@@ -19,7 +20,8 @@ import type { ScenePreview } from "./scene-projection.ts";
 
 export type TileStatus =
   | { phase: "unsent" }
-  | { phase: "sending"; done: number; audiences: number }
+  /** Long enough for the game master to wonder. */
+  | { phase: "sending"; done: number; audiences: number; isLong: boolean }
   | { phase: "delivered"; tilesHeld: number }
   | { phase: "failed"; detail: string };
 
@@ -27,6 +29,11 @@ export const useTileStatus = create<{ sessionUid: string | null; status: TileSta
   sessionUid: null,
   status: { phase: "unsent" },
 }));
+
+export const sendingSentence = ({ done, audiences }: Extract<TileStatus, { phase: "sending" }>): string =>
+  `Sending the map: ${done} of ${counted(audiences, "audience")} done…`;
+
+const WONDERS_AFTER_MS = 2000;
 
 let table: {
   sessionUid: string;
@@ -51,27 +58,48 @@ export interface StageMediaRequest {
   isSameWorld: () => boolean;
 }
 
-export type StageMedia =
+type SentTiles =
   | { ok: true; tiles: ReadonlyMap<string, readonly string[]> }
   | { ok: false; sentence: string };
+
+export type StageMedia =
+  | (Extract<SentTiles, { ok: true }> & {
+      /** Whoever is given the list of their tiles sees them, so this is the last step before the stage itself. */
+      showTiles: () => Promise<boolean>;
+    })
+  | Extract<SentTiles, { ok: false }>;
 
 export async function deliverStageMedia(request: StageMediaRequest): Promise<StageMedia> {
   const { sessionUid, scene, previews, registry } = request;
   const transport = mediaTransport(request.isSameWorld);
-  const tiles = await deliverTiles(request, transport);
-  const status: TileStatus = tiles.ok
-    ? {
-        phase: "delivered",
-        tilesHeld: Math.max(0, ...Array.from(tiles.tiles.values(), (held) => held.length)),
-      }
-    : { phase: "failed", detail: tiles.sentence };
-  useTileStatus.setState({ sessionUid, status });
-  if (!tiles.ok) return tiles;
+  const before = useTileStatus.getState();
+  const deliver = await tileDelivery(request, transport);
+  const fail = (detail: string) =>
+    useTileStatus.setState({ sessionUid, status: { phase: "failed", detail } });
+  const ahead = await deliver({ isAhead: true });
+  if (!ahead.ok) {
+    fail(ahead.sentence);
+    return ahead;
+  }
+  useTileStatus.setState(before);
   const preflight = { previews, ledger: tableHoldings(sessionUid).ledger, transport };
   const sentence =
     (await sceneArtPreflight(preflight, registry)) ??
     (await sceneSoundPreflight(preflight, scene.audio?.assetRef));
-  return sentence === null ? tiles : { ok: false, sentence };
+  if (sentence !== null) return { ok: false, sentence };
+  return {
+    ...ahead,
+    async showTiles() {
+      const shown = await deliver({ isAhead: false });
+      if (!shown.ok) {
+        fail(shown.sentence);
+        return false;
+      }
+      const tilesHeld = Math.max(0, ...Array.from(shown.tiles.values(), (held) => held.length));
+      useTileStatus.setState({ sessionUid, status: { phase: "delivered", tilesHeld } });
+      return true;
+    },
+  };
 }
 
 /** After a publication, which does not wait for these: players read on, and their pages ask until a picture is there. */
@@ -92,24 +120,38 @@ export async function deliverEntryArt(
   }
 }
 
-async function deliverTiles(
+async function tileDelivery(
   { sessionUid, map, previews }: StageMediaRequest,
   { read }: MediaTransport,
-): Promise<StageMedia> {
+): Promise<(when: { isAhead: boolean }) => Promise<SentTiles>> {
   const holdings = tableHoldings(sessionUid);
   const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "", read);
   const problem = mapArtProblem(load);
-  if (problem) return { ok: false, sentence: problem };
+  if (problem) return async () => ({ ok: false, sentence: problem });
   const source = map && load.kind === "art" ? tileSourceOf(map, load) : null;
-  const tiles = new Map<string, readonly string[]>();
-  for (const { audienceKey, choice, map: sent } of previews) {
-    useTileStatus.setState({
-      sessionUid,
-      status: { phase: "sending", done: tiles.size, audiences: previews.length },
-    });
-    const drive = await holdings.deliverTiles(audienceKey, sent && source);
-    if (!drive.ok) return { ok: false, sentence: tileFailureSentence(drive, choice.label) };
-    tiles.set(audienceKey, drive.authorised);
-  }
-  return { ok: true, tiles };
+  return async (when) => {
+    const tiles = new Map<string, readonly string[]>();
+    let isLong = false;
+    const tell = () =>
+      useTileStatus.setState({
+        sessionUid,
+        status: { phase: "sending", done: tiles.size, audiences: previews.length, isLong },
+      });
+    const wonder = () => {
+      isLong = true;
+      tell();
+    };
+    const timer = when.isAhead ? setTimeout(wonder, WONDERS_AFTER_MS) : undefined;
+    try {
+      for (const { audienceKey, choice, map: sent } of previews) {
+        if (when.isAhead) tell();
+        const drive = await holdings.deliverTiles(audienceKey, sent && source, when);
+        if (!drive.ok) return { ok: false, sentence: tileFailureSentence(drive, choice.label) };
+        tiles.set(audienceKey, drive.authorised);
+      }
+      return { ok: true, tiles };
+    } finally {
+      clearTimeout(timer);
+    }
+  };
 }

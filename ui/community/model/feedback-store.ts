@@ -106,6 +106,7 @@ const noteUnsent = watchUnsavedWork();
 useFeedbackStore.subscribe(({ draft }) => noteUnsent(hasWords(draft)));
 
 keepTypedTextWithAccount({
+  name: "report",
   blank: BLANK,
   read() {
     const { draft } = useFeedbackStore.getState();

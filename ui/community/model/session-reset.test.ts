@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 
 import type { SessionRestoreOutcome } from "../../../common/account/account.ts";
 import { useAccountStore } from "../../account/account-store.ts";
-import { askForAccount } from "./session-reset.ts";
+import { askForAccount, keepTypedTextWithAccount } from "./session-reset.ts";
 import { useCommunitySupportStore } from "./support-store.ts";
 
 const arrive = (session: SessionRestoreOutcome) =>
@@ -38,4 +38,21 @@ test("an answer counts for whoever asked, also when the account service has gone
   signIn("ada");
   expect(await askWhile(() => loseTouchWith("ada"))).toBe("sent");
   expect(await askWhile(() => signIn("bram"))).toBeNull();
+});
+
+test("what was typed is there again after the page was loaded anew, for its writer alone", () => {
+  function load() {
+    const box = { text: "" };
+    const show = (text: string) => void (box.text = text);
+    keepTypedTextWithAccount({ name: "test", blank: "", read: () => box.text, show });
+    return box;
+  }
+  loseTouchWith("ada");
+  load().text = "It froze.";
+  window.dispatchEvent(new Event("pagehide"));
+  signIn("bram");
+  const box = load();
+  expect(box.text).toBe("");
+  signIn("ada");
+  expect(box.text).toBe("It froze.");
 });

@@ -6,6 +6,8 @@ import { watchUnsavedWork } from "../../services/close-guard.ts";
 const personOf = ({ identity, session }: ReturnType<typeof useAccountStore.getState>): string | undefined =>
   identity?.userId ?? (session.status === "backend-unavailable" ? session.userId : undefined);
 
+const NOBODY = "";
+
 export function resetWithAccount(reset: () => void): void {
   useAccountStore.subscribe((now, before) => {
     if (personOf(now) !== personOf(before)) reset();
@@ -14,35 +16,51 @@ export function resetWithAccount(reset: () => void): void {
 
 /**
  * A session can end while somebody writes. What they typed is hidden from everybody else, and is there again once they
- * have signed in. What was typed while nobody was signed in is the newcomer's own.
+ * have signed in. What was typed while nobody was signed in is the newcomer's own. It also outlives a page that is loaded
+ * anew, as "Try again" does while the account service is away.
  */
 export function keepTypedTextWithAccount<Typed>({
+  name,
   blank,
   read,
   show,
 }: {
+  name: string;
   blank: Typed;
   read: () => Typed;
   show: (typed: Typed) => void;
 }): void {
-  const kept = new Map<string, Typed>();
+  const place = `halvek.community.typed.${name}`;
+  const kept = new Map<string, Typed>(JSON.parse(sessionStorage.getItem(place) ?? "[]"));
   const noteKept = watchUnsavedWork();
   const isBlank = (typed: Typed) => JSON.stringify(typed) === JSON.stringify(blank);
-  useAccountStore.subscribe((now, before) => {
-    const [arrives, leaves] = [personOf(now), personOf(before)];
-    if (arrives === leaves) return;
-    if (leaves !== undefined) {
-      if (!isBlank(read())) kept.set(leaves, read());
-      show(blank);
-    }
-    const own = arrives === undefined ? undefined : kept.get(arrives);
-    if (arrives !== undefined && own !== undefined && isBlank(read())) {
-      kept.delete(arrives);
+  function putAway(writer: string): void {
+    if (!isBlank(read())) kept.set(writer, read());
+  }
+  function bringBack(writer: string): void {
+    const own = kept.get(writer);
+    if (own !== undefined && isBlank(read())) {
+      kept.delete(writer);
       show(own);
     }
     // Only the window's memory has it.
     noteKept(kept.size > 0);
+  }
+  useAccountStore.subscribe((now, before) => {
+    const [arrives, leaves] = [personOf(now), personOf(before)];
+    if (arrives === leaves) return;
+    if (leaves !== undefined) {
+      putAway(leaves);
+      show(blank);
+    }
+    bringBack(arrives ?? NOBODY);
   });
+  window.addEventListener("pagehide", () => {
+    putAway(personOf(useAccountStore.getState()) ?? NOBODY);
+    sessionStorage.setItem(place, JSON.stringify([...kept]));
+  });
+  bringBack(personOf(useAccountStore.getState()) ?? NOBODY);
+  bringBack(NOBODY);
 }
 
 /** Without the drafts that were sent or emptied. */

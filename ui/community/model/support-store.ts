@@ -187,6 +187,7 @@ useCommunitySupportStore.subscribe(({ newDraft, replyDrafts }) =>
 );
 
 keepTypedTextWithAccount({
+  name: "support",
   blank: { newDraft: BLANK, replyDrafts: {} },
   read() {
     const { newDraft, replyDrafts } = useCommunitySupportStore.getState();
@@ -195,7 +196,7 @@ keepTypedTextWithAccount({
   show: (typed) =>
     useCommunitySupportStore.setState({
       ...typed,
-      open: { kind: typed.newDraft === BLANK ? "none" : "new" },
+      open: { kind: typed.newDraft.subject + typed.newDraft.body === "" ? "none" : "new" },
       flash: { kind: "idle" },
       refusals: {},
     }),

@@ -113,6 +113,7 @@ const noteUnsent = watchUnsavedWork();
 useOwnerSupportStore.subscribe(({ drafts }) => noteUnsent(Object.values(drafts).some((text) => text !== "")));
 
 keepTypedTextWithAccount<OwnerSupportState["drafts"]>({
+  name: "owner-support",
   blank: {},
   read: () => unsentDrafts(useOwnerSupportStore.getState().drafts),
   show: (drafts) => useOwnerSupportStore.setState({ drafts }),

@@ -66,6 +66,18 @@ test("revealing a room sends its tile alone, covering it takes the tile back, an
   expect(service.kept.get("party")).toEqual([]);
 });
 
+test("what is sent ahead is shown to nobody, and not sent again", async () => {
+  const { service, deliver, sent } = table();
+  await deliver("party", sourceOf([HALL]));
+  sent();
+  const ahead = await deliver("party", sourceOf([ROOM]), { isAhead: true });
+  expect(sent()).toEqual(["16,16,8,8"]);
+  expect(service.kept.get("party")).toHaveLength(3);
+  expect(await deliver("party", sourceOf([HALL]))).toMatchObject({ uploaded: 0, skipped: 3 });
+  expect(await deliver("party", sourceOf([ROOM]))).toMatchObject({ uploaded: 0, skipped: 1 });
+  expect(ahead).toMatchObject({ authorised: service.kept.get("party") });
+});
+
 test("a tile that is too large is cut smaller without its fogged parts, or else withheld with nothing declared", async () => {
   const { service, deliver, sent } = table();
   await deliver(

@@ -50,25 +50,34 @@ const DEADLINE_MS = 180_000;
 /** A new table holds no tiles, so each session has a delivery of its own. */
 export function createTileDelivery(transport: TileTransport) {
   const queue = createTileDeliveryQueue({ deadlineMs: DEADLINE_MS });
-  /** By audience key: the tiles that the service has confirmed. `look` is null while a drive has not finished. */
-  const ledger = new Map<string, { held: Set<string>; look: string | null }>();
+  /** By audience key: the tiles that the service has confirmed, and what it shows of them; null when that is not known. */
+  const ledger = new Map<string, { held: Set<string>; shown: { look: string; tiles: string[] } | null }>();
 
-  /** Without a source the audience is shown no map, and gives up what it holds. */
-  return function deliver(audienceKey: string, given: TileSource | null): Promise<TileDrive> {
+  /**
+   * Without a source the audience is shown no map, and gives up what it holds. What is sent ahead lies ready at the table,
+   * and the audience is shown what it was.
+   */
+  return function deliver(
+    audienceKey: string,
+    given: TileSource | null,
+    { isAhead = false } = {},
+  ): Promise<TileDrive> {
     const source = given ?? NO_MAP;
     const look = lookOf(source);
     const run = async (mayGoOn: () => boolean): Promise<TileDrive> => {
       // Read now and not at the press: the drive before this one may have changed it.
-      const known = ledger.get(audienceKey) ?? { held: new Set(), look: lookOf(NO_MAP) };
+      const known = ledger.get(audienceKey) ?? {
+        held: new Set(),
+        shown: { look: lookOf(NO_MAP), tiles: [] },
+      };
       ledger.set(audienceKey, known);
-      const authorised = [...known.held];
-      if (known.look === look) {
+      if (known.shown?.look === look) {
+        const authorised = [...known.shown.tiles];
         const skipped = authorised.length;
         return { ok: true, uploaded: 0, skipped, revoked: 0, authorised, subdivided: false };
       }
-      known.look = null;
-      const drive = await driveTileDelivery(
-        { ...source, audienceKey, alreadyHeld: new Set(authorised) },
+      return driveTileDelivery(
+        { ...source, audienceKey, alreadyHeld: new Set(known.held) },
         {
           // Over a bad line, the next try goes on from here.
           async uploadTile(uid, ...tile) {
@@ -76,19 +85,18 @@ export function createTileDelivery(transport: TileTransport) {
             if (answer === "stored" && mayGoOn()) known.held.add(uid);
             return answer;
           },
-          // Until the service has answered, nobody knows which list it goes by.
           async syncTiles(key, keep) {
-            known.held = new Set();
+            if (isAhead) return true;
+            // Until the service has answered, nobody knows which list it goes by.
+            Object.assign(known, { held: new Set(), shown: null });
             const isTaken = (await transport.syncTiles(key, keep)) && mayGoOn();
-            if (isTaken) known.held = new Set(keep);
+            if (isTaken) Object.assign(known, { held: new Set(keep), shown: { look, tiles: [...keep] } });
             return isTaken;
           },
         },
         source.render,
         mayGoOn,
       );
-      if (drive.ok) known.look = look;
-      return drive;
     };
     return new Promise((resolve) => {
       const settled = (settlement: TileSettlement) => {

@@ -47,10 +47,11 @@ test.each([
   [429, 30, "first", "bram"],
   [503, -1, "could not be renewed", "bram"],
   [400, 30, null, null],
+  [403, 30, "first", "bram", "<h1>Hotel network</h1>"],
 ])(
   "a renewal answered %i with %i s left gives the token %s, for %s",
-  async (status, left, token, accountUid) => {
-    const { session, facts } = await signedIn(left, { token: () => Response.json({}, { status }) });
+  async (status, left, token, accountUid, body = "{}") => {
+    const { session, facts } = await signedIn(left, { token: () => new Response(body, { status }) });
     const given = await session.accessToken().catch(messageOf);
     expect(String(given)).toContain(String(token));
     expect(facts()).toMatchObject({ accountUid, ended: accountUid === null });

@@ -2,6 +2,7 @@
  * The two places where a browser's sign-in is renewed. The session service stands beside the companion's page and keeps
  * the refresh token in a cookie that the page cannot read; where there is none, the sign-in service is asked directly.
  */
+import { ASK_AGAIN_LATER } from "../../../../common/campaign/hosted/outcome-rule.ts";
 import { isFilledText, isFiniteNumber, isMapping, isText } from "../../../../common/unknown-values.ts";
 import { jsonOf } from "../client/companion-request.ts";
 
@@ -128,8 +129,10 @@ export async function refreshAtSignInService(
     { apikey: service.publishableKey },
     { refresh_token: refreshToken },
   );
-  if (!answer || answer.status === 429 || answer.status >= 500) return "unavailable";
-  return answer.ok ? (signInSessionFrom(await jsonOf(answer)) ?? "unavailable") : "refused";
+  const body = answer && (await jsonOf(answer));
+  // Neither "not now" nor the page of a proxy says anything about the sign-in.
+  if (!body || answer.status >= 500 || ASK_AGAIN_LATER.includes(answer.status)) return "unavailable";
+  return answer.ok ? (signInSessionFrom(body) ?? "unavailable") : "refused";
 }
 
 /** Ends this one sign-in; the person's other devices keep theirs. */

@@ -1,4 +1,5 @@
 /** One publication of the stage, in order: the check, tiles, art and sound, the shares, the pointer, the pieces. */
+import { unreachable } from "../../../../common/campaign/hosted/outcome-rule.ts";
 import { markWorld } from "../../../services/newest-question.ts";
 import { audienceChoices } from "../../audience/audience-choices.ts";
 import { buildRuntimeBoard } from "../../scenes/live-board.ts";
@@ -97,6 +98,8 @@ export async function publishLiveStage(
   // A player may move a piece the moment they see it, so the table hears first whose it is.
   const advance = async (number: number) => {
     isDeclared ||= (await declarePieces(live.sessionUid, number, built)) === null;
+    if (media && !(await media.showTiles()))
+      return unreachable("The table was not told which tiles to show.");
     wasAskedToShow = true;
     return table.advance(number);
   };

@@ -29,6 +29,7 @@ import type { BattleMap } from "../../store/battle-maps.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
 import { sharingAvailability } from "../closing-warnings.ts";
 import { liveSessionOf, useTableState } from "../live-state-watch.ts";
+import { askTable } from "../answer-reading.ts";
 import type { TableNote } from "../table-messages.ts";
 import type { Publication } from "./generation-store.ts";
 import { buildPublication, type BuiltStage } from "./publication.ts";
@@ -232,32 +233,53 @@ export async function readPlaces(): Promise<(campaign: Campaign) => Campaign> {
   if (!own) return (campaign) => campaign;
   await notePlaces(own);
   return (campaign) =>
-    [...own.places].reduce((now, [mapUid, places]) => withPlaces(now, mapUid, places), campaign);
+    [...own.places.keys()].reduce(
+      (now, mapUid) => withPlaces(now, mapUid, placesLeft(own, mapUid)),
+      campaign,
+    );
+}
+
+/** Where players left its pieces, but for those that the game master has put back since: the table is yet to hear of it. */
+function placesLeft({ sessionUid, places, toldBefore }: Line, mapUid: string): Places {
+  return new Map(
+    [...(places.get(mapUid) ?? [])].filter(([id, { published }]) => {
+      const told = toldBefore.get(tokenHandle(sessionUid, mapUid, id));
+      return !told || !isSameCell(told, published);
+    }),
+  );
 }
 
 /** Answers whether the campaign has changed. */
-function settlePieces({ sessionUid, places, toldBefore }: Line, map: BattleMap): boolean {
+function settlePieces(own: Line, map: BattleMap): boolean {
   const before = heldCampaign();
-  const crossing = placesAcrossFog(map, places.get(map.map_uid));
+  const crossing = placesAcrossFog(map, placesLeft(own, map.map_uid));
   for (const [id, { published }] of crossing)
-    toldBefore.set(tokenHandle(sessionUid, map.map_uid, id), published);
+    own.toldBefore.set(tokenHandle(own.sessionUid, map.map_uid, id), published);
   changeCampaign((campaign) => withPlaces(campaign, map.map_uid, crossing));
   return heldCampaign() !== before;
 }
 
 /**
  * The table leaves a piece where players put it for as long as it is told the same cell, also when it was told nothing
- * of the piece in between. One that the game master put back there has to be moved.
+ * of the piece in between. One that the game master put back there has to be moved. False when the line was cut first.
  */
-async function returnPieces({ sessionUid, toldBefore }: Line, { map, previews }: BuiltStage): Promise<void> {
+async function returnPieces(
+  { sessionUid, toldBefore }: Line,
+  { map, previews }: BuiltStage,
+): Promise<boolean> {
   for (const { logicalUid, col, row } of buildRuntimeBoard({ map, previews, sessionUid })?.tokens ?? []) {
     const told = toldBefore.get(logicalUid);
+    if (told && isSameCell(told, { cx: col, cy: row })) {
+      const move = { tokenProjectionUid: logicalUid, toCol: col, toRow: row };
+      const { outcome } = await askTable(
+        () => bridge().campaignSessionMoveToken(move),
+        () => true,
+      );
+      if (outcome === "unreachable" || outcome === "withheld") return false;
+    }
     toldBefore.delete(logicalUid);
-    if (told && isSameCell(told, { cx: col, cy: row }))
-      await bridge()
-        .campaignSessionMoveToken({ tokenProjectionUid: logicalUid, toCol: col, toRow: row })
-        .catch(() => null);
   }
+  return true;
 }
 
 async function workThrough(own: Line): Promise<void> {
@@ -311,6 +333,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   const built = buildPublication(input);
   if (press.kind === "refresh" && own.table.kind === "known" && built.fingerprint === own.table.fingerprint) {
     if (!own.isSameWorld()) sendEntryArt(own, built, isSameWorld);
+    if (!(await returnPieces(own, built))) own.table = { kind: "unknown", heals: true };
     return forgetFailure(own, press);
   }
   if (press.kind !== "refresh") show(own, { failure: null });
@@ -366,11 +389,11 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   const runtimeCaveat = isDeclared
     ? null
     : await declarePieces(own.sessionUid, publication.generation, built);
-  await returnPieces(own, built);
+  const areBack = await returnPieces(own, built);
   own.table =
-    runtimeCaveat === null
+    runtimeCaveat === null && areBack
       ? { kind: "known", fingerprint: built.fingerprint }
-      : { kind: "unknown", heals: false };
+      : { kind: "unknown", heals: runtimeCaveat === null };
   show(own, { runtimeCaveat });
   sendEntryArt(own, built, isSameWorld);
 }
