@@ -6,7 +6,8 @@ import { worldOnDisk } from "./world-on-disk.ts";
 test("words are found in a long chapter, and the one who looked for them writes on there", async () => {
   const calm = "The sea lay still.\n\n".repeat(400);
   await using home = await worldOnDisk({
-    "documents/sea.md": `---\nname: Sea\n---\n${calm}A **gal**é rose.\n\n${calm}The last gale.\n`,
+    "characters/ann.md": "---\nname: Ann\n---\n",
+    "documents/sea.md": `---\nname: Sea\n---\n${calm}A **gal**é rose.\n\n${calm}The last gale of [[ann]].\n`,
   });
   await using tavro = await launchTavro({ dataFolder: home.dataFolder });
   const { page } = tavro;
@@ -14,6 +15,13 @@ test("words are found in a long chapter, and the one who looked for them writes 
   await page.evaluate(() => void (location.hash = "/documents/sea"));
   const chapter = page.locator("[contenteditable=true]").last();
   await chapter.locator("p").first().click();
+
+  // A look at somebody beside the text, or at the number of words, leaves the keyboard where it was.
+  await page.getByRole("link", { name: /^Ann/ }).click();
+  await page.getByText(/^[\d,]+ words$/).click();
+  for (const key of ["Control+f", "Escape", "Control+Home"]) await page.keyboard.press(key);
+  await page.keyboard.type("So ");
+  await expect.poll(() => chapter.locator("p").first().textContent()).toBe("So The sea lay still.");
 
   await page.keyboard.press("Control+f");
   await page.keyboard.type("GALE");
@@ -34,7 +42,7 @@ test("words are found in a long chapter, and the one who looked for them writes 
   await page.keyboard.press("Escape");
   await page.keyboard.type("storm");
   await expect.poll(() => line.textContent()).toBe("A storm rose.");
-  expect(await chapter.locator("p").first().textContent()).toBe("The sea lay still.");
+  expect(await chapter.locator("p").first().textContent()).toBe("So The sea lay still.");
 
   // At the end of the chapter too, the words of the panels beside it are not meant.
   await page.keyboard.press("Control+End");

@@ -6,6 +6,7 @@ import { DEFAULT_NAMING, DEFAULT_VIEW } from "../../common/settings.ts";
 import { recordsIn } from "../../common/unknown-values.ts";
 import { dump } from "../../common/yaml.ts";
 import { pageOnCore } from "../../test/page-on-core.ts";
+import { unsavedWork } from "../services/close-guard.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
@@ -345,22 +346,29 @@ test("a story arc's quests can be put in another order, each with all that its r
   expect(saved("road")["quest_sequence"]).toEqual(rows.toReversed());
 });
 
-test("a condition that is half typed as text is not taken for the one that moves up into its place", async () => {
+test("a condition that is half typed as text moves with its row, and goes with it", async () => {
   const gate = (gold: number) => ({ op: ">", left: { var: "gold" }, right: { literal: gold } });
-  const objectives = [3, 5].map((gold) => ({
-    id: `o${gold}`,
-    description: "",
-    completion_condition: gate(gold),
-  }));
+  // Nothing else tells these rows apart.
+  const objectives = ["a", "b"].map((id) => ({ id, description: "", completion_condition: gate(3) }));
   await using _ = await pageOnCore({
     files: { "quests/toll.md": file("toll", "Toll", { objectives }) },
     route: "/entries/toll?tab=objectives",
   });
   setMode("edit");
+  const rearrange = async (row: string, how: RegExp) => {
+    await press(`Move or remove ${row}`);
+    fireEvent.click(await screen.findByRole("menuitem", { name: how }));
+  };
+  const typed = () =>
+    screen
+      .queryAllByLabelText<HTMLTextAreaElement>("Condition as text")
+      .map(({ value }) => JSON.parse(value));
   await press("Edit as text", await screen.findByRole("group", { name: "Objective 1" }));
   type("Condition as text", JSON.stringify(gate(4)));
-  await press("Move or remove Objective 1");
-  fireEvent.click(await screen.findByRole("menuitem", { name: /^Remove/ }));
-  await waitFor(() => expect(screen.queryByRole("group", { name: "Objective 2" })).toBeNull());
-  expect(JSON.parse(screen.getByLabelText<HTMLTextAreaElement>("Condition as text").value)).toEqual(gate(5));
+  await rearrange("Objective 1", /^Move down/);
+  await waitFor(() => expect(typed()).toEqual([gate(3), gate(4)]));
+  await rearrange("Objective 2", /^Remove/);
+  await waitFor(() => expect(typed()).toEqual([gate(3)]));
+  await save();
+  expect(unsavedWork().dirty).toBe(false);
 });

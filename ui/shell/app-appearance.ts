@@ -54,6 +54,7 @@ export function useAccessibilityStyles(): void {
     style.setProperty("--devadidov-letter-spacing", `${letterSpacing}em`);
     style.setProperty("--devadidov-text-scale", String(textScale));
     setMark("data-reading-font", choice !== standard);
+    setMark("data-wide-letters", letterSpacing > 0.1);
   }, [font, lineHeight, letterSpacing, textScale]);
 
   useEffect(() => setMark("data-focus-mode", focusMode), [focusMode]);

@@ -27,3 +27,12 @@ export function useTypedText(
   };
   return [text, change];
 }
+
+/** What the places belong to was moved or removed: the words go along. Answers the next place of each, or null. */
+export function moveTypedTexts(nextPlaceOf: (place: string) => string | null): void {
+  const texts = [...useTyped.getState()].flatMap(([place, text]) => {
+    const next = nextPlaceOf(place);
+    return next === null ? [] : [[next, text] as const];
+  });
+  useTyped.setState(new Map(texts), true);
+}

@@ -18,15 +18,22 @@ export function finishField(): void {
 }
 
 /**
- * For buttons beside a long text: a press leaves the caret there, and whoever wrote writes on. From a button, their next
- * letters would go nowhere, or be taken for shortcuts.
+ * For what stands around a long text: a press there leaves the caret in the text, and whoever wrote writes on. From anywhere
+ * else, their next letters would go nowhere, or be taken for shortcuts.
  */
 export function keepCaret(event: MouseEvent): void {
+  const text = document.activeElement;
   const pressed = event.target as Element;
-  // A button that has nothing to do lets the press through to the bar that it stands in.
-  if (!pressed.closest("button") && !pressed.matches("footer")) return;
   // Some other fields take over what was typed only when they are left.
-  if (document.activeElement?.matches("[contenteditable=true]")) event.preventDefault();
+  if (!(text instanceof HTMLElement) || !text.matches("[contenteditable=true]") || text.contains(pressed))
+    return;
+  if (pressed.closest("button, a, summary")) return event.preventDefault();
+  // Words can be selected there and copied, so the text has to wait for what the press becomes.
+  const goBack = () => {
+    if (!isForTyping(document.activeElement) && getSelection()?.isCollapsed !== false)
+      text.focus({ preventScroll: true });
+  };
+  addEventListener("mouseup", goBack, { once: true });
 }
 
 /** For a native number field: the wheel would turn the number that the caret was left in, and not scroll the page. */

@@ -80,7 +80,12 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
       <EntryGoneNotice controller={controller} />
       {schema && <EditConflictNotice controller={controller} schema={schema} />}
       <OpenedScriptNotice />
-      <div className="hvk-room hvk-desk" data-format={isScript ? "screenplay" : "prose"} data-testid="desk">
+      <div
+        className="hvk-room hvk-desk"
+        data-format={isScript ? "screenplay" : "prose"}
+        data-testid="desk"
+        onMouseDown={keepCaret}
+      >
         <aside
           className="hvk-pane"
           aria-label="About the document"
@@ -136,7 +141,6 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
           aria-label="The world around the text"
           data-open={openPane === "world" || undefined}
           onClick={desk.followLink}
-          onMouseDown={keepCaret}
         >
           {beside && <BesidePanel key={rowKey(beside)} row={beside} onClose={desk.closeBeside} />}
           {isScript && <CastPanel source={shownText} onOpen={desk.openBeside} />}

@@ -95,6 +95,17 @@ test("a save waits for a program that has written only the beginning of the text
   });
 });
 
+test("a save that ends after its form was left takes no word away that was typed in the next one", async () => {
+  const first = edit();
+  first.setBody("My text.");
+  const saving = first.handleSave();
+  disconnect.pop()!();
+  const second = edit();
+  second.patch("name", "Old Harbour");
+  await saving;
+  expect(await loadKeptDraft(second.draftKey)).toMatchObject({ entry: { name: "Old Harbour" } });
+});
+
 test("what is typed while a save is under way is not lost with it", async () => {
   const controller = edit();
   controller.patch("name", "Old Harbour");
@@ -297,7 +308,8 @@ test("what was written in an entry follows it to the name that another program g
   files.delete("places/harbour.md");
   files.set("places/port.md", { ...file, id: "port", frontmatter: { ...file.frontmatter, id: "port" } });
   await useWorldStore.getState().reload();
-  expect(await controller.handleSave()).toBe(true);
+  const presses = [controller.handleSave(), controller.handleSave()];
+  expect(await Promise.all(presses)).toEqual([true, true]);
   expect(core.file("place", "port")!.body).toBe("My text.");
   expect(core.file("place", "harbour")).toBeUndefined();
   expect(opened).toEqual(["port"]);

@@ -152,6 +152,8 @@ export function createEntryEditController(
 
   let edit = beginEdit(row);
   let saving: Promise<boolean> | null = null;
+  /** Another form of the entry may be open by now, when a save ends that was begun here. */
+  let isLeft = false;
   const state = createStore<EditState>()(() => ({
     draft: row.entry,
     body: row.body,
@@ -179,6 +181,7 @@ export function createEntryEditController(
       dirty,
       ...also,
     });
+    if (isLeft) return;
     useUnsavedEntriesStore.getState().setDirty(type, id, dirty);
     if (dirty) {
       const { draft, body } = state.getState();
@@ -203,7 +206,8 @@ export function createEntryEditController(
     if (saving || !isOpenWorld() || useWorldStore.getState().status !== "ready") return;
     const newer = currentRow();
     if (!newer) {
-      if (!state.getState().isGone) state.setState({ isGone: true });
+      // Once it is saved under the name that another program gave it, its page is about to open.
+      if (!state.getState().isGone && !newestRow(edit.loaded)) state.setState({ isGone: true });
       return;
     }
     const { conflict, isGone } = state.getState();
@@ -280,7 +284,7 @@ export function createEntryEditController(
     const isDone = !isEdited(rest);
     show(rest, { save: isDone ? { kind: "saved" } : IDLE, conflict: null, isGone: false });
     // Its page is another one under another name.
-    if (isDone && isOpenWorld() && saved.entry.id !== id) options.openEntry(type, saved.entry.id);
+    if (isDone && !isLeft && isOpenWorld() && saved.entry.id !== id) options.openEntry(type, saved.entry.id);
     return isDone;
   }
 
@@ -391,10 +395,12 @@ export function createEntryEditController(
     },
 
     connect() {
+      isLeft = false;
       follow();
       const unsubscribe = useWorldStore.subscribe(follow);
       return () => {
         unsubscribe();
+        isLeft = true;
         // Changes that are still there were not let go of by the person; they stay kept and are offered again.
         if (isOpenWorld()) useUnsavedEntriesStore.getState().setDirty(type, id, false);
       };

@@ -52,6 +52,20 @@ test.each([
   expect(tr.doc.textBetween(0, tr.doc.content.size, "\n").replace(/ $/gm, "·")).toBe(shown);
 });
 
+test("a program that changes hundreds of paragraphs leaves the caret at its word, and takes no step for each", () => {
+  const textOf = (said: string, above: string) =>
+    above + Array.from({ length: 500 }, (_, index) => `Man ${index} ${said} that day.`).join("\n\n");
+  const { tr } = EditorState.create({ doc: documentOf(textOf("ran", "")) });
+  const size = tr.doc.children.slice(0, 300).reduce((sum, { nodeSize }) => sum + nodeSize, 0);
+  tr.setSelection(TextSelection.create(tr.doc, size + "xMan 300 ran that ".length));
+  const after = documentOf(textOf("sat", "New.\n\n"));
+  replaceChanged(tr, after);
+  expect(tr.doc.eq(after)).toBe(true);
+  expect(tr.steps.length).toBeLessThan(10);
+  tr.insertText("|");
+  expect(tr.doc.textContent).toContain("Man 300 sat that |day.");
+});
+
 test("names that are linked around the caret leave it in its place, and the space before it", () => {
   const session = new MarkdownSession("Odo ran.\n\nThen\n\n- Odo", {});
   const editor = new Editor(session.editorOptions);

@@ -20,7 +20,10 @@ export function changedPart(before: Node, after: Node): ChangedPart | null {
   return { start, endBefore: a + overlap, endAfter: b + overlap };
 }
 
-/** More differences than this are another text, and would take too long to find. */
+/**
+ * More differences than this are another text, and would take too long to find. Each replacement goes through all blocks, so
+ * there only the one with the caret gets its own.
+ */
 const MOST_DIFFERENCES = 400;
 /** So many blocks are looked through for the one that another has become. */
 const NEAR = 10;
@@ -43,22 +46,29 @@ export function replaceChanged(tr: Transaction, after: Node, before = tr.doc, pl
   };
 
   const [was, is] = [old.map(asText), fresh.map(asText)];
-  const changes = changesBetween(was, is, MOST_DIFFERENCES) ?? [{ start: 0, end: old.length, items: is }];
+  const changes = changesBetween(was, is, MOST_DIFFERENCES);
+  const isAnotherText = changes === null;
   // From the end, so that the places before it stay true.
   let [oldRest, freshRest] = [old.length, fresh.length];
-  for (const { start, end, items } of changes.toReversed()) {
+  for (const { start, end, items } of changes?.toReversed() ?? [{ start: 0, end: old.length, items: is }]) {
     freshRest -= oldRest - end;
     oldRest = end;
     const freshStart = freshRest - items.length;
-    const areAsMany = items.length === end - start;
+    const more = items.length - (end - start);
     for (let at = end - 1; at >= start && !before.inlineContent; at -= 1) {
       const block = old[at]!;
-      const first = areAsMany ? freshStart + at - start : Math.max(freshStart, freshRest - NEAR);
+      const { head } = tr.selection;
+      if (isAnotherText && (head <= places[at]! || head >= places[at + 1]!)) continue;
+      const same = freshStart + at - start;
+      const [first, last] =
+        isAnotherText || more === 0
+          ? [Math.max(freshStart, same + Math.min(0, more)), same + Math.max(0, more)]
+          : [Math.max(freshStart, freshRest - NEAR), freshRest - 1];
       const became =
         first +
         fresh
-          .slice(first, areAsMany ? first + 1 : freshRest)
-          .findLastIndex((other) => block.sameMarkup(other) && (areAsMany || isAlike(block, other)));
+          .slice(first, last + 1)
+          .findLastIndex((other) => block.sameMarkup(other) && (more === 0 || isAlike(block, other)));
       if (became < first) continue;
       replace(at + 1, oldRest, became + 1, freshRest);
       replaceChanged(tr, fresh[became]!, block, places[at]! + 1);

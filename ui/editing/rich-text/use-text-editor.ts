@@ -26,7 +26,9 @@ export function useTextEditor(options: Partial<EditorOptions>): Editor {
     const { view } = editor;
     // Whoever gives the focus back: marks that were drawn meanwhile, or words that changed, took the browser's caret to
     // another place, and the editor would follow it there.
-    view.dom.addEventListener("focus", () => view.focus());
+    view.dom.addEventListener("focus", () => view.focus(), { capture: true });
+    // For a moment after that, the library takes a step to the start of the text, as by Ctrl+Home, for the browser's too.
+    Object.defineProperty(view["input" as keyof typeof view], "lastFocus", { get: () => 0, set: () => {} });
     // The browser's own undo reaches the text from a button beside it, but its redo does not.
     const takeKeys = ({ inputType }: InputEvent) => inputType === "historyUndo" && view.focus();
     view.dom.addEventListener("beforeinput", takeKeys, { capture: true });

@@ -4,7 +4,7 @@ import { isMapping, listOrNone, ownValue, recordsIn } from "../../../common/unkn
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
-import { ConditionEditor } from "../../graphs/expressions/condition-editor.tsx";
+import { ConditionEditor, useMovedConditions } from "../../graphs/expressions/condition-editor.tsx";
 import { ConsequenceList } from "../../graphs/expressions/consequence-editor.tsx";
 import { blankCondition } from "../../graphs/expressions/expression-words.ts";
 import { freeId } from "../../graphs/editor/free-id.ts";
@@ -29,10 +29,20 @@ interface RowsProps {
 /** A list of records, a block each. What else a record holds, and rows that are no records, stay. */
 function Rows({ listKey, noun, blank, children }: RowsProps) {
   const [stored, setStored] = useDraftKey(listKey);
+  const moveConditions = useMovedConditions();
   if (!isBlank(stored) && !Array.isArray(stored)) {
     return <KeptValue label={humanizeLabel(listKey)} value={stored} onClear={() => setStored(undefined)} />;
   }
   const rows = listOrNone(stored);
+  const arrange = (next: readonly unknown[]) => {
+    moveConditions((place) => {
+      const [, key, position, condition] = PLACE.exec(place) ?? [];
+      if (key !== listKey) return place;
+      const moved = next.indexOf(rows[Number(position)]);
+      return moved < 0 ? null : `${key} ${moved} ${condition}`;
+    });
+    setStored(next);
+  };
   return (
     <div className="hvk-stack graph-branch">
       {rows.map((row, position) => {
@@ -43,7 +53,7 @@ function Rows({ listKey, noun, blank, children }: RowsProps) {
               key={position}
               label={name}
               value={row}
-              onClear={() => setStored(rows.toSpliced(position, 1))}
+              onClear={() => arrange(rows.toSpliced(position, 1))}
             />
           );
         }
@@ -51,7 +61,7 @@ function Rows({ listKey, noun, blank, children }: RowsProps) {
           <div key={position} className="hvk-stack graph-row" role="group" aria-label={name}>
             <div className="hvk-pane__head">
               <h3 className="hvk-heading hvk-heading--small">{name}</h3>
-              <RowMenu name={name} rows={rows} position={position} onChange={setStored} />
+              <RowMenu name={name} rows={rows} position={position} onChange={arrange} />
             </div>
             {children(row, (part) => setStored(rows.with(position, patchedRecord(row, part))), position)}
           </div>
@@ -64,9 +74,10 @@ function Rows({ listKey, noun, blank, children }: RowsProps) {
   );
 }
 
-/** What was typed for a row is not taken for the next one when that moves up into its place. */
+/** Another program may move the rows too: then what was typed for one is not taken for the next in its place. */
 const placeOf = (listKey: string, position: number, condition: unknown): string =>
   `${listKey} ${position} ${JSON.stringify(condition)}`;
+const PLACE = /^(\S+) (\d+) ([^]*)$/;
 
 export function conditionRows(listKey: string, noun: string): ComponentType {
   return function ConditionRows() {

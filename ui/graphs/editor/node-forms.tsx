@@ -16,7 +16,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
-import { ConditionEditor } from "../expressions/condition-editor.tsx";
+import { ConditionEditor, useMovedConditions } from "../expressions/condition-editor.tsx";
 import { ConsequenceEditor, ConsequenceList } from "../expressions/consequence-editor.tsx";
 import { QUEST_STATE_LABELS } from "../expressions/expression-words.ts";
 import { EntryIdPicker, WordSelect } from "../expressions/operand-picker.tsx";
@@ -155,6 +155,7 @@ interface ChoiceOptionsProps {
 
 function ChoiceOptions({ nodeId, value, onChange }: ChoiceOptionsProps) {
   const list = useRef<HTMLElement>(null);
+  const moveConditions = useMovedConditions();
   if (!isBlank(value) && !Array.isArray(value)) {
     return <KeptValue label="Options" value={value} onClear={() => onChange([])} />;
   }
@@ -180,16 +181,25 @@ function ChoiceOptions({ nodeId, value, onChange }: ChoiceOptionsProps) {
         const set = (key: string) => (part: unknown) =>
           onChange(options.with(place, patchedRecord(option, { [key]: part })));
         const { condition, consequence } = option;
+        const conditionPlace = `${nodeId} ${asText(option["id"])}`;
         return (
           <div key={`${place} ${asText(option["id"])}`} className="hvk-stack">
             <div className="graph-option">
               <TextField label={name} value={asText(option["label"] ?? "")} onChange={set("label")} />
-              <IconButton icon="x" label={`Remove option ${place + 1}`} onClick={remove} />
+              <IconButton
+                icon="x"
+                label={`Remove option ${place + 1}`}
+                onClick={() => {
+                  // The next option that is added gets the same id.
+                  moveConditions((one) => (one === conditionPlace ? null : one));
+                  remove();
+                }}
+              />
             </div>
             <Fold title="Condition and consequence" opensAtFirst={Boolean(condition ?? consequence)}>
               <div className="hvk-stack">
                 <ConditionEditor
-                  place={`${nodeId} ${asText(option["id"])}`}
+                  place={conditionPlace}
                   hasSubjects
                   value={condition}
                   onChange={set("condition")}

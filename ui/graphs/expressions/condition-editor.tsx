@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import { useDraftPlace } from "../../editing/form/use-edit-controller.ts";
 import type { ConditionExpression } from "../../store/rules/graphs/expressions.ts";
-import { useTypedText } from "../../store/typed-text.ts";
+import { moveTypedTexts, useTypedText } from "../../store/typed-text.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
@@ -163,9 +163,22 @@ function ConditionTreeNode(
   );
 }
 
+const usePlaceOfForm = (): string => `condition ${useDraftPlace()} `;
+
+/** For lists that hold conditions: what is typed for one goes along when it moves, and goes with it when it is removed. */
+export function useMovedConditions(): (nextPlaceOf: (place: string) => string | null) => void {
+  const form = usePlaceOfForm();
+  return (nextPlaceOf) =>
+    moveTypedTexts((place) => {
+      if (!place.startsWith(form)) return place;
+      const next = nextPlaceOf(place.slice(form.length));
+      return next && form + next;
+    });
+}
+
 /** What is typed stays until it is applied or discarded, also while another part of the graph is looked at. */
 function useTextMode(stored: string, place: string, onChange: Editing<unknown>["onChange"]) {
-  const [text, setText] = useTypedText(`condition ${useDraftPlace()} ${place}`, stored);
+  const [text, setText] = useTypedText(usePlaceOfForm() + place, stored);
   const isTyped = text !== stored;
   const [isChosen, setIsText] = useState(isTyped);
   const isText = isChosen || isTyped;
