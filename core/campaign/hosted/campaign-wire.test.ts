@@ -110,10 +110,17 @@ test("gives up a line that went dead after half a minute, or after five if a fil
   const film = { sessionMediaUid: "film", audienceKey: "party", mediaKind: "video", body: [1] };
   void wire.uploadMedia("s", film).then(() => over.push("film"));
   void wire.setMovement("s", true).then(({ outcome }) => over.push(outcome));
-  await vi.advanceTimersByTimeAsync(30_000);
-  expect(over).toEqual(["unreachable"]);
-  await vi.advanceTimersByTimeAsync(270_000);
-  expect(over).toEqual(["unreachable", "film"]);
+  // What the players see waits for these. One of this size may take a while on a thin line.
+  for (const letters of [1, 400_000])
+    void wire
+      .uploadShare("s", { generation: 1, audienceKey: "party", bytes: "x".repeat(letters) })
+      .then(() => over.push(`a share of ${letters}`));
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(over).toEqual(["unreachable", "a share of 1"]);
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(over.at(-1)).toBe("a share of 400000");
+  await vi.advanceTimersByTimeAsync(169_000);
+  expect(over.at(-1)).toBe("film");
 });
 
 test("reads the sign-in at every attempt, and keeps a trail that names nobody", async () => {

@@ -54,6 +54,16 @@ const CARRY_FILES = (
   ["stage", "media", "mediaUploadChunk", "mediaUploadFinish", "mediaBytes"] satisfies TableRoute[]
 ).map((route) => CAMPAIGN_HTTP_PATHS[route] as string);
 const FILE_LIMIT_MS = 60 * 60_000;
+/** In letters a millisecond. */
+const THINNEST_LINE = 4;
+
+/** Every press at the table waits behind a share, so one on a dead line is given up as soon as its size allows. */
+function longestSilence(request: TableRequest): number {
+  if (request.path !== CAMPAIGN_HTTP_PATHS.stage || request.method !== "POST") return LONGEST_SILENCE_MS;
+  const { length } = JSON.stringify(request.body);
+  return Math.min(LONGEST_SILENCE_MS, ANSWER_LIMIT_MS + length / THINNEST_LINE);
+}
+
 const MAX_ANSWER_BYTES = 1024 * 1024 * 1024;
 
 export function tableTransport(config: WireConfig): TableTransport {
@@ -92,7 +102,7 @@ export function tableTransport(config: WireConfig): TableTransport {
             headers: request.headers ?? {},
           }),
       ...(CARRY_FILES.includes(request.path)
-        ? { deadlineMs: FILE_LIMIT_MS, silenceMs: LONGEST_SILENCE_MS }
+        ? { deadlineMs: FILE_LIMIT_MS, silenceMs: longestSilence(request) }
         : { deadlineMs: ANSWER_LIMIT_MS }),
       idleMs: LONGEST_SILENCE_MS,
       maxBytes: MAX_ANSWER_BYTES,
