@@ -226,7 +226,7 @@ async function provenReservations(
     if (holdersOf(uid).length > 0 && shared === null) {
       return refuse(
         "tombstone-conflict",
-        `An identity reserved by a removed object (${uid}) is also held by a live one. Open this world again, and Tavro will ask about it.`,
+        `An identity reserved by a removed object (${uid}) is also held by a live one. Answer the question about it first: it stands at the top of the window, or of this world’s settings.`,
       );
     }
     reserved.add(uid);
