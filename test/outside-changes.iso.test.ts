@@ -399,3 +399,13 @@ test("the version that a person does not keep is shown beside theirs, and stays 
   const kept = execFileSync("git", ["show", `HEAD:${path}`], { cwd: tavro.world, encoding: "utf8" });
   expect(kept).toContain("Ann of the Ford");
 });
+
+test("who stays in Tavro opens a document as a drive has renewed it, and goes on reading what comes later", async () => {
+  const path = "documents/tide.md";
+  await using tavro = await pageOnCore({ files: { [path]: file("Tide", "The sea.") } });
+  await tavro.write(path, file("Tide", "The sea was in."));
+  await tavro.go("/documents/tide");
+  await screen.findByText("The sea was in.");
+  await tavro.write(path, file("Tide", "Out."));
+  expect(await screen.findByText("Out.", {}, { timeout: 10_000 })).toBeDefined();
+});

@@ -50,8 +50,8 @@ export const entryCalls = {
   loadWorldSnapshot: request<[lease: WorldLease], WorldSnapshot>("entries:loadWorldSnapshot"),
   /** A few of them, to be looked at while a large world is read. */
   loadFirstEntries: request<[lease: WorldLease], WorldSnapshot>("entries:loadFirst"),
-  /** Null when no entry is there. */
-  loadEntry: request<[relativePath: string], ParsedEntry | null>("entries:load"),
+  /** Null when no entry is there, and when its file still is as known. */
+  loadEntry: request<[relativePath: string, known?: ByteToken], ParsedEntry | null>("entries:load"),
 
   saveEntry: worldSave<
     [type: string, id: string, frontmatter: FrontMatter, body: string, expectedByteHash?: ByteToken],

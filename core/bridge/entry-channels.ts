@@ -49,14 +49,15 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
     return read.ok ? { ok: true, entries: read.value } : read;
   });
 
-  registry.handle(calls.loadEntry, async (relativePath) => {
+  registry.handle(calls.loadEntry, async (relativePath, known) => {
     const root = requireWorldRoot();
     if (typeof relativePath !== "string") throw new Error("No entry was loaded: its file was not named.");
     const { folderToType } = await buildSchemaFolderMaps(root);
-    return loadEntry(root, relativePath, folderToType).catch((error: unknown) => {
+    const entry = await loadEntry(root, relativePath, folderToType).catch((error: unknown) => {
       warnOfEscape("read", error);
       return null;
     });
+    return entry?.byteHash === known ? null : entry;
   });
 
   registry.handle(calls.mendEntryFile, async (relativePath) => {

@@ -564,6 +564,8 @@ function lastWriteOf(path: string): string | null {
 const lastWriteIn = ({ mtimeNs, size }: BigIntStats): string => `${mtimeNs}:${size}`;
 
 const LATE_WRITES_MS = 3000;
+/** Who wrote a moment ago may be writing still, and slowly. An open file keeps its drive from being ejected, so only then. */
+const SLOW_WRITES_MS = 30_000;
 /** A change of thousands of entries would otherwise hold as many files open. */
 const MOST_HELD_OPEN = 64;
 let heldOpen = 0;
@@ -578,6 +580,8 @@ async function lookAgainLater(path: string, write: StagedWrite, seen: string | n
   const file = await open(path, "r").catch(() => null);
   if (!file) return;
   heldOpen++;
+  const { mtimeMs } = await file.stat().catch(() => ({ mtimeMs: 0 }));
+  const patienceMs = Date.now() - mtimeMs < SLOW_WRITES_MS ? SLOW_WRITES_MS : LATE_WRITES_MS;
   const look = async () => {
     if (lastWriteIn(await file.stat({ bigint: true })) === seen) return;
     const bytes = await file.readFile();
@@ -594,7 +598,7 @@ async function lookAgainLater(path: string, write: StagedWrite, seen: string | n
       .catch((error: unknown) =>
         console.warn(`[devadidov] what another program wrote into ${write.relativePath} is lost:`, error),
       );
-  }, LATE_WRITES_MS).unref();
+  }, patienceMs).unref();
 }
 
 /** Without one the file is replaced all the same. */

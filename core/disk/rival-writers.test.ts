@@ -87,13 +87,16 @@ test("what goes into the old file during the flushes is kept too, for the other 
   expect([await world.text(kept), others]).toEqual(["theirs", []]);
 });
 
-test("what goes into the old file soon after the save is kept too, unless it is the old text again", async () => {
+test("what a slow program goes on writing into the old file is kept too, unless it is the old text again", async () => {
   await using world = await createBinTestWorld({});
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   for (const theirs of ["old", "theirs"]) {
     await world.put(HERO, "old");
     const open = fs.openSync(`${world.root}/${HERO}`, "r+");
     expect(await saveHero(world)).toMatchObject({ status: "saved" });
+    vi.advanceTimersByTime(12_000);
+    // Whoever looks at the old file by now has seen it.
+    await world.text(HERO);
     fs.writeSync(open, theirs, 0);
     fs.closeSync(open);
   }
