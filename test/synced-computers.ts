@@ -8,6 +8,7 @@ import { type ImageRef, resolveImageRefPath } from "../common/assets.ts";
 import type { PageCrossFamilyMember } from "../common/cross-family.ts";
 import { parseMarkdownUncached } from "../common/markdown-text.ts";
 import type { SyncSummary } from "../common/sync/sync-results.ts";
+import { textOrEmpty } from "../common/unknown-values.ts";
 import { entryByteHash } from "../core/disk/byte-token.ts";
 import { turnHistoryOn } from "./history-on.ts";
 import { buildPack, packEntry, putInCache, TEST_PACK } from "./packs/build-pack.ts";
@@ -170,6 +171,16 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       const answer = await core.bridge.writeMapDrawing(`images/maps/${name}.map.svg`, drawing);
       if (!answer.ok) assert.fail(answer.reason);
     },
+    /** What a variable of the world says. */
+    async saying() {
+      const variables = await core.bridge.variablesList();
+      return textOrEmpty(variables.find(({ name }) => name === "saying")?.default);
+    },
+    async say(text: string) {
+      const token = await home.read("_world/variables.yaml").then(entryByteHash, () => "absent");
+      const saying = { name: "saying", type: "string", scope: "global", default: text } as const;
+      await core.bridge.variablesSave(saying, token);
+    },
     async installPack() {
       await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(PACK));
       return core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
@@ -199,7 +210,7 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
     async binText() {
       const kept = [await textsBelow(join(home.world, ".trash")), await textsBelow(home.dataFolder)];
       const isBinned = ([path]: [string, string]) =>
-        /\.(?:md|png|svg)$/.test(path) && !path.startsWith("personal-sync-kept");
+        /\.(?:md|png|svg|yaml)$/.test(path) && !path.startsWith("personal-sync");
       return kept
         .flatMap((texts) =>
           Object.entries(texts)

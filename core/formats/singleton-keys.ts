@@ -22,6 +22,11 @@ export function singletonPath(family: SingletonFamily): string {
   return SETTINGS_FILE_PLACES[family];
 }
 
+export function singletonFamilyAt(path: string): SingletonFamily | undefined {
+  const families = Object.keys(SETTINGS_FILE_PLACES) as SingletonFamily[];
+  return families.find((family) => singletonPath(family) === path);
+}
+
 /** The short name of a family's file in refusals: "sim presets", "naming ignores". */
 export function singletonLabel(family: SingletonFamily): string {
   const [kind, check] = family.split(":") as [string, string?];

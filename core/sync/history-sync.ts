@@ -25,7 +25,7 @@ import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import { readJournal } from "../history/journal/change-journal.ts";
 import { getEntityRevision, readRevisionState } from "../history/journal/revision-state.ts";
 import { assetsWithHistory } from "../history/saves/asset-facts.ts";
-import { objectTarget } from "../history/saves/revision-targets.ts";
+import { objectTarget, singletonContent } from "../history/saves/revision-targets.ts";
 import { identifyNewcomersLocked } from "../identity/newcomers.ts";
 import type {
   CrossFamilyIntent,
@@ -38,7 +38,6 @@ import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
 import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
 import { saveSingleton } from "../saving/singleton-save.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
-import { requireInstalledPacks } from "../singletons/installed-packs.ts";
 import { readRegistryIndex } from "../singletons/pack-registry.ts";
 import { planSingletonAction, SETTINGS_FILES } from "../singletons/settings-files.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
@@ -55,7 +54,7 @@ import {
 } from "./incoming-changes.ts";
 import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
 import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
-import { keepNeededTypes } from "./needed-types.ts";
+import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import {
   isPicture,
   type KnownPictures,
@@ -94,6 +93,7 @@ export async function syncHistoryWorld(
   const run = await compareSides(setting, worldUid, { takesPart: (path) => !isBinPath(path) });
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
   keepNeededTypes(run, typeToFolder);
+  await keepCalendarInUse(run);
   await joinInstalledPacks(run);
   const known = await knownPictures(run);
   const classified = await withRecordablePictures(run, known, await classifyArrivals(run, folderToType));
@@ -138,13 +138,17 @@ export async function syncHistoryWorld(
   const placeNow = new Map(arrivals.map(({ path, from }) => [from, path]));
   const round = { ...counted, conflicts: counted.conflicts.map((path) => placeNow.get(path) ?? path) };
   const summary = earlier ? inBoth(earlier, round) : round;
-  const isNewType = ({ path }: RecordedArrival) =>
-    oneFileAddressOfPath(path)?.kind === "schema" && !run.local.has(path);
+  const isNewTypeOrCalendar = ({ path }: RecordedArrival) =>
+    ["schema", "calendar"].includes(oneFileAddressOfPath(path)?.kind ?? "") && !run.local.has(path);
   const isNameTaken = ({ from }: RecordedArrival) => from !== undefined && run.account.has(from);
-  // Entries that came with their type were left alone, as nothing here knew their folder yet, and so was what takes the
-  // name that another entry had until now.
-  if (!recorded.some((arrival) => isNameTaken(arrival) || (run.leftAlone.size > 0 && isNewType(arrival))))
-    return summary;
+  // Entries that came with their type were left alone, as nothing here knew their folder yet, and so was a calendar that
+  // leaves for a new one, and what takes the name that another entry had until now. Settings that were sent with the old
+  // name of an entry have followed it, and go out once more.
+  const needsAnotherRound = (arrival: RecordedArrival) =>
+    isNameTaken(arrival) ||
+    arrival.member.family === "entry-rename" ||
+    (run.leftAlone.size > 0 && isNewTypeOrCalendar(arrival));
+  if (!recorded.some(needsAnotherRound)) return summary;
   return syncHistoryWorld(setting, worldUid, summary);
 }
 
@@ -168,7 +172,7 @@ function renamesAmong(recorded: readonly RecordedArrival[]): EntryMove[] {
   );
 }
 
-/** The files that name the entry and that no sync brings. */
+/** The files that name the entry and came from no computer that knew its new name. */
 async function followRename(
   { root, dataFolder }: SyncSetting,
   { type, fromId, toId, frontmatter }: MemberOf<"entry-rename">,
@@ -354,11 +358,17 @@ async function withoutRefused(root: string, verdict: IncomingVerdict): Promise<I
     const here = await readEntryFileStrictly(root, path).then(isUnderstood, () => false);
     return here ? verdict : unsavable;
   }
-  if (member.family === "singleton")
-    return requireInstalledPacks(root).then(
+  if (member.family === "singleton") {
+    const { action, text = null } = member;
+    const proveRecordable = async () => {
+      for (const version of [text, await readEntryFileStrictly(root, path)])
+        if (version !== null) singletonContent(action.family, version);
+    };
+    return proveRecordable().then(
       () => verdict,
       () => unsavable,
     );
+  }
   if (member.family !== "one-file") return verdict;
   const { writer, address, data } = member;
   const prior = await readEntryFile(root, path);
@@ -415,8 +425,10 @@ async function withoutIncompleteRemovals(
     const plan = { action: "trash", activePath: path, entryId: address?.id ?? "", address } as const;
     return isRemoval(member) ? [{ index, plan }] : [];
   });
-  // Of the world settings, only the list of packs arrives in a world with history.
-  const found = await lifecycleCompletenessProblem(run.root, removals, [], typeToFolder);
+  const settings = recorded.flatMap(({ path, member }) =>
+    member.family === "singleton" ? [{ relativePath: path, proposedBytes: member.text ?? "" }] : [],
+  );
+  const found = await lifecycleCompletenessProblem(run.root, removals, settings, typeToFolder);
   if (!found) return recorded;
   const { path } = recorded[found.member]!;
   run.leftAlone.set(path, `${path} was not removed here: ${found.problem}.`);

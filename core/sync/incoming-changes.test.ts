@@ -9,7 +9,7 @@ test.for([
   ["calendars/harvest.yaml", "id: festival", "gives itself a different name"],
   ["calendars/harvest.yaml", "- harvest", "gives itself a different name"],
   ["images/.thumbs/a.png", "x", "is not an entry"],
-  ["_world/variables.yaml", "a: 1", "is not an entry"],
+  ["_world/variables.yaml", "a: 1", "is not in a form"],
 ] as const)("%s that cannot be recorded is left alone (%#)", ([path, content, why]) => {
   const verdict = classifyIncoming(
     { kind: "upsert", path, content: Buffer.from(content) },

@@ -3,7 +3,7 @@ import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
-import type { OneFileObjectAddress } from "../../common/one-file.ts";
+import type { OneFileObjectAddress, SingletonFamily } from "../../common/one-file.ts";
 import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import { loadWithTexts } from "../../common/yaml.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
@@ -13,9 +13,10 @@ import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { oneFileObjectFamily } from "../formats/one-file-families.ts";
 import type { StoredTombstone } from "../formats/tombstone-store.ts";
-import { singletonPath } from "../formats/singleton-keys.ts";
+import { singletonFamilyAt } from "../formats/singleton-keys.ts";
+import { isUnderstood } from "../formats/singleton-write-gate.ts";
 import type { CrossFamilyMember, OpaqueMember } from "../saving/cross-family-types.ts";
-import { parseInstalledPacksStrict } from "../singletons/installed-packs.ts";
+import { SETTINGS_FILES } from "../singletons/settings-files.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
 import { isPictureFile } from "./world-listing.ts";
 
@@ -47,7 +48,7 @@ export interface RecordedArrival {
 export type IncomingVerdict = RecordedArrival | { path: string; skip: string };
 
 type Bin = readonly StoredTombstone[];
-/** A text says why the change is left alone. */
+/** A text says why the change is left alone; it is empty where nobody need be told. */
 type Decision = CrossFamilyMember | string;
 
 /** An arrival is the person's own edit, made on another device. */
@@ -56,7 +57,7 @@ const BY_HAND = { derivation: "authored", producedBy: "human" } as const;
 export function classifyIncoming(change: IncomingChange, folderToType: FolderMap, bin: Bin): IncomingVerdict {
   const { path } = change;
   const decision = decide(change, folderToType, bin);
-  if (isText(decision)) return { path, skip: `${path} ${decision}` };
+  if (isText(decision)) return { path, skip: decision && `${path} ${decision}` };
   return { path, restore: "action" in decision && decision.action === "restore", member: decision };
 }
 
@@ -65,7 +66,10 @@ function decide(change: IncomingChange, folderToType: FolderMap, bin: Bin): Deci
   if (family?.kind === "entry") return decideEntry(change, family.type, bin);
   if (family) return decideOneFile(change, bin);
   if (isPictureFile(change.path) && !/(?:^|\/)\./.test(change.path)) return decidePicture(change);
-  if (change.path === INSTALLED_PACKS && change.kind === "upsert") return decideInstalledPacks(change);
+  const settings = singletonFamilyAt(change.path);
+  // Packs in the making lie in files that no history records, and their list stays with them.
+  if (settings && settings !== "pack-registry") return decideSettings(change, settings);
+  if (OWN_NOTES.test(change.path)) return "";
   if (isEntryWithoutType(change))
     return "is an entry of a type that this computer does not have, so it was not brought in. It comes with the sync that brings the type.";
   return "is not an entry, a calendar, an entry type, a list, a relationship, a word or a picture, so on a world with Vodeziz' Eviz history it was not brought in.";
@@ -160,14 +164,23 @@ export function pictureMember(
   return { family: "opaque", relativePath, media: "image", ...picture, ...BY_HAND };
 }
 
-/** Of the world's settings this one comes along: it tells which of the entries that arrive are a pack's. */
-export const INSTALLED_PACKS = singletonPath("installed-packs");
+/** What Tavro notes in the world beside its settings, sessions and drafts included: the card of the sync says that it stays. */
+const OWN_NOTES = /^(?:_(?:author|config|packs|world)\/|random-filter-sets\.json$)/;
 
-function decideInstalledPacks({ content, localHash }: Upsert): Decision {
-  const text = textOf(content);
-  if (!parseInstalledPacksStrict(text)) return "is damaged in your account, so it was not brought in.";
-  const action = { family: "installed-packs" } as const;
-  return { family: "singleton", action, text, expected: localHash ?? "absent", ...BY_HAND };
+function decideSettings(change: IncomingChange, family: SingletonFamily): Decision {
+  // Only another program removes such a file, and the settings here go on.
+  if (change.kind === "remove") return "";
+  if (!isUtf8(change.content)) return NOT_TEXT;
+  const text = change.content.toString();
+  if (!isUnderstood(text, SETTINGS_FILES[family].parseStrict))
+    return "is not in a form that this version of Tavro can read, so it was not brought in.";
+  return {
+    family: "singleton",
+    action: { family },
+    text,
+    expected: change.localHash ?? "absent",
+    ...BY_HAND,
+  };
 }
 
 function restoring({ record, token }: StoredTombstone) {

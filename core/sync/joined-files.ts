@@ -1,7 +1,7 @@
 /** Files that both sides write into, and that are put together instead of one replacing the other. */
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { mergeInstalledPacks } from "../singletons/installed-packs.ts";
-import { INSTALLED_PACKS } from "./incoming-changes.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
 import type { SyncAction } from "./sync-plan.ts";
 import { overtakenPaths, type SyncRun } from "./sync-steps.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
@@ -26,6 +26,8 @@ export function takeJoined(run: SyncRun, path: string, content: Buffer): void {
   run.unseen = run.unseen.filter((unseen) => unseen !== path);
 }
 
+const INSTALLED_PACKS = singletonPath("installed-packs");
+
 /** The list as the last sync left it. Where this computer does not remember that, no pack of either side is forgotten. */
 async function packsBefore({ base, store }: SyncRun): Promise<string> {
   const text = (await store.readPacks()) ?? "";
@@ -34,6 +36,8 @@ async function packsBefore({ base, store }: SyncRun): Promise<string> {
 
 /** What one computer installed stays known when the other installed, updated or removed another pack meanwhile. */
 export async function joinInstalledPacks(run: SyncRun): Promise<void> {
+  // No copy of such a list would help anybody.
+  run.unseen = run.unseen.filter((path) => path !== INSTALLED_PACKS);
   const theirs = run.arrived.get(INSTALLED_PACKS)?.content;
   const isConflict = run.plan.actions.some(
     ({ kind, path }) => kind === "conflict" && path === INSTALLED_PACKS,

@@ -1,6 +1,10 @@
+import { CALENDARS_DIRNAME } from "../formats/calendar-names.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
+import { parseActiveCalendarStrict } from "../singletons/active-calendar.ts";
 import type { SyncRun } from "./sync-steps.ts";
+import { readSyncable, resolveInside } from "./world-listing.ts";
 
 /**
  * An entry without its type is in no library. So a type that was removed elsewhere does not leave while an entry of it stays
@@ -23,5 +27,16 @@ export function keepNeededTypes({ plan, local, arrived }: SyncRun, typeToFolder:
   }
   plan.actions = plan.actions.map((action) =>
     needed.has(action.path) ? { kind: "push", path: action.path } : action,
+  );
+}
+
+/** Nor does the calendar that the world's dates are read in. */
+export async function keepCalendarInUse({ root, plan, arrived }: SyncRun): Promise<void> {
+  const settings = singletonPath("active-calendar");
+  const choice = arrived.get(settings)?.content ?? (await readSyncable(resolveInside(root, settings)));
+  const inUse = choice && parseActiveCalendarStrict(choice.toString())?.active_calendar_id;
+  const path = `${CALENDARS_DIRNAME}/${inUse}.yaml`;
+  plan.actions = plan.actions.map((action) =>
+    action.kind === "pull-delete" && action.path === path ? { kind: "push", path } : action,
   );
 }

@@ -18,7 +18,7 @@ import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cach
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
 import { arrivingMoves, takeMovedConflicts, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
-import { keepNeededTypes } from "./needed-types.ts";
+import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
@@ -40,6 +40,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   const { root } = setting;
   const run = await compareSides(setting, worldUid, { makesWay: true });
   keepNeededTypes(run, folderMapsOf(await listSchemaFolders(root)).typeToFolder);
+  await keepCalendarInUse(run);
   await joinArrivingPictureList(run);
   await joinInstalledPacks(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];

@@ -21,8 +21,8 @@ const REQUESTS = [
   "path%2Ccontent",
   "POST /rest/v1/personal_sync_files",
 ];
-/** Each computer keeps its own of these in a world with history, and says so. */
-const STAYS_WITH_HISTORY = /^(?:\.|_config\/(?!installed-packs\.)|_world\/asset-manifest\.yaml$)/;
+/** Each computer keeps its own of these in a world with history. */
+const STAYS_WITH_HISTORY = /^(?:\.|_world\/asset-manifest\.yaml$)/;
 
 test.for([{ history: false }, { history: true }])(
   `edits, removals, dropped lines and kills end equal and lose no text (history: $history, seed ${SEED})`,
@@ -51,11 +51,12 @@ test.for([{ history: false }, { history: true }])(
       }
     }
 
-    /** A picture, a drawing, a song or its type, or a pack. */
+    /** A picture, a drawing, a song or its type, a pack, or a setting of the world. */
     async function changeAnother(computer: Computer, step: number) {
       const text = `Made in step ${step}.`;
       const dice = below(10);
       if (dice === 0) return computer.installPack();
+      if (dice === 1) return write(await computer.saying(), text, (saying) => computer.say(saying));
       if (dice < 5) {
         const path = oneOf(PICTURES);
         const before = await computer.read(path).catch(() => null);

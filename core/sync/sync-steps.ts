@@ -9,6 +9,8 @@
  *
  * A stop is a failure like any other, and as safe. Step 4 is never stopped.
  */
+import { posix } from "node:path";
+
 import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
 import { type CopyKeeper, folderForCopies, writeCopy } from "../world/bin/kept-copies.ts";
 import {
@@ -233,7 +235,9 @@ export async function keepConflictCopies(run: SyncRun, now = new Date()): Promis
     }
     copies.set(path, await writeCopy(run, folder, path, bytes));
   }
-  const label = `This computer's copies, kept when newer ones arrived (${now.toLocaleDateString()})`;
+  const [first = "", ...others] = [...copies.keys()].map((path) => posix.basename(path));
+  const what = others.length > 0 ? `${first} and ${others.length} more` : first;
+  const label = `This computer's copies, kept when newer ones arrived (${now.toLocaleDateString()}): ${what}`;
   if (copies.size > 0) await run.deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);
   if (run.areMarksNew) await run.store.writeMarks(run.marks);
   return conflicts.filter(({ path }) => copies.has(path)).length;

@@ -236,7 +236,7 @@ test("packs that two computers installed or removed at once are known on both as
   const list = (...packs: string[]) => `installed: [${packs.map((uid) => `{ pack_uid: ${uid} }`).join()}]\n`;
   const known = async ({ read }: Computer) => (await read(file)).match(/(?<=pack_uid: )[\w-]+/g)?.toSorted();
   const settle = async () => {
-    for (const computer of [desk, laptop, desk]) await computer.sync();
+    for (const computer of [desk, laptop, desk]) expect(await computer.sync()).not.toHaveProperty("kept");
     return [await known(desk), await known(laptop)];
   };
   await desk.put(file, list("ferry"));
@@ -265,6 +265,45 @@ test("with history, the other computer knows the packs too, and can remove them"
   for (const computer of [laptop, desk]) await computer.sync();
   expect(await desk.bridge().marketplaceInstalledPacks()).toEqual([]);
   expect(await desk.picturesShown()).toEqual({});
+});
+
+test("with history, settings reach the other computer, and what each computer notes for itself is no complaint", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  const variables = (name: string) =>
+    `version: 1\nvariables: [{ name: ${name}, type: integer, scope: global }]\n`;
+  const gregorian = (await desk.read("calendars/gregorian.yaml")).replace(/object_uid.*\n/, "");
+  const addCalendarInUse = async (id: string) => {
+    await desk.put(`calendars/${id}.yaml`, gregorian.replace("id: gregorian", `id: ${id}`));
+    await desk.put("calendars/_config.json", JSON.stringify({ active_calendar_id: id }));
+  };
+  await addCalendarInUse("wall");
+  for (const computer of [desk, laptop]) await computer.sync();
+  expect(await laptop.read("calendars/_config.json")).toContain("wall");
+
+  // The new one takes the place of the one in use, which leaves in the same sync.
+  await addCalendarInUse("flood");
+  await desk.erase("calendars/wall.yaml");
+  await desk.put("_world/variables.yaml", variables("tide"));
+  await laptop.put("_world/variables.yaml", variables("wind"));
+  await desk.put("_world/hosting.yaml", "hosting_version: 1\n");
+  await desk.put("anchors.json", "[{");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({
+    conflicts: ["_world/variables.yaml"],
+    deleted: 1,
+    skipped: [{ path: "anchors.json" }],
+  });
+  expect(await laptop.read("calendars/_config.json")).toContain("flood");
+  expect(await laptop.read("_world/variables.yaml")).toBe(variables("tide"));
+  expect(await laptop.bridge().listTrash()).toContainEqual(
+    expect.objectContaining({ label: expect.stringMatching(/: variables.yaml$/) }),
+  );
+  await desk.put("anchors.json", "[]");
+  for (const computer of [desk, laptop]) await computer.sync();
+  for (const computer of [desk, laptop]) {
+    expect(await computer.sync()).toMatchObject(NOTHING);
+    expect(await computer.sync()).not.toHaveProperty("skipped");
+  }
 });
 
 test("a picture that one computer moved while the other added one is found at its new place", async () => {
@@ -363,6 +402,21 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
       expect(await computer.sync()).toMatchObject(NOTHING);
     }
   });
+
+  test("a calendar in use here outlives its removal elsewhere", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    const path = "calendars/mine.yaml";
+    // A world has its first calendar when somebody asks for them.
+    await desk.bridge().calendarsList();
+    const gregorian = await desk.read("calendars/gregorian.yaml");
+    await desk.put(path, gregorian.replace("id: gregorian", "id: mine").replace(/object_uid.*\n/, ""));
+    await syncAll(desk, laptop, desk);
+    await laptop.put("calendars/_config.json", JSON.stringify({ active_calendar_id: "mine" }));
+    await desk.erase(path);
+    await syncAll(desk, laptop, desk);
+    for (const { read } of [desk, laptop]) expect(await read(path)).toContain("id: mine");
+    for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+  });
 });
 
 test("with history, a note that another program put into both folders is one entry", async () => {
@@ -384,15 +438,15 @@ test("with history, what cannot be saved here holds up nothing else, and a relat
   const quay = await desk.read(placeFile("quay"));
   await desk.erase(placeFile("quay"));
   await desk.put(placeFile("Quay"), quay.replace("id: quay", "id: Quay"));
-  await desk.put("_config/a.yaml", "a: 1");
-  await laptop.put("_config/a.yaml", "a: 2");
+  await desk.put("notes/a.yaml", "a: 1");
+  await laptop.put("notes/a.yaml", "a: 2");
   // Each computer keeps its own list of pictures, so this one is not missed.
   await desk.put("_world/asset-manifest.yaml", "assets: []\n");
   await desk.sync();
   const leftAlone = [
     placeFile("Quay"),
-    "_config/a.yaml",
     "calendars/gregorian.yaml",
+    "notes/a.yaml",
     "relationships/half.yaml",
   ];
   const skipped = leftAlone.map((path) => ({ path }));
@@ -404,7 +458,6 @@ test("with history, what cannot be saved here holds up nothing else, and a relat
 test("with history, an entry is the same one on both computers, under a new name too", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   const mill = await identityOf(laptop, "mill");
-  // Of these, a sync brings only the list of packs into a world with history.
   const naming = {
     "_world/halvek-pinned-context.yaml": "entries: [{ entry_id: mill }]\n",
     "_config/installed-packs.yaml":
@@ -429,7 +482,8 @@ test("with history, an entry is the same one on both computers, under a new name
   expect(await identityOf(laptop, "water-mill")).toBe(mill);
   expect([await laptop.bodyOf("mill"), await laptop.binText()]).toEqual([null, ""]);
   for (const path of Object.keys(naming)) expect(await laptop.read(path)).toContain("water-mill");
-  for (const computer of [laptop, desk]) await computer.sync();
+  await desk.sync();
+  expect(await desk.read("_world/variables.yaml")).toContain("water-mill");
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
@@ -578,24 +632,6 @@ test("with history, a copied file arrives as an entry of its own", async () => {
   await desk.sync();
   expect(await desk.bodyOf("copy")).toBe("Can be saved.");
   expect(await identityOf(desk, "copy")).toBe(await identityOf(laptop, "copy"));
-});
-
-test("with history, a calendar in use here outlives its removal elsewhere, and leaves once another one is chosen", async () => {
-  const { desk, laptop } = await twoComputers({ history: true });
-  const path = "calendars/mine.yaml";
-  const choose = (id: string) =>
-    laptop.put("calendars/_config.json", JSON.stringify({ active_calendar_id: id }));
-  const gregorian = await desk.read("calendars/gregorian.yaml");
-  await desk.put(path, gregorian.replace("id: gregorian", "id: mine").replace(/object_uid.*\n/, ""));
-  for (const computer of [desk, laptop, desk]) await computer.sync();
-  await choose("mine");
-  await desk.erase(path);
-  await desk.save("harbour", "From the desk.");
-  await desk.sync();
-  const reason = expect.stringContaining('"mine" is the active calendar');
-  expect(await laptop.sync()).toMatchObject({ pulled: 1, deleted: 0, skipped: [{ path, reason }] });
-  await choose("gregorian");
-  expect(await laptop.sync()).toMatchObject({ deleted: 1 });
 });
 
 test("with history, a picture that was removed can arrive again", async () => {

@@ -6,7 +6,7 @@ export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = 
   const counts = [
     [pushed, "sent"],
     [pulled, "received"],
-    [deleted, "removed (in the Bin on the other device)"],
+    [deleted, "removed here"],
     [conflicts.length, "changed on both (this computer's copies are in the Bin)"],
   ] as const;
   const parts = counts

@@ -152,7 +152,7 @@ function earlierRulingText({ ruledElsewhere, isRuled, offerable }: EntryRow): st
   if (isRuled) return "This was accepted before, and your world has it.";
   if (ruledElsewhere === "partly-taken") return "Part of this was accepted before. The rest was still open.";
   return offerable.length > 0
-    ? "This was accepted before, but it is not in this copy of the world. Accept it again to bring it in."
+    ? "This was accepted before, but it is not in this copy of the world. If that was on another computer, a sync brings it in. Otherwise, accept it again."
     : "This was accepted before, but this copy of the world says something else.";
 }
 
