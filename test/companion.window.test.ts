@@ -448,8 +448,12 @@ test("a player in the desktop window sits at somebody else’s table through the
   const { page } = tavro;
   await signInWindow(page, PEOPLE.bram);
   await page.evaluate(() => (location.hash = "/play"));
-  await page.getByLabel("Or paste the link here").fill(table.uid);
-  await page.keyboard.press("Enter");
+  // The first link has a letter of another one in it, and the service does not say that there is no such table.
+  for (const pasted of [IVEN, table.uid]) {
+    await page.getByLabel("Or paste the link here").fill(pasted);
+    await page.keyboard.press("Enter");
+    if (pasted === IVEN) await page.getByText("Has your GM let you in already?").click();
+  }
 
   await page.getByRole("img", { name: "Your piece" }).press("ArrowRight");
   await page.locator("[data-token=iven][data-cell='2,1']").waitFor();

@@ -26,11 +26,10 @@ export function TileDeliveryPanel() {
   }
   return (
     <p className="hvk-note">
+      {/* Not that this is all that is uncovered: the last change may still wait here for a line. */}
       {status.phase === "sending"
         ? sendingSentence(status)
-        : status.tilesHeld === 0
-          ? "Your table holds nothing of this map’s picture."
-          : `Your table holds what is uncovered, in ${counted(status.tilesHeld, "tile")}.`}
+        : `Your table holds ${status.tilesHeld > 0 ? counted(status.tilesHeld, "tile") : "nothing"} of this map’s picture.`}
     </p>
   );
 }

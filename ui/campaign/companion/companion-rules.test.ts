@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import { capabilitiesOf } from "../../../common/campaign/hosted/control-verbs.ts";
+import type { ProjectedScene } from "../../../common/campaign/scenes/projected-scene.ts";
 import type {
   PendingChoice,
   SharedCharacter,
@@ -14,6 +15,7 @@ import { invitationFromPaste } from "./join-link.ts";
 import { dragOutcome } from "./map/map-view.ts";
 import { classChoiceSubmission, noticesAfter } from "./pages/character-view.ts";
 import { familyGroups, fieldValueText } from "./pages/lore.ts";
+import { stageBoxes } from "./stage/stage-boxes.ts";
 import { closingNotice } from "./table/closing-notice.ts";
 
 const UID = "3b241101-e2bb-4255-8caf-4136c566a962";
@@ -114,6 +116,21 @@ test.each([
   ["[the tide", "[the tide"],
   [`${"[".repeat(5000)}${"]".repeat(5000)}`, "…"],
 ])("field %# in words", (value, words) => expect(fieldValueText(value)).toBe(words));
+
+test("an entry on the stage goes by its name for whoever may read it whole, and leaves no gap for the others", () => {
+  const placement = { xPct: 0, yPct: 0, widthPct: 50, heightPct: 50 };
+  const scene: ProjectedScene = {
+    projectionUid: "scene",
+    items: [
+      { projectionUid: "told", kind: "entry", lines: [], entryProjectionUid: "odo", placement },
+      { projectionUid: "words", kind: "text", text: "Fog", placement },
+    ],
+    spotlightProjectionUid: "told",
+  };
+  const odo = { projectionUid: "odo", fields: { name: "Odo Pell" } };
+  expect(stageBoxes(scene, [odo])).toMatchObject([{ caption: "Odo Pell", entry: odo }, { dimmed: true }]);
+  expect(stageBoxes(scene, [])).toMatchObject([{ projectionUid: "words", dimmed: false }]);
+});
 
 test("a relative shows once, whichever side records the link", () => {
   const person = (projectionUid: string, ...kin: ["parent" | "spouse", string][]) => ({

@@ -4,7 +4,8 @@ import { useStore } from "zustand";
 
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { LoneScreen } from "./frame-parts.tsx";
+import { Fold, LoneScreen } from "./frame-parts.tsx";
+import { JoinForm } from "./join-pages.tsx";
 import { phaseBanner, phaseTitle } from "./table/player-state.ts";
 import { useTable } from "./table/table-context.ts";
 
@@ -84,6 +85,15 @@ export function HostWaiting({ area, accountUid, signOut }: HostScreenProps & { a
       )}
       <UnsentNote />
       <SignOutButton signOut={signOut} area={area} />
+      {/* The service does not say whether there is such a table, so a mistyped link looks like a GM who takes their time. */}
+      {!isAdmitted && (
+        <Fold summary="Has your GM let you in already?">
+          <div>
+            <p>Then your link may lead to another table. Ask your GM to send it again, and follow it.</p>
+            <JoinForm area={area} />
+          </div>
+        </Fold>
+      )}
     </LoneScreen>
   );
 }

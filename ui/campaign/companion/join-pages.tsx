@@ -7,7 +7,13 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { LoneScreen, TypedLine } from "./frame-parts.tsx";
 import { CO_DM_HOME, invitationFromPaste, PLAYER_HOME } from "./join-link.ts";
 
-function JoinForm({ destination, action, prefix }: { destination: string; action: string; prefix: string }) {
+const JOINING = {
+  player: { destination: PLAYER_HOME, action: "Join game" },
+  codm: { destination: CO_DM_HOME, action: "Open the table" },
+};
+
+export function JoinForm({ area }: { area: keyof typeof JOINING }) {
+  const { destination, action } = JOINING[area];
   const navigate = useNavigate();
   const [pasted, setPasted] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
@@ -15,8 +21,9 @@ function JoinForm({ destination, action, prefix }: { destination: string; action
   function join(event: FormEvent): void {
     event.preventDefault();
     const invitation = invitationFromPaste(pasted, destination);
-    if (invitation.kind === "join") void navigate(invitation.to);
-    else setProblem(invitation.message);
+    if (invitation.kind !== "join") return setProblem(invitation.message);
+    setPasted("");
+    void navigate(invitation.to);
   }
 
   return (
@@ -31,13 +38,13 @@ function JoinForm({ destination, action, prefix }: { destination: string; action
         inputMode="url"
         autoComplete="off"
         placeholder={`https://…#${destination}?session=…`}
-        data-testid={`${prefix}-join-field`}
+        data-testid={`${area}-join-field`}
       />
-      <Button type="submit" look="primary" data-testid={`${prefix}-join-button`}>
+      <Button type="submit" look="primary" data-testid={`${area}-join-button`}>
         {action}
       </Button>
       {problem && (
-        <SeverityNotice severity="danger" live data-testid={`${prefix}-join-problem`}>
+        <SeverityNotice severity="danger" live data-testid={`${area}-join-problem`}>
           {problem}
         </SeverityNotice>
       )}
@@ -51,7 +58,7 @@ export function PlayerNoSession({ isInBrowser }: { isInBrowser: boolean }) {
       <p className="hvk-text">
         Follow the link your GM sent you to join a game. Nothing is kept on this device until you do.
       </p>
-      <JoinForm destination={PLAYER_HOME} action="Join game" prefix="player" />
+      <JoinForm area="player" />
       {isInBrowser && (
         <p className="hvk-note">
           Looking for your worlds? This page is only for joining a game. Your doverodiz opens in the Tavro
@@ -66,7 +73,7 @@ export function CoDmNotSeated() {
   return (
     <LoneScreen icon="dices" heading="Not at a table" phase="no-session" testId="codm-not-seated">
       <p className="hvk-text">Follow the Co-DM link your GM sent you to help run their table.</p>
-      <JoinForm destination={CO_DM_HOME} action="Open the table" prefix="codm" />
+      <JoinForm area="codm" />
     </LoneScreen>
   );
 }

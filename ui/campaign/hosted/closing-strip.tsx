@@ -36,11 +36,13 @@ export function ClosingStrip() {
 function TableTrouble() {
   const { campaign_uid } = useCampaign();
   const isLive = useLiveSession() !== null;
-  // A table that could not be opened is no trouble any more once it is taken up again.
-  const failure = useSessionActions(({ failure: last }) =>
-    last?.campaignUid === campaign_uid && !(isLive && last?.action === "open") ? last : null,
-  );
   const trouble = useTableChairs((chairs) => chairs.trouble);
+  // A table that could not be opened is no trouble any more once it is taken up again, nor one that could not be ended
+  // once it is over.
+  const failure = useSessionActions(({ failure: last }) => {
+    const isSettled = last?.action === "open" ? isLive : last?.action === "end" && saysItIsOver(trouble);
+    return last?.campaignUid === campaign_uid && !isSettled ? last : null;
+  });
   const unreadable = useTableState((table) => table.unreadable);
   if (failure)
     return (

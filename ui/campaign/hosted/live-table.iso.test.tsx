@@ -635,8 +635,11 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   );
 
   // The table ends, and the answer is lost. Nobody has to end it once more.
-  server.fault({ kind: "lose-answer", on: "/session/end", times: 1 });
+  const findAnswers = server.fault({ kind: "lose-answer", on: "/session/end" });
   await act(() => endTable());
+  screen.getByText(/^This hosted session has ended\./);
+  expect(notices()).not.toContain("still live");
+  findAnswers();
   await screen.findByRole("button", { name: "Go live" }, SLOW);
 });
 

@@ -172,6 +172,8 @@ export function endTable(): Promise<void> {
     if (reading.outcome === "ok" || saysItIsOver(reading)) return null;
     if (sessionUid !== null)
       changeCampaign((campaign) => followHostedSession(campaign, sessionUid, sessionUid, atIso));
+    // Only the answer may have been lost, and then the table must not be called live.
+    if (reading.outcome === "unreachable") await rereadRoster();
     return noteAbout(reading, "", endSessionSentence(reading) ?? "");
   });
 }

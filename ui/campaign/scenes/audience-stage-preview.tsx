@@ -44,7 +44,7 @@ export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
         >
           <p>{whatReachesSentence(preview, choice.label)}</p>
           <StageFrame
-            boxes={projectedBoxes(preview, registry, tiles)}
+            boxes={projectedBoxes(preview, source, registry, tiles)}
             spotlight={preview.payload.spotlightProjectionUid}
           />
         </CampaignSection>

@@ -3,6 +3,7 @@ import { mediaPlaybackElement } from "../../../common/campaign/scenes/media-play
 import type { MediaClass } from "../../../common/campaign/scenes/media-sniff.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
+import type { ShareSource } from "../audience/share-source.ts";
 import type { useUncoveredPicture } from "../board/tiles/uncovered-picture.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
 import { itemName, type PieceNames } from "./deck-view.ts";
@@ -25,9 +26,18 @@ export function preparedBoxes(scene: CampaignScene, names: PieceNames, live: Liv
       case "text":
         return { ...box, lines: item.text.split("\n") };
       case "entry": {
-        const { shownName, lines = [], artRef } = item.ladder.rungs[rungIndexOf(item, live?.rungs)] ?? {};
-        if (!artRef && ![shownName, ...lines].some(hasText))
-          return { ...box, name: itemName(item, names), lines: ["Players see only an empty box."] };
+        const {
+          shownName,
+          lines = [],
+          artRef,
+          includesEntryProse,
+        } = item.ladder.rungs[rungIndexOf(item, live?.rungs)] ?? {};
+        if (!artRef && ![shownName, ...lines].some(hasText)) {
+          const who = includesEntryProse
+            ? "Only players who may read this entry see it."
+            : "Players see nothing of it.";
+          return { ...box, name: itemName(item, names), lines: [who] };
+        }
         return { ...box, name: shownName, lines, art: artOf(artRef, "image") };
       }
       case "map": {
@@ -47,6 +57,7 @@ export function preparedBoxes(scene: CampaignScene, names: PieceNames, live: Liv
 
 export function projectedBoxes(
   { payload, map }: ScenePreview,
+  { granted }: ShareSource["source"],
   registry: ProjectionRegistry,
   tiles: ReturnType<typeof useUncoveredPicture>,
 ): FrameBox[] {
@@ -59,13 +70,12 @@ export function projectedBoxes(
         return { ...box, art: artOf(fileOf(item.assetProjectionUid), item.kind) };
       case "text":
         return { ...box, lines: item.text.split("\n") };
-      case "entry":
-        return {
-          ...box,
-          name: item.shownName,
-          lines: item.lines,
-          art: artOf(fileOf(item.artProjectionUid), "image"),
-        };
+      case "entry": {
+        const name = item.shownName ?? granted.get(fileOf(item.entryProjectionUid) ?? "")?.label;
+        const art = artOf(fileOf(item.artProjectionUid), "image");
+        const isTold = name !== undefined || item.lines.length > 0 || art;
+        return isTold ? { ...box, name, lines: item.lines, art } : [];
+      }
       case "map":
         return { ...box, board: map?.map_uid === item.mapProjectionUid ? { map, tiles } : undefined };
       // Only moves its members together, and has no box on a player's stage either.

@@ -4,10 +4,12 @@ import {
   type ProjectedItem,
   type ProjectedScene,
 } from "../../../../common/campaign/scenes/projected-scene.ts";
+import type { SharedEntry } from "../../../../common/campaign/shared-payload.ts";
 import type { Placement } from "../../../../common/campaign/table-words.ts";
 import { hasText } from "../../../../common/unknown-values.ts";
 import { isOffFrame } from "../../scenes/placement.ts";
 import type { HeldMedia } from "../media/media-fetcher.ts";
+import { entryTitle } from "../pages/lore.ts";
 
 export interface StageArt {
   uid: string;
@@ -20,6 +22,8 @@ export interface StageBox {
   kindLabel: string;
   caption: string;
   lines: readonly string[];
+  /** The whole entry, where the game master lets it be read and this player holds it. */
+  entry: SharedEntry | undefined;
   art: StageArt | null;
   mapUid: string | null;
   placement: Placement;
@@ -43,9 +47,30 @@ function linesOf(item: ProjectedItem): string[] {
   return item.kind === "entry" ? item.lines.filter(hasText) : [];
 }
 
-/** A group has no box: it only moves its members together, and would lie over them. */
-export function stageBoxes({ items, spotlightProjectionUid }: ProjectedScene): StageBox[] {
-  const lit = items.find(({ projectionUid }) => projectionUid === spotlightProjectionUid);
+function toldOf(item: ProjectedItem, known: readonly SharedEntry[]) {
+  const entry =
+    item.kind === "entry"
+      ? known.find(({ projectionUid }) => projectionUid === item.entryProjectionUid)
+      : undefined;
+  const shownName = item.kind === "entry" && item.shownName?.trim();
+  return {
+    entry,
+    caption: shownName || (entry ? entryTitle(entry) : ""),
+    lines: linesOf(item),
+    art: artOf(item),
+  };
+}
+
+/**
+ * A group has no box: it only moves its members together, and would lie over them. Nor has an entry of which this player
+ * is told nothing.
+ */
+export function stageBoxes(scene: ProjectedScene, known: readonly SharedEntry[]): StageBox[] {
+  const items = scene.items.filter((item) => {
+    const { caption, lines, art } = toldOf(item, known);
+    return item.kind !== "entry" || caption !== "" || lines.length > 0 || art !== null;
+  });
+  const lit = items.find(({ projectionUid }) => projectionUid === scene.spotlightProjectionUid);
   const litMembers = lit?.kind === "group" ? lit.memberProjectionUids : [];
   return items
     .filter(({ kind }) => kind !== "group")
@@ -55,9 +80,7 @@ export function stageBoxes({ items, spotlightProjectionUid }: ProjectedScene): S
       return {
         projectionUid: item.projectionUid,
         kindLabel: ITEM_KIND_LABELS[item.kind],
-        caption: (item.kind === "entry" && item.shownName?.trim()) || "",
-        lines: linesOf(item),
-        art: artOf(item),
+        ...toldOf(item, known),
         mapUid: item.kind === "map" ? item.mapProjectionUid : null,
         placement,
         offFrame: isOffFrame(placement),

@@ -102,6 +102,14 @@ test("a piece stands where the table last had it, until the game master puts it 
     ],
     [{ snapshot: { ...snapshot(9), tokens: [] } }, { cx: 4, cy: 4 }],
     [
+      { generation: next(1), snapshot: refused(503, "busy") },
+      { cx: 4, cy: 4 },
+    ],
+    [
+      { generation: next(2), snapshot: refused(503, "busy") },
+      { cx: 2, cy: 1 },
+    ],
+    [
       { generation: next(2), snapshot: snapshot(8) },
       { cx: 2, cy: 1 },
     ],

@@ -19,7 +19,7 @@ export interface Publication {
   payload: PublicationPayload;
   scene: ProjectedScene | null;
   map: MapProjection | null;
-  snapshot: SessionSnapshotDto | null;
+  snapshot: Pick<SessionSnapshotDto, "tokens" | "playersMayMove"> | null;
   /** The texts that it was read from. */
   share: Share;
 }
@@ -47,30 +47,25 @@ export async function readTable(client: TableClient, shown: Publication | null):
   const content = share.generation === null || share.bytes === null ? undefined : contentOf(share, shown);
   if (content === null) return { ...reading, unreadable: true };
   const answer = await client.campaignSessionSnapshot();
-  // Without the last one, every piece that was moved would jump back to where the game master had put it.
-  const lastSnapshot = shown?.generation === content?.generation ? shown?.snapshot : null;
+  const snapshot = answer.outcome === "ok" ? answer.value : null;
   return {
     ...reading,
-    ...(content && {
-      publication: {
-        ...content,
-        snapshot: answer.outcome === "ok" ? placed(answer.value, content, shown) : (lastSnapshot ?? null),
-      },
-    }),
-    ...(answer.outcome === "ok" && { playback: answer.value.playback }),
+    ...(content && { publication: { ...content, snapshot: placed(snapshot, content, shown) } }),
+    ...(snapshot && { playback: snapshot.playback }),
   };
 }
 
 /**
  * A snapshot of another generation never moves a piece, for it may speak of another map, and the table names the pieces
- * only a moment after it has moved on. Until then each stays where it was, unless the game master has put it elsewhere.
+ * only a moment after it has moved on. Until then, and where no snapshot came through, each stays where it was, unless the
+ * game master has put it elsewhere.
  */
 function placed(
-  snapshot: SessionSnapshotDto,
+  snapshot: SessionSnapshotDto | null,
   { generation, map }: Pick<Publication, "generation" | "map">,
   shown: Publication | null,
-): SessionSnapshotDto {
-  const named = snapshot.generation === generation ? snapshot.tokens : [];
+): Publication["snapshot"] {
+  const named = snapshot?.generation === generation ? snapshot.tokens : [];
   const preparedCell = (of: MapProjection | null | undefined, uid: string) =>
     of?.tokens.find(({ id }) => id === uid)?.cell ?? null;
   const unnamed = (shown?.snapshot?.tokens ?? []).filter(
@@ -78,7 +73,9 @@ function placed(
       !named.some((token) => token.tokenUid === tokenUid) &&
       isSameCell(preparedCell(map, tokenUid), preparedCell(shown?.map, tokenUid)),
   );
-  return { ...snapshot, generation, tokens: [...named, ...unnamed] };
+  const last = snapshot ?? (shown?.generation === generation ? shown.snapshot : null);
+  const playersMayMove = last?.playersMayMove ?? map?.permissions.playersMayMoveOwnTokens ?? false;
+  return { tokens: [...named, ...unnamed], playersMayMove };
 }
 
 function contentOf(share: Share, shown: Publication | null): Omit<Publication, "snapshot"> | null {
