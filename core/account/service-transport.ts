@@ -1,4 +1,5 @@
 /** How the sign-in library reaches its service. By itself it would wait for ever, read without end and follow any redirect. */
+import { ASK_AGAIN_LATER } from "../../common/campaign/hosted/outcome-rule.ts";
 import { boundedAnswer } from "../base/bounded-answer.ts";
 
 /** How long a person waits for an account operation before being told that the service is not answering. */
@@ -54,7 +55,7 @@ export function noAnswer(): Error {
 function isHiccup(response: Response): boolean {
   if (response.ok) return false;
   const isFromService = response.headers.get("content-type")?.includes("json") === true;
-  return [408, 425, 429].includes(response.status) || response.status >= 500 || !isFromService;
+  return ASK_AGAIN_LATER.includes(response.status) || response.status >= 500 || !isFromService;
 }
 
 /** Rejects as an unanswered request once the limit has passed. The work itself goes on. */

@@ -68,13 +68,13 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
   let nextTry: ReturnType<typeof setTimeout> | undefined;
   const followHost = () => {
     clearTimeout(nextTry);
-    if (table.registry.holdsLiveTable()) void table.refresh();
-    else if (endpoint.ok) {
-      void table.recall().then((isSettled) => {
-        clearTimeout(nextTry);
-        if (!isSettled) nextTry = setTimeout(followHost, REST_BEFORE_ASKING_AGAIN_MS).unref();
-      });
-    }
+    const told = table.registry.holdsLiveTable() ? table.refresh() : Promise.resolve();
+    // Whoever has signed in since may have another table.
+    void told.then(async () => {
+      const isSettled = !endpoint.ok || (await table.recall());
+      clearTimeout(nextTry);
+      if (!isSettled) nextTry = setTimeout(followHost, REST_BEFORE_ASKING_AGAIN_MS).unref();
+    });
   };
   onWorldChanged(followHost);
   afterAuthTransition(followHost);

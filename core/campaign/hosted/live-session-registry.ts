@@ -50,6 +50,13 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     return now && now.accountId === opener?.accountId && now.worldUid === opener.worldUid ? binding : null;
   }
 
+  /** Also while it is out of sight. Whoever else signs in has a table of their own. */
+  function holdsLiveTable(): boolean {
+    if (!binding?.live) return false;
+    const { accountId } = binding.openedUnder;
+    return (activation()?.accountId ?? accountId) === accountId;
+  }
+
   /** The same account's, in another world. */
   function isLiveElsewhere(): boolean {
     if (!binding?.live || visible() || Date.parse(binding.expiresAtIso) <= Date.now()) return false;
@@ -108,7 +115,7 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
   ): Promise<"playing" | "waiting" | "gone" | "elsewhere" | "unanswered"> {
     const openedUnder = activation();
     if (!openedUnder) return whyNoActivation?.() === "unreachable" ? "unanswered" : "elsewhere";
-    if (openedUnder.accountId !== kept.accountId || isOpening || binding?.live) return "elsewhere";
+    if (openedUnder.accountId !== kept.accountId || isOpening || holdsLiveTable()) return "elsewhere";
     const answer = await wire.participantState(kept.sessionUid);
     if (answer.outcome === "unreachable") return "unanswered";
     if (answer.outcome === "refused") return answer.code === "unauthenticated" ? "unanswered" : "gone";
@@ -145,8 +152,7 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     openSession,
     resumeSession,
     toKeep,
-    /** Also while it is out of sight. */
-    holdsLiveTable: () => binding?.live === true,
+    holdsLiveTable,
     isLiveElsewhere,
     expiresAtIso: () => visible()?.expiresAtIso ?? null,
     startSession: client.startSession,

@@ -227,7 +227,6 @@ test("finds its table again after somebody else has hosted on this computer", as
   const { sessionUid } = table.liveState();
   await become({ account: "somebody else" });
   expect(await table.open("theirs")).toMatchObject({ outcome: "ok", started: true });
-  await table.end();
   await become({ account: gm.accountUid });
   expect(await table.recall()).toBe(true);
   expect(table.liveState()).toMatchObject({ live: true, campaignUid: "c", sessionUid });

@@ -2,6 +2,7 @@
  * The two routes that carry proposals. Their one judgement is whether the service decided (`refused`, final) or not
  * (`unreachable`, still owed). Mixing the two up throws somebody's writing away, or repeats a settled answer for ever.
  */
+import { ASK_AGAIN_LATER } from "../../../common/campaign/hosted/outcome-rule.ts";
 import type { HostedSubmitOutcome } from "../../../common/collab/submission.ts";
 import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
 import type { Endpoint } from "../../base/hosted-call.ts";
@@ -21,7 +22,7 @@ export const LIST_TIMEOUT_MS = 10_000;
 const LONGEST_LISTING_MS = 10 * 60_000;
 /** A listing holds every proposal of a world, each with two copies of its entries. */
 const MAX_LISTING_BYTES = 256 * 1024 * 1024;
-const NOT_A_DECISION = [401, 404, 405, 408, 425, 429];
+const NOT_A_DECISION = [401, 404, 405, ...ASK_AGAIN_LATER];
 
 export interface HostedClientConfig {
   endpoint: Endpoint;

@@ -2,6 +2,7 @@
  * Posts the owner's verdicts. A transport belongs to the one session that it was built under, so a queue that is sent
  * after a change of worlds can never file one world's decisions under another.
  */
+import { ASK_AGAIN_LATER } from "../../../common/campaign/hosted/outcome-rule.ts";
 import type { VerdictSendOutcome, VerdictTransport } from "../../../common/collab/verdict-report.ts";
 import { isMapping, isOneOf } from "../../../common/unknown-values.ts";
 import { createObservers } from "../../account/observers.ts";
@@ -92,7 +93,7 @@ function readAnswer(status: number, body: unknown): VerdictSendOutcome {
     return { ...unreachable("the server is asked too often just now"), isBusy: true };
   }
   // A page that is no JSON comes from something in between, and the collaborator would never hear of the decision.
-  if (status >= 500 || [401, 408, 425].includes(status) || body === undefined)
+  if (status >= 500 || [401, ...ASK_AGAIN_LATER].includes(status) || body === undefined)
     return unreachable(`the server answered ${status}`);
   const code = errorCodeOf(body);
   return {

@@ -391,8 +391,9 @@ test("the table does not wait for the picture of an entry that was shared whole"
   // A look at another world cuts that short. The game master changes nothing after it, and the picture follows.
   const answer = server.fault({ kind: "stall", on: "/advance" });
   act(() => changeCampaign((campaign) => shareWithPlayer(campaign, "Cleo", ODO, "full", now)));
+  server.received.length = 0;
   const pressed = reveal(text, false);
-  await until(() => expect(server.received.at(-1)?.path).toContain("/advance"));
+  await until(() => expect(server.received.map(({ path }) => path).join()).toContain("/advance"));
   noteOtherWorld();
   answer();
   await act(() => pressed);
@@ -562,7 +563,12 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   act(() => setFoe(0));
   await act(() => pressStage({ kind: "refresh" }).then(() => followPieces()));
   connect();
-  await until(() => expect(placeAtTable()).toMatchObject({ col: 0, row: 0 }));
+  await act(() => pressStage({ kind: "refresh" }));
+  // What was known of its place before is not so any more, also when the next look fails.
+  const lookAgain = server.fault({ kind: "drop", on: "/snapshot" });
+  await act(() => followPieces());
+  lookAgain();
+  expect(placeAtTable()).toMatchObject({ col: 0, row: 0 });
   expect(foeCell()).toEqual({ cx: 0, cy: 0 });
 
   // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.

@@ -263,10 +263,10 @@ function settlePieces(own: Line, map: BattleMap): boolean {
  * The table leaves a piece where players put it for as long as it is told the same cell, also when it was told nothing
  * of the piece in between. One that the game master put back there has to be moved. False when the line was cut first.
  */
-async function returnPieces(
-  { sessionUid, toldBefore }: Line,
-  { map, previews }: BuiltStage,
-): Promise<boolean> {
+async function returnPieces(own: Line, { map, previews }: BuiltStage): Promise<boolean> {
+  const { sessionUid, toldBefore } = own;
+  // The next look at the table may fail, and what is known until then must not take them away again.
+  if (map) own.places.set(map.map_uid, placesLeft(own, map.map_uid));
   for (const { logicalUid, col, row } of buildRuntimeBoard({ map, previews, sessionUid })?.tokens ?? []) {
     const told = toldBefore.get(logicalUid);
     if (told && isSameCell(told, { cx: col, cy: row })) {
