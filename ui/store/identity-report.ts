@@ -5,7 +5,10 @@
 import { create } from "zustand";
 
 import type { WorldSaves } from "../../common/bridge/devadidov.ts";
+import type { PageCrossFamilyMember } from "../../common/cross-family.ts";
 import type { IdentityAsk, IdentityResolutionReport, ReidentifyRequest } from "../../common/identity.ts";
+import { wordPath } from "../../common/languages/vocabulary.ts";
+import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { NOT_RECORDABLE } from "../../common/persistence.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { bridge, savingBridge } from "../bridge/devadidov.ts";
@@ -59,6 +62,40 @@ export async function savePastCopies<Answer>(save: (core: WorldSaves) => Promise
   await reloadWorld();
   const { report } = useIdentityReportStore.getState();
   return report?.asks.length === 0 ? save(core) : answer;
+}
+
+/**
+ * What one computer removed and another one changed is, after their sync, both here and in the Bin. With one identity for both
+ * it could not be removed again. Answers the removals as they are once each has its own; null when that is not in their way.
+ */
+export async function removalsPastBin(
+  members: readonly PageCrossFamilyMember[],
+): Promise<PageCrossFamilyMember[] | null> {
+  await reloadWorld();
+  const { report, endBinClashes } = useIdentityReportStore.getState();
+  const files = members.flatMap((member) =>
+    member.family === "one-file-lifecycle" && member.address ? fileOf(member.address) : [],
+  );
+  const paths = (report?.asks ?? []).flatMap((ask) =>
+    ask.kind === "bin-clash" && files.some((file) => ask.livePath.endsWith(file)) ? ask.livePath : [],
+  );
+  if (!(await endBinClashes(paths))) return null;
+  return Promise.all(members.map(withNewToken));
+}
+
+/** The end of its path. */
+const fileOf = ({ kind, id, scope = "" }: OneFileObjectAddress): string =>
+  kind === "vocabulary" ? wordPath(scope, id) : `/${id}.yaml`;
+
+/** For a file that has just been given another identity. */
+export async function withNewToken<Member extends PageCrossFamilyMember>(member: Member): Promise<Member> {
+  if (member.family !== "one-file-lifecycle" || !member.address) return member;
+  const { kind, id, scope = "" } = member.address;
+  const token =
+    kind === "vocabulary"
+      ? (await bridge().loadVocabularyEntry(scope, id))?.token
+      : (await bridge().oneFileListWithTokens(kind)).tokens[id];
+  return { ...member, expected: token ?? member.expected };
 }
 
 /** In place of a question's key, while they are answered together. */

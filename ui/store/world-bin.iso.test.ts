@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 
+import type { OneFileObjectAddress } from "../../common/one-file.ts";
+import { dump } from "../../common/yaml.ts";
 import { entryText, worldOnCore } from "../../test/world-on-core.ts";
 import { entryKey } from "./loaded-entry.ts";
 import { useWorldStore } from "./world-store.ts";
@@ -81,6 +83,52 @@ test("what is both here and in the Bin after a sync can be removed, and comes ba
   expect(await world().restoreTrashItem(older!.itemId, "world")).toMatchObject({ outcome: "ok" });
   expect(row("place", "pan").body).toContain("Older.");
   expect(row("place", "salt-pan").body).toContain("Newest.");
+});
+
+test("so can an entry type with its entries, a relationship and a word", async () => {
+  const uid = (last: number) => ({ object_uid: `3b241101-e2bb-4255-8caf-4136c566a96${last}` });
+  const files = {
+    "_schemas/omen.yaml": dump({
+      id: "omen",
+      name: "Omen",
+      folder: "omens",
+      sort_order: 1,
+      fields: [],
+      ...uid(1),
+    }),
+    "omens/tide.md": entryText(uid(2)),
+    "relationships/road.yaml": dump({
+      id: "road",
+      from_entry_id: "mill",
+      to_entry_id: "inn",
+      type: "near",
+      score: 1,
+      created_at: "2024-01-01T00:00:00.000Z",
+      updated_at: "2024-01-01T00:00:00.000Z",
+      ...uid(3),
+    }),
+    "languages/undertongue/vocabulary/ebb.md": entryText({ id: "ebb", headword: "ebb", ...uid(4) }),
+  };
+  await using tavro = await worldOnCore(files);
+  const read = devadidov!.oneFileListWithTokens;
+  const leave = (address: OneFileObjectAddress, expected: string) =>
+    world().persistCrossFamily({
+      intent: "Remove",
+      subsystem: "test",
+      authored: [
+        { family: "one-file-lifecycle", action: "trash", address, expected, derivation: "authored" },
+      ],
+      entryEdits: [],
+    });
+  for (const _computer of ["one", "other"]) {
+    for (const [path, text] of Object.entries(files)) await tavro.write(path, text);
+    await world().takeInChanges();
+    await world().removeEntryTypeWithEntries("omen", (await read("schema")).tokens["omen"]);
+    await leave({ kind: "edge", id: "road" }, (await read("edge")).tokens["road"]!);
+    const word = await devadidov!.loadVocabularyEntry("undertongue", "ebb");
+    await leave({ kind: "vocabulary", scope: "undertongue", id: "ebb" }, word!.token);
+  }
+  for (const path of Object.keys(files)) await expect(tavro.read(path)).rejects.toThrow("ENOENT");
 });
 
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {

@@ -14,6 +14,7 @@ import {
 } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import { groupBy } from "../../common/groups.ts";
+import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { byCodeUnits } from "../../common/text-order.ts";
@@ -23,7 +24,7 @@ import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { useIdentityReportStore } from "./identity-report.ts";
+import { useIdentityReportStore, withNewToken } from "./identity-report.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { entryKey, type EntryRecord, fileIdOf, type LoadedEntry, packRefOf, rowKey } from "./loaded-entry.ts";
@@ -56,6 +57,7 @@ import {
   changedElsewhere,
   crossFamilyResult,
   entryMember,
+  isInBinToo,
   landedPathsOf,
   sendCrossFamily,
   stampRow,
@@ -75,7 +77,7 @@ interface Removal {
   intent: string;
   subsystem: string;
   /** Leaves together with the entries, and its label names them all in the Bin. */
-  leading?: OneFileLifecycleMember & { trashItem: TrashItemHint };
+  leading?: OneFileLifecycleMember & { address: OneFileObjectAddress; trashItem: TrashItemHint };
 }
 
 export function createBinActions(store: StoreAccess): BinActions {
@@ -94,12 +96,14 @@ export function createBinActions(store: StoreAccess): BinActions {
     try {
       return await sendToBin(rows, save);
     } catch (error) {
-      const isClash = (error as Partial<SaveRefusal>).status === "identity-occupied";
-      if (!isClash || !(await endClashesWithBin(rows.map(({ relativePath }) => relativePath)))) throw error;
+      const { leading } = save;
+      const paths = rows.map(({ relativePath }) => relativePath);
+      if (leading) paths.push(`_schemas/${leading.address.id}.yaml`);
+      if (!isInBinToo(error) || !(await endClashesWithBin(paths))) throw error;
       const { byKey } = entryIndexOf(get().entries);
       return sendToBin(
         rows.map((row) => byKey.get(rowKey(row)) ?? row),
-        save,
+        { ...save, ...(leading && { leading: await withNewToken(leading) }) },
       );
     }
   }

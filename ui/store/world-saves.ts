@@ -16,7 +16,7 @@ import {
 import { itemsOf, recordsIn } from "../../common/unknown-values.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
-import { savePastCopies } from "./identity-report.ts";
+import { removalsPastBin, savePastCopies } from "./identity-report.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";
@@ -115,7 +115,12 @@ export function createSaveActions(store: StoreAccess): SaveActions {
       const world = beginSave(store);
       const planned = planConsistencyEdits(get().entries, save.entryEdits, updatedStamp());
       const members = [...save.authored, ...crossFamilyEntryMembers(save, planned)];
-      const answer = await sendCrossFamily(save.intent, save.subsystem, members);
+      const send = (given: readonly ForeignMember[]) => sendCrossFamily(save.intent, save.subsystem, given);
+      const answer = await send(members).catch(async (error: unknown) => {
+        const renewed = isInBinToo(error) && (await removalsPastBin(members));
+        if (!renewed || !world.isStillOpen()) throw error;
+        return send(renewed);
+      });
       const saved = planned.map(({ row }, index) =>
         withSaveResult(row, crossFamilyResult(answer, save.authored.length + index)),
       );
@@ -345,6 +350,10 @@ export function withSaveResult(row: LoadedEntry, result: SaveResult): LoadedEntr
     ...(identity && { identity }),
   };
 }
+
+/** Whether a removal was refused because the Bin has something of the same identity. */
+export const isInBinToo = (error: unknown): boolean =>
+  (error as Partial<SaveRefusal>).status === "identity-occupied";
 
 /** For a refusal after which the changes of the other program were read. `what` begins the sentence. */
 export const changedElsewhere = (what: string): string =>

@@ -11,7 +11,10 @@ import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../..
 import { reconcileEntryBindings } from "../../campaign/store/entry-bindings.ts";
 import { connectCampaignMoves } from "../../editing/rename/campaign-moves.ts";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
+import { newDraft } from "../../store/edit-drafts.ts";
 import { setDraftDatabase } from "../../store/kept-drafts.ts";
+import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { syncNow, useSyncStore } from "./sync-store.ts";
 
@@ -72,5 +75,39 @@ test.for([{ history: false }, { history: true }])(
       entryType: "place",
       path: placeFile("quay"),
     });
+  },
+);
+
+test.for([{ history: false }, { history: true }])(
+  "links to an entry that was renamed on another computer meanwhile follow, and are sent (history: $history)",
+  async ({ history }) => {
+    onTestFinished(() => localStorage.clear());
+    const { desk, laptop } = await twoComputers({
+      history,
+      places: ["harbour", "inn", "mill", "quay", "yard"],
+    });
+    globalThis.devadidov = laptop.bridge();
+    setDraftDatabase(createMemoryDraftDatabase());
+    await useWorldStore.getState().loadInto(laptop.world, { activate: true });
+
+    await laptop.save("inn", "Between [[mill]] and [[harbour]].");
+    await laptop.save("yard", "Behind [[mill]].");
+    // Somebody writes there while the sync runs.
+    useUnsavedEntriesStore.getState().setDirty("place", "yard", true);
+    const road = { id: "road", type: "near", from_entry_id: "inn", to_entry_id: "mill", score: 1 };
+    await useRelationshipEdgesStore.getState().saveEdges([road], { road: newDraft() });
+    await desk.rename("mill", "water-mill");
+    await desk.rename("harbour", "old-harbour");
+    await desk.rename("quay", "harbour");
+    await desk.sync();
+    await syncNow();
+    expect(useSyncStore.getState().activity).toMatchObject({ result: { ok: true } });
+    expect(await laptop.bodyOf("inn")).toBe("Between [[water-mill]] and [[harbour]].");
+    expect(await laptop.bodyOf("yard")).toBe("Behind [[mill]].");
+
+    await syncNow();
+    await desk.sync();
+    expect(await desk.bodyOf("inn")).toBe("Between [[water-mill]] and [[harbour]].");
+    expect(await desk.read("relationships/road.yaml")).toContain("to_entry_id: water-mill");
   },
 );

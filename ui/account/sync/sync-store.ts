@@ -1,6 +1,7 @@
 /** A sync goes on when its card is left, and its outcome is there when the person comes back. */
 import { create } from "zustand";
 
+import type { EntryMove } from "../../../common/renames/entry-move.ts";
 import type {
   DeleteSyncedCopyResult,
   PersonalSyncResult,
@@ -10,6 +11,7 @@ import type {
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { tellCampaignsOfMoves } from "../../editing/rename/campaign-moves.ts";
+import { followMovedEntry } from "../../editing/rename/entry-rename.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { asLongRun } from "../../services/long-runs.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
@@ -55,11 +57,13 @@ export async function syncNow(): Promise<void> {
   const { path } = useWorldStore.getState();
   const syncing = { kind: "syncing" } as const;
   show(syncing);
+  const moves: EntryMove[] = [];
   let campaignsTold = Promise.resolve();
   function note(progress: SyncProgress): void {
     if (shown() === syncing) useSyncStore.setState({ progress });
     const moved = progress.step === "saving" && progress.moved;
     if (!moved || useWorldStore.getState().path !== path) return;
+    moves.push(...moved);
     campaignsTold = campaignsTold
       .then(() => tellCampaignsOfMoves(moved))
       .catch((error: unknown) =>
@@ -74,12 +78,23 @@ export async function syncNow(): Promise<void> {
     await useWorldStore.getState().reload();
     refreshVocabulary();
     await refreshWorldData();
+    await leadLinksTo(moves, path);
   }
   if (shown() === syncing) {
     show({ kind: "synced", result });
     tell(result.ok, result.ok ? syncSummaryText(result) : "The sync of this world did not finish.");
   }
   if (!result.ok && result.reason === "signed-out") await useAccountStore.getState().refreshAccount();
+}
+
+/** They were made here while the entries got other names elsewhere. The next sync sends them. */
+async function leadLinksTo(moves: readonly EntryMove[], path: string | null): Promise<void> {
+  for (const move of moves) {
+    if (useWorldStore.getState().path !== path) return;
+    await followMovedEntry(move).catch((error: unknown) =>
+      console.warn("[devadidov] links kept an old file name:", error),
+    );
+  }
 }
 
 /** Why it failed may name a hidden entry, so the card alone tells that. */

@@ -7,12 +7,15 @@ import { withReason } from "../../../common/display-words.ts";
 import { type OneFileListing, SETTINGS_FILE_PLACES } from "../../../common/one-file.ts";
 import { type PersistenceStatus, UNREAD } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
+import type { EntryMove } from "../../../common/renames/entry-move.ts";
 import type { RenameContext } from "../../../common/renames/references.ts";
 import { planWorldFiles, readWorldFiles, type WorldFileChange } from "../../../common/renames/world-files.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { refreshPacksIfRead } from "../../store/pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
@@ -149,6 +152,38 @@ export async function applyEntryRename(
   const { selfLinks, edits, edgeEdits } = plan;
   const links = edits.reduce((sum, edit) => sum + edit.links, selfLinks + edgeEdits.length);
   return { ok: true, links, followUp };
+}
+
+/**
+ * For an entry that got its name on another computer: what was linked to its old name here meanwhile follows. A name that
+ * another entry has by now means that one.
+ */
+export async function followMovedEntry({ objectUid, fromPath, toPath }: EntryMove): Promise<void> {
+  const { entries, persistCrossFamily } = useWorldStore.getState();
+  const moved = entries.find((row) => row.relativePath === toPath && row.entry["object_uid"] === objectUid);
+  const fromId = fromPath.slice(fromPath.lastIndexOf("/") + 1, -".md".length);
+  if (!moved || findEntryById(entries, fromId)) return;
+  const asItWas = { ...moved, relativePath: fromPath, entry: { ...moved.entry, id: fromId } };
+  const preview = await buildRenamePreview(asItWas, moved.entry.id);
+  const { plan, generated } = preview;
+  // Under words that are being typed, the text must not change by itself.
+  const { dirty } = useUnsavedEntriesStore.getState();
+  const entryEdits = plan.edits.flatMap(({ after }) => (dirty.has(rowKey(after)) ? [] : after));
+  const authored = generated.map(
+    ({ causedByIndex: _rename, ...member }) => ({ ...member, derivation: "authored" }) as ForeignMember,
+  );
+  if (entryEdits.length + authored.length > 0) {
+    const intent = `Lead links to ${plan.toId}`;
+    const save = { intent, subsystem: "entry:rename", authored, entryEdits, entryEditsAuthored: true };
+    await persistCrossFamily(save);
+  }
+  const { getEntryById } = useWorldStore.getState();
+  const saved = entryEdits.flatMap(({ type, entry }) => getEntryById(entry.id, type) ?? []);
+  await Promise.all([
+    followOutsideTheSave(plan, { changed: [], failed: [] }),
+    carryKeptDrafts(preview, contextOf(plan), saved),
+    refreshChangedStores(preview),
+  ]);
 }
 
 /** The files that are no part of the save. Answers the world paths that were written. */

@@ -66,7 +66,8 @@ export const inRestoringOrder = (items: readonly TrashItem[]): TrashItem[] =>
 
 const REASONS: Readonly<Record<Exclude<RestoreAnswer["outcome"], "ok">, string>> = {
   missing: "It has left the Bin or changed since this list was read. The list is up to date now.",
-  conflict: "Something else has its place now, and nothing is ever restored over it.",
+  conflict:
+    "Something else of that name has its place now, and nothing is ever restored over it. Move that to the Bin, then try again.",
   "type-missing": "Its entry type is gone from this world. Bring back the entry type first.",
   damaged: "What the Bin keeps of it is damaged.",
   refused: "The world did not take it back. Open the world again, then try once more.",
