@@ -10,15 +10,18 @@ const NO_BLANK_LINE = String.raw`(?!\n[ \t>]*\r?\n)`;
  * is known all the same.
  */
 const ADDRESS = String.raw`\((?:(?:[ \t]*<[^<>\n]*>)?(?:${NO_BLANK_LINE}[^()]|\([^()]*\))*\)|[^\s()]+)`;
-/** No half of a comment: the rest would be read. */
-const IN_LINK = String.raw`(?:<!--(?:(?!<!--)[^])*?-->|(?!<a\b|<!--)[^])`;
-/** What looks like a tag is none where no attribute follows. In a quote, each of its lines begins with a sign. */
-const TO_ATTRIBUTE = String.raw`(?:[^<>[\]\n]|\n(?:[ \t]*>)*)*=`;
+/** No half of a comment: the rest would be read. One with a link in it would be gone through again from there. */
+const IN_LINK = String.raw`(?:<!--(?:(?!<!--|<a\b)[^])*?-->|(?!<a\b|<!--)[^])`;
+/**
+ * What looks like a tag is none where no attribute follows, and `if x <y and z = 3` has none. In a quote, each of its lines
+ * begins with a sign.
+ */
+const TO_ATTRIBUTE = String.raw`(?:[^<>[\]\n]|\n(?:[ \t]*>)*)*=(?![=\x60]| \w)`;
 /**
  * A link in HTML ends with `</a>`, also when it was mistyped and that stands paragraphs further down, and else with its
  * paragraph: what may be the words of a link counts as them.
  */
-const TAG = String.raw`\\?<a\b(?=${TO_ATTRIBUTE})(?:${IN_LINK}*?<\/a\s*>|(?:${NO_BLANK_LINE}${IN_LINK})*)|<(?!a\b)[a-z]+\b(?=${TO_ATTRIBUTE})(?:(?!<[a-z])${NO_BLANK_LINE}[^>])*>?`;
+const TAG = String.raw`\\?<a\b(?=${TO_ATTRIBUTE})(?:${IN_LINK}*?<\/a\s*>|(?:${NO_BLANK_LINE}(?!-->)${IN_LINK})*)|<(?!a\b)[a-z]+\b(?=${TO_ATTRIBUTE})(?:(?!<[a-z]|-->)${NO_BLANK_LINE}[^>])*>?`;
 /** What is no words in it. */
 const SIGNS_OF_TAG =
   /\\?<\/?[a-z]+(?:\s+[\w:-]+\s*=\s*(?:"[^"\n]*"|'[^'\n]*'|["']?[^\s"'<>]*))*(?:[^\n<>]*>)?/gi;

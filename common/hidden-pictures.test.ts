@@ -12,12 +12,18 @@ test.each([
   // Its words tell as much where the link is none.
   ["a \\[b](images/spy.png) ![c \\[ d](images%2Fspy.png)", "a \\ "],
   ["a <img alt='b < c' src='images/spy.png'> d\n\n> [e]: images/spy.png\n", "a  d\n\n\n"],
+  ["<!-- <img src='images/spy.png' --> a", "<!-- --> a"],
+  ["a <b and c = 3 ![d](images/spy.png) e", "a <b and c = 3  e"],
   ["[e]:images/spy.png\n[f]:\n  <images/spy.png>\n[g]:\nh", "\n\n[g]:\nh"],
 ])("a hidden picture goes from %j with its words", (text, shown) => {
   expect(withoutPicturesIn(text, files)).toBe(shown);
 });
 
-test.each(["\\[", "[", "<img ", "[a](", "[a](<"])("a stranger's long row of %j holds up nobody", (sign) => {
-  const row = sign.repeat(100_000);
-  expect(withoutPicturesIn(`${row}![a](images/spy.png)`, files).length).toBeLessThanOrEqual(row.length);
-});
+test.each(["\\[", "[", "<img ", "[a](", "[a](<", '<!--<a b="-->'])(
+  "a stranger's long row of %j holds up nobody",
+  (sign) => {
+    const row = sign.repeat(100_000);
+    expect(withoutPicturesIn(row, files)).toBe(row);
+    expect(withoutPicturesIn(`${row}![a](images/spy.png)`, files).length).toBeLessThanOrEqual(row.length);
+  },
+);

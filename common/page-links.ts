@@ -46,7 +46,7 @@ export function pageLinksAsWikiLinks(markdown: string): string {
 }
 
 const LINK_OR_HALF = new RegExp(
-  `${WIKI_LINK.source}|\\[\\[(?<half>[^\\s[\\]|]+)(?<words>\\|[^[\\]\\n]*)?\\]?`,
+  `${WIKI_LINK.source}|\\[\\[(?<half>[^\\s[\\]|]+)(?<words>\\|(?:(?!-->)[^[\\]\\n])*)?\\]?`,
   "g",
 );
 

@@ -53,6 +53,7 @@ const LINKS = [
   '<a href="#/entries/spy-zqx"\n\n>Iven</a>',
   '<a\n\nhref="#/entries/spy-zqx">Iven\n\nIven</a>',
   "http://tavro.localhost/#/entries/spy-zqx",
+  "<!-- [[spy-zqx|Iven -->",
   // Never closed, they are no link.
   "<a ",
   "[gate](",
@@ -102,7 +103,8 @@ function randomMarkdown(seed: number, isLoose: boolean): string {
       }),
     ])();
   }
-  return `${blocks("open", 3)}\n\n${DEFINITIONS}\n`;
+  const link = LINKS[(seed >> 1) % LINKS.length];
+  return `${blocks("open", 3)}\n\nw0w ${link} w00w\n\n${DEFINITIONS}\n`;
 }
 
 const row = (type: string, id: string, fields: object, body = ""): LoadedEntry => {

@@ -30,8 +30,10 @@ export function keepCaret(event: MouseEvent): void {
   if (pressed.closest("button, a, summary")) return event.preventDefault();
   // Words can be selected there and copied, so the text has to wait for what the press becomes.
   const goBack = () => {
-    if (!isForTyping(document.activeElement) && getSelection()?.isCollapsed !== false)
-      text.focus({ preventScroll: true });
+    if (isForTyping(document.activeElement) || getSelection()?.isCollapsed === false) return;
+    text.focus({ preventScroll: true });
+    // Who presses beside selected words lets go of them. Their next letter is not to replace a chapter.
+    getSelection()?.collapseToEnd();
   };
   addEventListener("mouseup", goBack, { once: true });
 }

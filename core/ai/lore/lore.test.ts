@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { dateRangeOfString } from "./calendar-days.ts";
 import { collectLinkIds, findWikiLinksInString } from "./link-finder.ts";
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import { shownEntries } from "./shown-entries.ts";
 
 test.each<[unknown, number[] | null]>([
@@ -56,19 +57,26 @@ test("finds links at any depth of the fields, but not in their keys", () => {
   ]);
 });
 
-test.each(["[[[the-spé]] lied]", "[[a [[the-spé|Odo]]", "[[the-spé]]".normalize("NFD")])(
-  "a hidden entry is not named by the link %s",
-  (link) => {
-    const entry = (id: string, fields: object, body = "") => ({
-      type: "place",
-      id,
-      relativePath: `places/${id}.md`,
-      frontmatter: { id, name: id, ...fields },
-      body,
-      parseErrors: [],
-      byteHash: "",
-    });
-    const entries = [entry("quay", { keeper: link }, link), entry("the-spé", { spoiler_level: "hidden" })];
-    expect(JSON.stringify(shownEntries(entries, "public"))).not.toMatch(/the-sp|Odo/);
-  },
-);
+test.each([
+  "[[[the-spé]] lied]",
+  "[[a [[the-spé|Odo]]",
+  "[[the-spé]]".normalize("NFD"),
+  "<!-- [[the-spé|Odo -->",
+])("a hidden entry is not named by the link %s, and what follows that is told", (link) => {
+  const entry = (id: string, fields: object, body = "") => ({
+    type: "place",
+    id,
+    relativePath: `places/${id}.md`,
+    frontmatter: { id, name: id, ...fields },
+    body,
+    parseErrors: [],
+    byteHash: "",
+  });
+  const entries = [
+    entry("quay", { keeper: link }, `${link} So.`),
+    entry("the-spé", { spoiler_level: "hidden" }),
+  ];
+  const shown = shownEntries(entries, "public");
+  expect(JSON.stringify(shown)).not.toMatch(/the-sp|Odo/);
+  expect(withoutComments(shown[0]!.body)).toMatch(/So\.$/);
+});

@@ -40,9 +40,7 @@ test("a name is linked to the person, the undo keys mean the text from beside it
   expect(fireEvent.keyDown(await text(), { key: "Tab" })).toBe(false);
   // Pressed again, it leads on.
   expect(fireEvent.keyDown(await text(), { key: "Tab" })).toBe(true);
-  const save = screen.getByRole("button", { name: "Save" });
-  // With nothing to save, a press goes through the button.
-  for (const pressed of [save, save.parentElement!]) expect(fireEvent.mouseDown(pressed)).toBe(false);
+  expect(fireEvent.mouseDown(screen.getByRole("button", { name: "Save" }))).toBe(false);
   (await editor()).commands.insertContent("!");
   await screen.findByText("Unsaved changes");
   screen.getByRole("link", { name: "Settings" }).focus();

@@ -22,16 +22,16 @@ const EMPTY: CellContent = { kind: "empty" };
 
 export function cellContent(field: TableField, value: unknown, reader: Reader): CellContent {
   if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return EMPTY;
-  const inWords = (text: string) => forOneLine(withHiddenUnnamed(text, reader));
+  const unnamed = (text: string) => withHiddenUnnamed(text, reader);
   if (field.type === "boolean") return { kind: "yes-no", yes: isYes(value) };
   if (field.type === "choice") {
-    const { first, more } = firstOf(shownTexts(value), forOneLine);
+    const { first, more } = firstOf(shownTexts(value), unnamed);
     const choices = first.map((text) => ({ text, place: field.options.indexOf(text) }));
     return { kind: "choices", choices, more };
   }
   if (isLinkField(field) || holdsList(field)) {
     // With words around it, a link is a text.
-    const chip = (text: string) => (isLinkField(field) && wikiLinkTarget(text)) || inWords(text);
+    const chip = (text: string) => (isLinkField(field) && wikiLinkTarget(text)) || unnamed(text);
     const { first, more } = firstOf(shownTexts(value), chip);
     return { kind: "chips", texts: first, more };
   }
@@ -40,13 +40,13 @@ export function cellContent(field: TableField, value: unknown, reader: Reader): 
   }
   // A column of numbers is narrow; their unit stands on the page of the entry.
   const words = field.type === "number" ? asText(value) : itemWords(field, value);
-  return { kind: "text", text: inWords(words) };
+  return { kind: "text", text: forOneLine(unnamed(words)) };
 }
 
 /** A value of another form is shown as it is written, for the file keeps it too. */
 const shownTexts = (value: unknown): string[] => textsOf(value) ?? [asText(value)];
 
-const firstOf = (texts: readonly string[], inWords: (text: string) => string) => ({
-  first: texts.slice(0, MOST_SHOWN).map(inWords),
+const firstOf = (texts: readonly string[], wordsOf: (text: string) => string) => ({
+  first: texts.slice(0, MOST_SHOWN).map((text) => forOneLine(wordsOf(text))),
   more: Math.max(0, texts.length - MOST_SHOWN),
 });

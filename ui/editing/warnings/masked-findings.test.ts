@@ -34,8 +34,8 @@ test("a finding on an open entry is held back when it speaks of a hidden one", (
   expect(isFindingMasked(about("traitor"), mira, entries, "all")).toBe(false);
   expect(isFindingMasked(about("oda"), mira, entries, "public")).toBe(false);
   // Its text and what Tavro writes into it name others.
-  const knows = [row("oda", { friend: "[[traitor]]" }), row("oda", { friend: "traitor" })];
-  for (const oda of knows) {
+  for (const friend of ["[[traitor]]", "traitor", "[[traitor|Odo]"]) {
+    const oda = row("oda", { friend });
     expect(isFindingMasked(about("oda"), mira, [mira, oda, entries[2]!], "public")).toBe(true);
   }
   const namesake = { ...row("oda", { spoiler_level: "hidden" }), type: "place" };

@@ -1,4 +1,4 @@
-import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
+import { pageLinksAsWikiLinks, withLinksClosed } from "../../../common/page-links.ts";
 import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { entriesMeantBy } from "../entry-index.ts";
 import type { LoadedEntry } from "../loaded-entry.ts";
@@ -24,7 +24,8 @@ export function holdsSecret(row: LoadedEntry, reader: Reader): boolean {
 function namesHidden(texts: object, { entries, threshold }: Reader): boolean {
   const ids = new Set<string>();
   mapStringsDeep(texts, (text) => {
-    for (const { id } of extractWikiLinks(pageLinksAsWikiLinks(text))) ids.add(id);
+    const whole = withLinksClosed(text, () => true);
+    for (const { id } of extractWikiLinks(pageLinksAsWikiLinks(whole))) ids.add(id);
     ids.add(text);
     return text;
   });
