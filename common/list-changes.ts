@@ -103,3 +103,20 @@ function changesFrom(
   }
   return changes.toReversed();
 }
+
+/** A paragraph counts as rewritten, not replaced, when this share of its words stayed. */
+const ALIKE = 0.4;
+/** A link between entries is one word: half a link says nothing. */
+export const WORDS = /\[\[[^[\]]*\]\]|[\p{L}\p{N}]+(?:['’]\p{L}+)*|\s+|[^]/gu;
+
+/** Whether one reads as a new version of the other. */
+export function areAlike(one: string, other: string): boolean {
+  // However much was written after it, a beginning that stands is still there.
+  if (one !== "" && other !== "" && (one.startsWith(other) || other.startsWith(one))) return true;
+  const [words, others] = [wordsIn(one), wordsIn(other)];
+  const shared = [...words].filter((word) => others.has(word)).length;
+  return shared >= ALIKE * Math.max(words.size, others.size, 1);
+}
+
+const wordsIn = (text: string): Set<string> =>
+  new Set(text.match(WORDS)?.filter((word) => /[\p{L}\p{N}]/u.test(word)));

@@ -6,6 +6,7 @@ import { assert, onTestFinished } from "vitest";
 
 import { type ImageRef, resolveImageRefPath } from "../common/assets.ts";
 import type { PageCrossFamilyMember } from "../common/cross-family.ts";
+import type { FrontMatter } from "../common/entries.ts";
 import { parseMarkdownUncached } from "../common/markdown-text.ts";
 import type { SyncSummary } from "../common/sync/sync-results.ts";
 import { textOrEmpty } from "../common/unknown-values.ts";
@@ -111,10 +112,10 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       const text = await textOf(id, type);
       return text === null ? null : parseMarkdownUncached(text).content.trim();
     },
-    async save(id: string, body: string, type: EntryType = "place") {
+    async save(id: string, body: string, type: EntryType = "place", fields: FrontMatter = {}) {
       const text = await textOf(id, type);
       const expected = text === null ? "absent" : entryByteHash(text);
-      const answer = await core.bridge.saveEntry(type, id, { id, type, name: id }, body, expected);
+      const answer = await core.bridge.saveEntry(type, id, { id, type, name: id, ...fields }, body, expected);
       if (!answer.ok) assert.fail(answer.error);
     },
     async rename(fromId: string, toId: string) {

@@ -16,17 +16,17 @@ import { OBJECT_UID_FIELD } from "../disk/object-uid.ts";
 
 /**
  * What `written` says, with the comments and the numbers of the file that it replaces. `written` comes from our own writer;
- * without such to keep, it is the answer as it stands.
+ * without such to keep, it is the answer as it stands, unless all lines are to stay that need not change.
  */
-export function keepComments(current: string, written: string): string {
+export function keepComments(current: string, written: string, keepsLines = false): string {
   const { block } = splitFrontMatter(current);
   if (block === null) return written;
-  const isRounded = holdsRoundedValues(block);
-  if (!isRounded && !block.includes("#")) return written;
+  const isKept = keepsLines || holdsRoundedValues(block);
+  if (!isKept && !block.includes("#")) return written;
   const before = parseMarkdownUncached(current);
   if (before.parseErrors.length > 0) return written;
   const layout = layoutOf(block);
-  if (!isRounded && layout.comments.length === 0) return written;
+  if (!isKept && layout.comments.length === 0) return written;
 
   const wanted = parseMarkdownUncached(written);
   const comments = textsOf(layout);

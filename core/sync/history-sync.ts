@@ -53,6 +53,7 @@ import {
   renamedEntry,
 } from "./incoming-changes.ts";
 import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
+import { keepHiding } from "./kept-hiding.ts";
 import { arrivingMoves, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import {
@@ -95,6 +96,7 @@ export async function syncHistoryWorld(
   keepNeededTypes(run, typeToFolder);
   await keepCalendarInUse(run);
   await joinInstalledPacks(run);
+  await keepHiding(run);
   const known = await knownPictures(run);
   const classified = await withRecordablePictures(run, known, await classifyArrivals(run, folderToType));
   const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);

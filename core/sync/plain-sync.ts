@@ -17,6 +17,7 @@ import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { joinInstalledPacks, rememberInstalledPacks } from "./joined-files.ts";
+import { keepHiding } from "./kept-hiding.ts";
 import { arrivingMoves, takeMovedConflicts, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
 import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
@@ -43,6 +44,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   await keepCalendarInUse(run);
   await joinArrivingPictureList(run);
   await joinInstalledPacks(run);
+  await keepHiding(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
   const moves = await arrivingMoves(run);
   takeMovedConflicts(run, moves);

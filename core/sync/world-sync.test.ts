@@ -370,6 +370,31 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     for (const computer of [both.desk, both.laptop]) expect(await computer.picturesShown()).toEqual(ada);
   });
 
+  test("what was hidden on one computer stays so when the entry was changed or renamed on the other", async () => {
+    const { desk, laptop } = await twoComputers({ history, places: ["ford", "harbour", "mill", "quay"] });
+    const body = "> [spoiler:hidden] As it began.\n\nWritten beside it.";
+    for (const id of ["ford", "harbour", "mill"])
+      await laptop.save(id, body, "place", { field_spoilers: { name: "hidden" } });
+    await desk.save("mill", "As it began.\n\nWritten on the desk.");
+    await desk.rename("harbour", "old-harbour");
+    await desk.save("quay", "As it began.", "place", { spoiler_level: "hidden" });
+    await laptop.rename("quay", "old-quay");
+    await desk.sync();
+    const { conflicts } = await laptop.sync();
+    expect(conflicts).toContain(placeFile("mill"));
+    expect(await laptop.binText()).toContain("Written beside it.");
+    await syncAll(desk, laptop);
+    for (const computer of [desk, laptop]) {
+      expect(await computer.bodyOf("mill")).toBe("> [spoiler:hidden] As it began.\n\nWritten on the desk.");
+      for (const id of ["ford", "mill", "old-harbour"])
+        expect(await computer.read(placeFile(id))).toMatch(
+          /name: hidden[^]*> \[spoiler:hidden\] As it began/,
+        );
+      expect(await computer.read(placeFile("old-quay"))).toContain("spoiler_level: hidden");
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
+  });
+
   test("a map's drawing arrives, and of two that were drawn at once none is lost", async () => {
     const { desk, laptop } = await twoComputers({ history });
     const file = "images/maps/coast.map.svg";

@@ -2,7 +2,7 @@
  * How a text has changed, for a reader: paragraph stands by paragraph, and inside a changed one the words that went and
  * the words that came.
  */
-import { changesBetween } from "../../common/list-changes.ts";
+import { areAlike, changesBetween, WORDS } from "../../common/list-changes.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
@@ -17,13 +17,8 @@ export type ComparedParagraph = readonly TextPart[];
 
 /** More differences than this are another text, and would take too long to find. */
 const MOST_DIFFERENCES = 1000;
-/** A paragraph counts as rewritten, not replaced, when this share of its words stayed. */
-const ALIKE = 0.4;
 /** How far on the new version of a paragraph is looked for. */
 const LOOK_AHEAD = 12;
-
-/** A link between entries is one word: half a link says nothing. */
-const WORDS = /\[\[[^[\]]*\]\]|[\p{L}\p{N}]+(?:['’]\p{L}+)*|\s+|[^]/gu;
 
 export function compareTexts(earlier: string, now: string): ComparedParagraph[] {
   const [before, after] = [paragraphsOf(earlier), paragraphsOf(now)];
@@ -93,18 +88,6 @@ function compareChanged(removed: readonly string[], added: readonly string[]): C
   replaceGoneBy(added.slice(next));
   return compared;
 }
-
-/** Whether one reads as a new version of the other. */
-export function areAlike(one: string, other: string): boolean {
-  // However much was written after it, a beginning that stands is still there.
-  if (one !== "" && other !== "" && (one.startsWith(other) || other.startsWith(one))) return true;
-  const [words, others] = [wordsIn(one), wordsIn(other)];
-  const shared = [...words].filter((word) => others.has(word)).length;
-  return shared >= ALIKE * Math.max(words.size, others.size, 1);
-}
-
-const wordsIn = (text: string): Set<string> =>
-  new Set(text.match(WORDS)?.filter((word) => /[\p{L}\p{N}]/u.test(word)));
 
 function compareWords(earlier: string, now: string): ComparedParagraph {
   const runs = runsBetween(earlier.match(WORDS) ?? [], now.match(WORDS) ?? []);

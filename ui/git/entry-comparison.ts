@@ -1,15 +1,10 @@
 /** What has changed in an entry since an earlier version, as a reader is told it. */
 import type { FrontMatter } from "../../common/entries.ts";
+import { areAlike } from "../../common/list-changes.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { isText, ownValue } from "../../common/unknown-values.ts";
 import { readingText } from "../editing/read-view/reading-text.ts";
-import {
-  areAlike,
-  compareTexts,
-  isSameText,
-  wordsOf,
-  type ComparedParagraph,
-} from "../entries/text-comparison.ts";
+import { compareTexts, isSameText, wordsOf, type ComparedParagraph } from "../entries/text-comparison.ts";
 import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
 import {
   FIELD_SPOILERS_KEY,

@@ -1,9 +1,9 @@
 /** What readers would see once the collaborator's version is taken, although the owner's hides it. */
 import type { ObjectChange } from "../../../common/collab/change-review.ts";
+import { areAlike } from "../../../common/list-changes.ts";
 import { rankOf } from "../../../common/spoiler-levels.ts";
 import { mappingOrEmpty, textOrEmpty } from "../../../common/unknown-values.ts";
 import { textForStrangers } from "../../documents/text-for-strangers.ts";
-import { areAlike } from "../../entries/text-comparison.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldSpoilerLevel,

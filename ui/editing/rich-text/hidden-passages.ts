@@ -7,18 +7,10 @@ import { NodeRange, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection, type EditorState, type Selection, type Transaction } from "@tiptap/pm/state";
 import type { Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
+import { isSpoiler, markerInPlaceOf } from "../../../common/kept-passages.ts";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { type Caret, dispatchIfAny, dropAs, sliceFromMarkdown } from "./clipboard.ts";
-import {
-  isSpoiler,
-  keepHidden,
-  type MarkerForm,
-  markerInPlaceOf,
-  pasteWhole,
-  textAt,
-  withMarkers,
-  withWhole,
-} from "./hide-again.ts";
+import { keepHidden, type MarkerForm, pasteWhole, textAt, withMarkers, withWhole } from "./hide-again.ts";
 import { keptLineAt, type Line, linesIn, linesOf, MAY_KEEP } from "./kept-passages.ts";
 
 const MARKER = /^\[spoiler:\w+\]\s*/;

@@ -8,8 +8,7 @@ import { type EditorState, TextSelection, type Transaction } from "@tiptap/pm/st
 import { Mapping, Transform } from "@tiptap/pm/transform";
 import type { EditorView } from "@tiptap/pm/view";
 
-import { rankOf, SPOILER_LEVEL_RANK } from "../../../common/spoiler-levels.ts";
-import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
+import { isAsSecret } from "../../../common/kept-passages.ts";
 import type { Line } from "./kept-passages.ts";
 
 export interface MarkerForm {
@@ -200,20 +199,6 @@ export function passagesIn(lines: readonly Line[]): Passage[] {
   }
   return passages;
 }
-
-/** Whoever is kept from one passage must not read the other. */
-const isAsSecret = (marker: string | null, other: string): boolean =>
-  marker === other || (isSpoiler(marker) && rankOfMarker(marker!) >= rankOfMarker(other));
-
-/** In place of one marker, what hides the words of both. */
-export const markerInPlaceOf = (before: string | null, marker: string): string =>
-  !before || isAsSecret(marker, before) ? marker : HIDDEN_BLOCK_MARKER;
-
-/** What is for one audience is hidden from all others. */
-const rankOfMarker = (marker: string): number =>
-  Math.min(SPOILER_LEVEL_RANK.hidden, isSpoiler(marker) ? rankOf(marker.slice(9, -1)) : Infinity);
-
-export const isSpoiler = (marker: string | null): boolean => marker?.startsWith("[spoiler:") === true;
 
 /** Every piece that is not text, such as a link, counts as one letter. */
 export const textAt = (document: Node, from: number, to: number): string =>

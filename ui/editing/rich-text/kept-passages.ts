@@ -4,8 +4,7 @@
  */
 import type { Node } from "@tiptap/pm/model";
 
-import { readLines } from "../../../common/marked-quotes.ts";
-import { HIDDEN_BLOCK_MARKER, spoilerBlocks } from "../../store/rules/spoilers.ts";
+import { judge, type Verdict } from "../../../common/kept-passages.ts";
 
 export interface Line {
   /** Counted from the place before the block that holds it. */
@@ -79,61 +78,6 @@ export const judgedLine = (words: string, from: number, { marker, opens }: Verdi
   marker,
   markerLength: opens ? (MARKER.exec(words)?.[0].length ?? 0) : 0,
 });
-
-export interface Verdict {
-  marker: string | null;
-  /** Whether the passage begins with this line. */
-  opens: boolean;
-}
-
-/** Judges the lines of a text by where they start. Ask from the first to the last. */
-export function judge(text: string): (start: number) => Verdict {
-  const spoilers = spoilerBlocks(text).map((found) => ({ ...found, marker: `[spoiler:${found.level}]` }));
-  const spoilerAt = passageOf(spoilers);
-  const tagAt = passageOf(taggedPassages(text));
-  return (start) => {
-    const spoiler = spoilerAt(start);
-    const tag = tagAt(start);
-    // What is kept back twice is for nobody who is kept from either.
-    const marker = spoiler && tag ? HIDDEN_BLOCK_MARKER : (spoiler ?? tag)?.marker;
-    return { marker: marker ?? null, opens: spoiler?.start === start || tag?.start === start };
-  };
-}
-
-interface Passage {
-  start: number;
-  end: number;
-  marker: string;
-}
-
-/** Tells which of them a place is in. */
-function passageOf(passages: readonly Passage[]): (place: number) => Passage | null {
-  let next = 0;
-  return (place) => {
-    while (next < passages.length && passages[next]!.end < place) next += 1;
-    const passage = passages[next];
-    return passage && passage.start <= place ? passage : null;
-  };
-}
-
-const TAG = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(?:!+\s*)?>\s*(\[audience:[^\]]+\])/i;
-
-/** What is for one audience only. */
-function taggedPassages(text: string): Passage[] {
-  if (!/\[audience:/i.test(text)) return [];
-  const { lines, continuesQuote } = readLines(text);
-  const passages: Passage[] = [];
-  let isOpen = false;
-  for (const [index, { start, text: line }] of lines.entries()) {
-    const end = start + line.length;
-    isOpen &&= continuesQuote(index);
-    const marker = TAG.exec(line)?.[1];
-    if (isOpen) passages.at(-1)!.end = end;
-    else if (marker !== undefined) passages.push({ start, end, marker });
-    isOpen ||= marker !== undefined;
-  }
-  return passages;
-}
 
 interface WrittenLine {
   /** Tells which quotes the line is in. */

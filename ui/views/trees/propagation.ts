@@ -1,8 +1,8 @@
 /** What changed in a parent, and how a child compares with it, field by field. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { hideSelected } from "../../../common/kept-passages.ts";
 import { rankOf } from "../../../common/spoiler-levels.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { hideSelected } from "../../editing/form/fields/hide-passage.ts";
 import { FIELD_SPOILERS_KEY, fieldSpoilerLevel } from "../../store/rules/spoilers.ts";
 import { asText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";

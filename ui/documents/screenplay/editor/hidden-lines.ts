@@ -8,9 +8,9 @@ import type { Node, Slice } from "@tiptap/pm/model";
 import { Plugin, TextSelection, Transaction, type Command } from "@tiptap/pm/state";
 import type { Transform } from "@tiptap/pm/transform";
 
+import { judge, markerInPlaceOf, type Verdict } from "../../../../common/kept-passages.ts";
 import {
   keepHidden,
-  markerInPlaceOf,
   passagesIn,
   pasteWhole,
   textAt,
@@ -18,13 +18,7 @@ import {
   withWhole,
   type MarkerForm,
 } from "../../../editing/rich-text/hide-again.ts";
-import {
-  judge,
-  judgedLine,
-  MAY_KEEP,
-  type Line,
-  type Verdict,
-} from "../../../editing/rich-text/kept-passages.ts";
+import { judgedLine, MAY_KEEP, type Line } from "../../../editing/rich-text/kept-passages.ts";
 import { editorDocumentToScript, elementsOfBlock, elementTypeOf } from "../editor-document.ts";
 import { isSpoken } from "../elements.ts";
 import { plainBlock } from "./script-nodes.ts";

@@ -3,7 +3,7 @@ import { Slice, type ResolvedPos } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 
-import { markerInPlaceOf } from "../../../editing/rich-text/hide-again.ts";
+import { markerInPlaceOf } from "../../../../common/kept-passages.ts";
 import { MAY_KEEP } from "../../../editing/rich-text/kept-passages.ts";
 import { joinHiddenLines } from "../../../editing/rich-text/pasted-html.ts";
 import { elementTypeOf } from "../editor-document.ts";

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 
+import { hideSelected } from "../../../../common/kept-passages.ts";
 import { withoutComments } from "../../../../common/markdown-comments.ts";
 import { stripSpoilerBlocks } from "../../../store/rules/spoilers.ts";
-import { hideSelected, showPassageAt } from "./hide-passage.ts";
+import { showPassageAt } from "./hide-passage.ts";
 
 /** The selection stands between two bars. */
 function hide(marked: string): string | undefined {

@@ -1,11 +1,12 @@
 import { useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 
+import { hideSelected, type TextSelection } from "../../../../common/kept-passages.ts";
 import { commonEnds } from "../../../../common/list-changes.ts";
 import type { LongTextField } from "../../../../common/schemas.ts";
 import { hasEndlessWord } from "../../../widgets/endless-words.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
 import { HidePassageButton } from "./hide-passage-button.tsx";
-import { hideSelected, isHiddenAt, showPassageAt, type TextSelection } from "./hide-passage.ts";
+import { isHiddenAt, showPassageAt } from "./hide-passage.ts";
 
 export interface PlainLongTextFieldProps {
   field: LongTextField;
