@@ -1,11 +1,11 @@
 /** A text of the model's, with its links to entries as badges. It is only ever drawn as text: no markup in it acts. */
 import { Fragment, memo, type ReactNode, useState } from "react";
 
+import { slugify } from "../../common/new-ids.ts";
 import { hasText } from "../../common/unknown-values.ts";
 import { HiddenBySpoilerFilter } from "../editing/read-view/field-value.tsx";
 import { StubCreateDialog } from "../editing/rich-text/stub-create-dialog.tsx";
 import { findEntryById } from "../store/entry-index.ts";
-import { slugify } from "../store/entry-paths.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { isEntryHidden, shownEntry, type Reader, type ShownEntry } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";

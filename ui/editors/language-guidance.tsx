@@ -2,13 +2,12 @@
 import type { ReactNode } from "react";
 
 import { readLanguageEntry } from "../../common/languages/language-entry.ts";
-import { firstFree } from "../../common/new-ids.ts";
+import { firstFree, slugify } from "../../common/new-ids.ts";
 import { isMapping, listOrNone, ownValue, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { KeptValue, StoredText } from "../editing/form/fields/kept-value.tsx";
 import { TagsField } from "../editing/form/fields/tags-field.tsx";
 import { isBlank } from "../store/rules/stored-shapes.ts";
 import { promptDialog } from "../services/dialogs.tsx";
-import { slugify } from "../store/entry-paths.ts";
 import { Button } from "../widgets/button.tsx";
 import { ChipListField } from "../widgets/chip-list-field.tsx";
 import { IconButton } from "../widgets/icon-button.tsx";

@@ -3,11 +3,11 @@
  * put in order. Its control is in `ui/editing/form/schema-field-widget.tsx`; what its definition may hold stands in
  * `common/schemas.ts`. `field-values.ts` asks this table for everything else.
  */
+import { slugify } from "../../common/new-ids.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { AnyLinkField, SchemaFieldDef, SchemaFieldType } from "../../common/schemas.ts";
 import { isFiniteNumber, isText, isTextList } from "../../common/unknown-values.ts";
 import type { AnswerSpec } from "../../common/world-builder/question.ts";
-import { slugify } from "../store/entry-paths.ts";
 import { ownCalendarOf, resolveDateValue } from "../store/rules/calendar.ts";
 import { isYes, linkedId, tableRowsOf, textOf } from "../store/rules/stored-shapes.ts";
 import { asText } from "../store/rules/stored-values.ts";

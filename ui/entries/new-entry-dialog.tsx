@@ -1,8 +1,9 @@
 import { useRef, useState } from "react";
 
+import { slugify } from "../../common/new-ids.ts";
 import { LONGEST_NAME } from "../../common/markdown-text.ts";
 import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
-import { entryPathFor, slugify } from "../store/entry-paths.ts";
+import { entryPathFor } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { FormDialog } from "../widgets/form-dialog.tsx";

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 
+import { slugify } from "../../common/new-ids.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { slugify } from "../store/entry-paths.ts";
 
 /**
  * The file name that a new entry of the type gets, as `choose` makes it. A language's words lie in a folder named after

@@ -1,7 +1,5 @@
 import { useSchemasStore } from "./schemas-store.ts";
 
-export { slugify } from "../../common/new-ids.ts";
-
 /** Where a new entry of this type is written: in the folder of its type. */
 export function entryPathFor(type: string, id: string): string {
   const schema = useSchemasStore.getState().schemas.find((one) => one.id === type);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
+import { slugify } from "../../common/new-ids.ts";
 import { freeEntryId, freeStubId, isFreeEntryId } from "./entry-index.ts";
-import { slugify } from "./entry-paths.ts";
 import { searchEntries } from "./entry-search.ts";
 import { toLoadedEntry } from "./loaded-entry.ts";
 

@@ -1,10 +1,10 @@
 import { useState } from "react";
 
+import { slugify } from "../../../common/new-ids.ts";
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
 import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useShownEntries } from "../../store/use-visible-entries.ts";

@@ -1,4 +1,5 @@
 /** Holds what the model proposed against the world as it is now. Only what the world bears out can be saved. */
+import { slugify } from "../../../common/new-ids.ts";
 import {
   MAX_PROPOSAL_DESCRIPTION,
   PROPOSABLE_TYPES,
@@ -11,7 +12,6 @@ import { isOneOf, isText } from "../../../common/unknown-values.ts";
 import { entryAddress } from "../../store/entry-address.ts";
 import { freeStubId } from "../../store/entry-index.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks, wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { type CultureNameList, cultureNameSources } from "../../views/random/random-name.ts";

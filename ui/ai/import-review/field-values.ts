@@ -1,10 +1,10 @@
 /** Between the text of a proposed value and what a field stores. */
+import { slugify } from "../../../common/new-ids.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { dateForField } from "../../editing/dates/typed-date.ts";
 import { holdsList, isValueField, itemFromText, isForEntriesOf } from "../../entries/field-values.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { optionIn } from "../../widgets/labels.ts";

@@ -1,8 +1,8 @@
 /** Decides what a review writes: only what is ticked. */
+import { slugify } from "../../../common/new-ids.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { freeStubId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import type { Matchable } from "./entity-matcher.ts";
 import type { ReviewField } from "./field-mapping.ts";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { slugify } from "../../../common/new-ids.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

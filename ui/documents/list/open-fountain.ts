@@ -1,8 +1,8 @@
 /** A script from another program becomes a new document, with its text as it is. */
+import { slugify } from "../../../common/new-ids.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { parseScript, signsReadAsText } from "../screenplay/read-script.ts";
 import { lineText, parseScriptRuns } from "../screenplay/script-lines.ts";

@@ -1,6 +1,6 @@
+import { slugify } from "../../../common/new-ids.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { fileExtension, fileNameOf } from "./asset-kinds.ts";

@@ -2,6 +2,7 @@
  * Brings files of the computer into the open world, each with an asset entry that describes it. The core copies the file,
  * registers it and writes the entry in one step; the world here changes only when all of that has landed.
  */
+import { slugify } from "../../../common/new-ids.ts";
 import type { AssetImportRequest, AssetImportResult, AssetLane } from "../../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../../common/assets.ts";
 import { HELD_STATUS, worldAssetAddressFor, worldAssetUrlFor } from "../../../common/asset-url.ts";
@@ -10,7 +11,6 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { readEntryRows } from "../../store/read-entries.ts";
 import { lookForDamagedSettings } from "../../store/world-opening.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
 
+import { slugify } from "../../../common/new-ids.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { STUB_BODY } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { csvRowsToStubs } from "./csv-to-stubs.ts";
 
 afterEach(() => vi.restoreAllMocks());

@@ -1,9 +1,9 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
+import { slugify } from "../../../common/new-ids.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import type { IdOfEntryNamed } from "../../entries/field-kinds.ts";
 import { isForEntriesOf, valueFromText } from "../../entries/field-values.ts";
 import { freeStubId, STUB_BODY } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 

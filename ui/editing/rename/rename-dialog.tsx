@@ -1,8 +1,8 @@
 import { useId, useRef, useState, type FormEvent } from "react";
 
+import { slugify } from "../../../common/new-ids.ts";
 import { counted, inWords } from "../../../common/display-words.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf } from "../../store/schemas-store.ts";

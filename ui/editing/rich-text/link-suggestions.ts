@@ -1,7 +1,6 @@
 /** Which entries are offered for a link that is being typed. */
-import { cutToFileName } from "../../../common/new-ids.ts";
+import { cutToFileName, slugify } from "../../../common/new-ids.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";

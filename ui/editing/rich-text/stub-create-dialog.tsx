@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { cutToFileName } from "../../../common/new-ids.ts";
+import { cutToFileName, slugify } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { GETS_OLD_WORDS, useNewEntryId } from "../../entries/new-entry-id.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
-import { entryPathFor, slugify } from "../../store/entry-paths.ts";
+import { entryPathFor } from "../../store/entry-paths.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

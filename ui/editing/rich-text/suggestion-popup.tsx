@@ -1,8 +1,8 @@
+import { slugify } from "../../../common/new-ids.ts";
 import { typedName } from "../../../common/plain-punctuation.ts";
 import { useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref, type RefObject } from "react";
 import { createPortal } from "react-dom";
 import { findEntryById, freeStubId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";

@@ -1,7 +1,7 @@
 /** The fixes that the naming check suggests, made through the world store. */
+import { slugify } from "../../../common/new-ids.ts";
 import { isMapping, itemsOf, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById, STUB_BODY } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { findBeatText } from "../../store/rules/graphs/planner-body.ts";
 import {

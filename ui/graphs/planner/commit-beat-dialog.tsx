@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { slugify } from "../../../common/new-ids.ts";
 import { isFreeEntryId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";

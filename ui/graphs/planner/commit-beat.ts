@@ -1,6 +1,6 @@
 /** Turning a beat into an entry of the world, with placeholders for the links that lead nowhere yet. */
+import { slugify } from "../../../common/new-ids.ts";
 import { freeEntryId, isFreeEntryId, STUB_BODY } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 import type { WorldState } from "../../store/world-state.ts";

@@ -1,6 +1,6 @@
 /** What a planner amounts to: its counts, and the entries that its beats name. */
+import { slugify } from "../../../common/new-ids.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { PlannerGraph, PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
 import { extractWikiLinks, wikiLinkTarget, type WikiLink } from "../../store/rules/wiki-links.ts";

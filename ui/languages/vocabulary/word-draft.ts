@@ -2,10 +2,9 @@
 import { typedName } from "../../../common/plain-punctuation.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
-import { firstFreeFile } from "../../../common/new-ids.ts";
+import { firstFreeFile, slugify } from "../../../common/new-ids.ts";
 import { hasText, isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../store/rules/stored-shapes.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { asText, withDateAsText } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { type RuneOptions, transliterateToRunes } from "../runes.ts";

@@ -1,11 +1,10 @@
 /** The blank forms of the community pages, their words, and what a filled one sends. */
 import type { BadgeAccent } from "../../../common/community/badges.ts";
-import { firstFree } from "../../../common/new-ids.ts";
+import { firstFree, slugify } from "../../../common/new-ids.ts";
 import type { CommunityResetCounts } from "../../../common/owner/answers.ts";
 import { communityRefusal } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
 import type { OWNER_PROGRAMME_CATEGORIES } from "../../../common/owner/vocabulary.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { AnnouncementRow, IssueRow, PollRow, Programmes } from "./community-rows.ts";
 
 const POLL_LENGTH_MS = 14 * 24 * 3_600_000;

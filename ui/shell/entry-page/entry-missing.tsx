@@ -1,5 +1,5 @@
+import { slugify } from "../../../common/new-ids.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { shownEntries, type ShownEntry } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useReader } from "../../store/use-visible-entries.ts";

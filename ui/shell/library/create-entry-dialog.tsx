@@ -1,12 +1,12 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
 
+import { slugify } from "../../../common/new-ids.ts";
 import { withReason } from "../../../common/display-words.ts";
 import { leadWaitingLinksTo } from "../../editing/rename/waiting-links.ts";
 import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { ownFilesOfCopy } from "../../maps/copied-map.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
-import { slugify } from "../../store/entry-paths.ts";
 import { deskRoute, entryRoute } from "../../store/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";

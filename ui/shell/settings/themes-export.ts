@@ -1,5 +1,5 @@
+import { slugify } from "../../../common/new-ids.ts";
 import type { CustomTheme } from "../../../common/themes.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { themeFileText } from "./themes.ts";
 
 /** Hands the theme's file to the browser, which puts it where its downloads go. */

@@ -1,11 +1,11 @@
 /** Asks which entries a pack should hold, and sets the answer against what the world has already. */
+import { slugify } from "../../../common/new-ids.ts";
 import { decodeObject, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import type { LibraryDigestEntry } from "../../../common/ai/proposals/studio-calls.ts";
 import { counted } from "../../../common/display-words.ts";
 import { ENTITY_TIERS, type EntityTier } from "../../../common/studio/drafting.ts";
 import { hasText, isMapping, isOneOf } from "../../../common/unknown-values.ts";
 import { nameKey, uniqueBy } from "../../ai/extraction/name-keys.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { type IdMaker, nameOfRow, plannedIdMaker } from "../shared/studio-entries.ts";

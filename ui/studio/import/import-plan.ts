@@ -1,4 +1,5 @@
 /** Which entries an import would make, and what it would leave out. */
+import { slugify } from "../../../common/new-ids.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText, isFiniteNumber, isText, shown } from "../../../common/unknown-values.ts";
@@ -11,7 +12,6 @@ import {
   itemFromText,
   partsBetweenCommas,
 } from "../../entries/field-values.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";

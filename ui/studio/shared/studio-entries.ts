@@ -1,4 +1,5 @@
 /** Entries as the studio reads, compares and names them. */
+import { slugify } from "../../../common/new-ids.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import { memberOf } from "../../../common/readers.ts";
@@ -6,7 +7,6 @@ import type { Schema } from "../../../common/schemas.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { hasText, isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { freeStubId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { type LoadedEntry, packRefOf } from "../../store/loaded-entry.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";

@@ -2,8 +2,7 @@
 
 import type { CalendarDefinition, CalendarMonth, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
 import { canonicalLeapRule } from "../../../common/calendars.ts";
-import { firstFreeFile } from "../../../common/new-ids.ts";
-import { slugify } from "../../store/entry-paths.ts";
+import { firstFreeFile, slugify } from "../../../common/new-ids.ts";
 import { readNumber } from "../../widgets/typed-number.ts";
 
 export interface CalendarEditorHeader {

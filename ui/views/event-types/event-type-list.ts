@@ -1,8 +1,7 @@
 /** The event types screen's working list: what may be saved, and how. */
 
-import { firstFree } from "../../../common/new-ids.ts";
+import { firstFree, slugify } from "../../../common/new-ids.ts";
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { CrossFamilySave, ForeignMember } from "../../store/world-state.ts";
 

@@ -1,8 +1,8 @@
 /** What the answers of a session would change in the world. Nothing here changes it. */
 import { dequal } from "dequal";
 
+import { slugify } from "../../../common/new-ids.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";

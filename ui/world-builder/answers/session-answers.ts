@@ -1,6 +1,6 @@
 /** What became of the questions of a session, subject by subject. */
+import { slugify } from "../../../common/new-ids.ts";
 import { questionText } from "../../../common/world-builder/question.ts";
-import { slugify } from "../../store/entry-paths.ts";
 import type { Surroundings } from "../offers.ts";
 import { conditionHolds, withRecordedFields } from "../question-engine.ts";
 import { isKeptForLater, type AnswerValue, type WorldBuilderSession } from "../session/session.ts";

@@ -1,9 +1,8 @@
 /** Settles what an import will write, without writing: every entry's id, its fields, and where its links lead. */
 import type { FrontMatter } from "../../../../common/entries.ts";
-import { DEVICE_NAME } from "../../../../common/new-ids.ts";
+import { DEVICE_NAME, slugify } from "../../../../common/new-ids.ts";
 import type { Schema } from "../../../../common/schemas.ts";
 import { mapStringsDeep } from "../../../../common/unknown-values.ts";
-import { slugify } from "../../../store/entry-paths.ts";
 import { eventTypeNamed } from "../../../store/event-types-store.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import {
