@@ -93,13 +93,14 @@ export function createBinActions(store: StoreAccess): BinActions {
   }
 
   async function moveToBin(rows: readonly LoadedEntry[], save: Removal): Promise<CrossFamilyMemberResult[]> {
+    const world = beginSave(store);
     try {
       return await sendToBin(rows, save);
     } catch (error) {
       const { leading } = save;
       const paths = rows.map(({ relativePath }) => relativePath);
       if (leading) paths.push(`_schemas/${leading.address.id}.yaml`);
-      if (!isInBinToo(error) || !(await endClashesWithBin(paths))) throw error;
+      if (!isInBinToo(error) || !(await endClashesWithBin(paths)) || !world.isStillOpen()) throw error;
       const { byKey } = entryIndexOf(get().entries);
       return sendToBin(
         rows.map((row) => byKey.get(rowKey(row)) ?? row),
@@ -255,7 +256,7 @@ export function createBinActions(store: StoreAccess): BinActions {
       const isFree = (path: string) => !get().entries.some(({ relativePath }) => relativePath === path);
       // Nothing has their place, so it must be their identity.
       const clashes = answers.flatMap((answer) => (answer.ok ? [] : (answer.conflicts ?? []))).filter(isFree);
-      if (clashes.length > 0 && (await endClashesWithBin(clashes)))
+      if (clashes.length > 0 && (await endClashesWithBin(clashes)) && world.isStillOpen())
         for (const [index, answer] of answers.entries())
           if (!answer.ok)
             [answers[index]] = (await bridge().restoreTrashItems([asked[index]!])) as [TrashRestoreAnswer];

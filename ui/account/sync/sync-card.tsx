@@ -67,9 +67,9 @@ function OpenWorldSyncCard() {
       </p>
       <p className="hvk-note">
         Text files and pictures of up to 6 MB each are synced. To begin on another computer, copy the world’s
-        folder there once, and sync there before you write. In a world with history, packs in the making,
-        saved random filters and the sessions of World Builder and Proving Ground stay on the computer where
-        they began.
+        folder there once, and sync there before you write. In a world with history, the choice of a game
+        system, packs in the making, saved random filters and the sessions of World Builder and Proving Ground
+        stay on the computer where they began.
       </p>
       <Outcome activity={activity} />
     </AccountCard>

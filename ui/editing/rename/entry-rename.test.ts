@@ -4,7 +4,9 @@ import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { keepDraft, loadKeptDraft, recoveryDraftKey, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { FAKE_WORLD, type FakeBridge, installFakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { applyEntryRename, buildRenamePreview } from "./entry-rename.ts";
+import { applyEntryRename, buildRenamePreview, followMovedEntry } from "./entry-rename.ts";
+
+const OTHER_WORLD = "/worlds/other";
 
 let core: FakeBridge;
 beforeEach(async () => {
@@ -82,4 +84,21 @@ test("changes that were kept and never saved go along, with their links and unde
     expect(draft!.loadedAs).toBe(entry(id)!.byteHash);
   }
   expect(await loadKeptDraft(recoveryDraftKey(FAKE_WORLD, "place", "mill"))).toBeNull();
+});
+
+test("a world that is opened while links follow a name from another computer keeps its own", async () => {
+  core.uninstall();
+  core = installFakeBridge({
+    entries: [{ type: "place", fields: { id: "old-mill", object_uid: "m" } }],
+    worlds: { [OTHER_WORLD]: [{ type: "place", fields: { id: "inn" }, body: "Beside [[mill]]." }] },
+  });
+  const { loadInto } = useWorldStore.getState();
+  await loadInto(FAKE_WORLD);
+  core.answer("oneFileListWithTokens", (list) => async (kind) => {
+    if (useWorldStore.getState().path === FAKE_WORLD) await loadInto(OTHER_WORLD, { activate: true });
+    return list(kind);
+  });
+  await followMovedEntry({ objectUid: "m", fromPath: "places/mill.md", toPath: "places/old-mill.md" });
+  expect(entry("inn")?.body).toBe("Beside [[mill]].");
+  expect(core.requestsOf("entryRenameFollowUp")).toEqual([]);
 });

@@ -17,6 +17,7 @@ import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { refreshPacksIfRead } from "../../store/pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -164,7 +165,10 @@ export async function followMovedEntry({ objectUid, fromPath, toPath }: EntryMov
   const fromId = fromPath.slice(fromPath.lastIndexOf("/") + 1, -".md".length);
   if (!moved || findEntryById(entries, fromId)) return;
   const asItWas = { ...moved, relativePath: fromPath, entry: { ...moved.entry, id: fromId } };
+  const isSameWorld = markOpenWorld();
   const preview = await buildRenamePreview(asItWas, moved.entry.id);
+  // Else the links of another world would be led to an entry that it does not have.
+  if (!isSameWorld()) return;
   const { plan, generated } = preview;
   // Under words that are being typed, the text must not change by itself.
   const { dirty } = useUnsavedEntriesStore.getState();
@@ -176,6 +180,7 @@ export async function followMovedEntry({ objectUid, fromPath, toPath }: EntryMov
     const intent = `Lead links to ${plan.toId}`;
     const save = { intent, subsystem: "entry:rename", authored, entryEdits, entryEditsAuthored: true };
     await persistCrossFamily(save);
+    if (!isSameWorld()) return;
   }
   const { getEntryById } = useWorldStore.getState();
   const saved = entryEdits.flatMap(({ type, entry }) => getEntryById(entry.id, type) ?? []);
