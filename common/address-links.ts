@@ -9,7 +9,7 @@ const NO_BLANK_LINE = String.raw`(?!\n[ \t>]*\r?\n)`;
  * In angle brackets stands any address, also one with half a pair of brackets in it. Where the end is missing, the address
  * is known all the same.
  */
-const ADDRESS = String.raw`\((?:(?:[ \t]*<[^<>\n]*>)?(?:${NO_BLANK_LINE}[^()]|\([^()]*\))*\)|[^\s()]+)`;
+export const ADDRESS = String.raw`\((?:(?:[ \t]*<[^<>\n]*>)?(?:${NO_BLANK_LINE}[^()]|\([^()]*\))*\)|[^\s()]+)`;
 /** No half of a comment: the rest would be read. One with a link in it would be gone through again from there. */
 const IN_LINK = String.raw`(?:<!--(?:(?!<!--|<a\b)[^])*?-->|(?!<a\b|<!--)[^])`;
 /**
@@ -36,20 +36,26 @@ const LINK = new RegExp(
 
 const folded = (label = ""): string => label.trim().replace(/\s+/g, " ").toLowerCase();
 
-/**
- * The text with `inPlace` of each link whose address is meant. What is judged is the address with all that stands around it,
- * such as a title. The lines that only tell such an address go.
- */
-export function replaceAddressed(
-  text: string,
-  isMeant: (address: string) => boolean,
-  inPlace: (address: string, words: string, isPicture: boolean) => string,
-): string {
+/** What the text tells elsewhere of where a name's links lead, for the addresses that are meant. */
+export function addressesNamedIn(text: string, isMeant: (address: string) => boolean): Map<string, string> {
   const named = new Map<string, string>();
   if (text.includes("]:")) {
     for (const [definition, label] of text.matchAll(DEFINITION))
       if (isMeant(definition)) named.set(folded(label), definition);
   }
+  return named;
+}
+
+/**
+ * The text with `inPlace` of each link whose address is meant. What is judged is the address with all that stands around it,
+ * such as a title. The lines that only tell such an address go. A part of a text is given the names of the whole.
+ */
+export function replaceAddressed(
+  text: string,
+  isMeant: (address: string) => boolean,
+  inPlace: (address: string, words: string, isPicture: boolean) => string,
+  named = addressesNamedIn(text, isMeant),
+): string {
   let shown = "";
   let from = 0;
   const links = new RegExp(LINK);

@@ -1,5 +1,5 @@
 /** Links to an entry's page, as in `[the gate](#/entries/north-gate)`. They name the entry as much as `[[…]]` does. */
-import { replaceAddressed } from "./address-links.ts";
+import { addressesNamedIn, replaceAddressed } from "./address-links.ts";
 import { decodeUriSafely } from "./decoded-uri.ts";
 import { withoutLineBreaks } from "./display-words.ts";
 import { HIDDEN_ENTRY } from "./spoiler-levels.ts";
@@ -29,19 +29,25 @@ const LINK_OR_MARK = new RegExp(
   "g",
 );
 
+const leadsToPage = (address: string) => entryAtAddress(address) !== null;
+
 /** For whoever judges or names links: one form is enough to know. */
-export function pageLinksAsWikiLinks(markdown: string): string {
-  if (!/(?:entries|documents)\//.test(markdown)) return markdown;
+export function pageLinksAsWikiLinks(
+  markdown: string,
+  named = addressesNamedIn(markdown, leadsToPage),
+): string {
+  if (named.size === 0 && !/(?:entries|documents)\//.test(markdown)) return markdown;
   return replaceAddressed(
     markdown,
-    (address) => entryAtAddress(address) !== null,
+    leadsToPage,
     (address, words) => {
       const id = entryAtAddress(address);
-      const parts = pageLinksAsWikiLinks(words).replace(LINK_OR_MARK, (part, link) =>
+      const parts = pageLinksAsWikiLinks(words, named).replace(LINK_OR_MARK, (part, link) =>
         link ? `]]${part}[[${id}|` : "",
       );
       return `[[${id}|${parts}]]`.replaceAll(`]][[${id}|]]`, "]]");
     },
+    named,
   ).replace(BARE, (address) => `[[${entryAtAddress(address)}]]`);
 }
 

@@ -18,10 +18,17 @@ test("words are found in a long chapter, and the one who looked for them writes 
 
   // A look at somebody beside the text, or at the number of words, leaves the keyboard where it was, and lets go of what was
   // selected: the next letter would replace the chapter.
-  await page.getByRole("link", { name: /^Ann/ }).click();
-  await page.keyboard.press("Control+a");
-  await page.getByText(/^[\d,]+ words$/).click();
-  await page.keyboard.type("!");
+  const beside = page.getByLabel("The world around the text");
+  const presses = [
+    () => beside.getByRole("link", { name: /^Ann/ }).click(),
+    () => page.getByText(/^[\d,]+ words$/).click(),
+    () => beside.dblclick(),
+  ];
+  for (const press of presses) {
+    await page.keyboard.press("Control+a");
+    await press();
+    await page.keyboard.type("!");
+  }
   for (const key of ["Control+f", "Escape", "Control+Home"]) await page.keyboard.press(key);
   await page.keyboard.type("So ");
   await expect.poll(() => chapter.locator("p").first().textContent()).toBe("So The sea lay still.");

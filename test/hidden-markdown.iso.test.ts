@@ -42,6 +42,7 @@ const LINKS = [
   "**[[spy-zqx]]**",
   "[to [[spy-zqx|Iven]]](#/entries/gate)",
   "[to [[spy-zqx]]](https://merrow.org)",
+  '<a href="#/entries/gate">to [Iven][1]</a>',
   "#/entries/spy-zqx",
   "`#/entries/spy-zqx`",
   "[Iven](#/entries/spy\\-zqx)",

@@ -27,10 +27,16 @@ export function keepCaret(event: MouseEvent): void {
   // Some other fields take over what was typed only when they are left.
   if (!(text instanceof HTMLElement) || !text.matches("[contenteditable=true]") || text.contains(pressed))
     return;
-  if (pressed.closest("button, a, summary")) return event.preventDefault();
+  if (pressed.closest("button, a, summary")) {
+    event.preventDefault();
+    // Only a tool does something with selected words. Whoever looks somebody up writes on behind them.
+    if (pressed.closest("aside")) getSelection()?.collapseToEnd();
+    return;
+  }
   // Words can be selected there and copied, so the text has to wait for what the press becomes.
   const goBack = () => {
-    if (isForTyping(document.activeElement) || getSelection()?.isCollapsed === false) return;
+    // A second press selects the empty space, too.
+    if (isForTyping(document.activeElement) || getSelection()?.toString().trim()) return;
     text.focus({ preventScroll: true });
     // Who presses beside selected words lets go of them. Their next letter is not to replace a chapter.
     getSelection()?.collapseToEnd();

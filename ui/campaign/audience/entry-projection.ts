@@ -2,6 +2,7 @@
  * What a player receives is never the world with parts hidden. It is a new, smaller document, built for one audience,
  * from which everything that they may not see is absent.
  */
+import { ADDRESS } from "../../../common/address-links.ts";
 import { textForAudience, withoutPassages } from "../../../common/campaign/audience-tags.ts";
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
@@ -32,10 +33,12 @@ export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
 
 const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
 /** Pictures have no words of their own. None goes on where the next begins, or each would be looked for to the end. */
-const PICTURES =
-  /!\[\[(?:(?!!\[\[)[^\]])*\]\]|!\[(?:(?:(?!!\[)[^\]])*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)|<img\b(?:(?!<img\b|\n[ \t]*\n)[^>])*>/gi;
+const PICTURES = new RegExp(
+  String.raw`!\[\[(?:(?!!\[\[)[^\]])*\]\]|!\[(?:(?:(?!!\[)[^\]])*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]${ADDRESS}|<img\b(?:(?!<img\b|\n[ \t]*\n)[^>])*>`,
+  "gi",
+);
 /** A link that leads anywhere but to the web names a file or an entry. */
-const LINK_INTO_THE_WORLD = /(?<!!)\[([^[\]]*)\]\((?!https?:\/\/)(?:\s*<[^<>\n]*>)?(?:[^()]|\([^()]*\))*\)/gi;
+const LINK_INTO_THE_WORLD = new RegExp(String.raw`(?<!!)\[([^[\]]*)\](?!\(https?:\/\/)${ADDRESS}`, "gi");
 
 /** The passages that this reader may read. A spoiler mark counts wherever it stands in its line. */
 export function passagesFor(markdown: string, { audience, roster, threshold }: Viewer): string {

@@ -261,14 +261,14 @@ test("a link keeps the writer's own words for a stranger, but never its name; pl
     row(
       "gate",
       {},
-      "[[corvin|a hooded figure]], [[corvin|old Corvin]], [Corvin](#/entries/corvin), and corvin. [[corvin]] hid\n[[corvin]].\n\n- **[[corvin]]**\n\n[Guard]: Halt!\n\n[map]: images/corvin.png",
+      "[[corvin|a hooded figure]], [[corvin|old Corvin]], [Corvin](#/entries/corvin), and corvin. [[corvin]] hid\n[[corvin]].\n\n- **[[corvin]]**\n\n[Guard]: Halt! ![a](images/corvin.png\n\n1) Go.\n\n[map]: images/corvin.png",
     ),
     row("corvin"),
   ];
   const campaign = grant(withRuth(), PARTY, "uid-gate");
   const payload = sent(campaign, rows, RUTH);
   expect(payload.entries[0]!.body).toBe(
-    "a hooded figure, someone, someone, and corvin. Someone hid\nsomeone.\n\n- **Someone**\n\n[Guard]: Halt!",
+    "a hooded figure, someone, someone, and corvin. Someone hid\nsomeone.\n\n- **Someone**\n\n[Guard]: Halt! \n\n1) Go.",
   );
   const { concealed } = buildShareSource(buildCampaignWorld(rows).inputs, campaign);
   expect(concealedReferencesIn(payload, concealed, "player:ruth")).toEqual([{ label: "CORVIN" }]);
