@@ -268,6 +268,8 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
 
   // A post of the controls that fails, or whose answer is lost, costs no press.
   for (const kind of ["drop", "lose-answer"] as const) {
+    // Else the next change could bring the controls back to what the table was told last, and nothing would be posted.
+    await until(() => expect(service.table().controls!.manifest.shown).toContain(text));
     const heal = server.fault({ kind, on: "/control-manifest" });
     const calls = (to: string) => server.received.filter(({ path }) => path.endsWith(to)).length;
     const { revision } = service.table().controls!;
