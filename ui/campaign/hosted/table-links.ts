@@ -46,7 +46,7 @@ export interface InviteLinksView {
 }
 
 export function inviteLinksView({ asked, state }: TableState, sessionUid: string | null): InviteLinksView {
-  if (!asked)
+  if (!asked || (sessionUid === null && state.unansweredCampaignUid !== undefined))
     return {
       state: "checking",
       headline: "Checking whether your table is open…",

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { create } from "zustand";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import { recordPublished } from "../hosted/publishing/stage-presses.ts";
+import { useUnansweredTable } from "../hosted/use-closing.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
@@ -34,11 +35,24 @@ export interface PlayedStage {
   clear: () => void;
 }
 
+const UNANSWERED: PlayedStage = {
+  live: NO_STAGE,
+  isHosted: true,
+  busy: true,
+  notice: null,
+  putLive() {},
+  change() {},
+  clear() {},
+};
+
 export function usePlayedStage(): PlayedStage {
   const hosted = useLiveStage();
   const { campaign_uid: campaignUid, sceneDeck } = useCampaign();
   const local = useLocalStages();
+  const isUnanswered = useUnansweredTable();
   if (hosted.live) return { ...hosted, live: hosted.live, isHosted: true };
+  // What players see there cannot be told, and a press here would only seem to change it.
+  if (isUnanswered) return UNANSWERED;
 
   const live = local.campaignUid === campaignUid ? local.live : NO_STAGE;
   function take(state: LiveStage, text: string): void {

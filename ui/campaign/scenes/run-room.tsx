@@ -5,6 +5,8 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { PlayedBoard } from "../board/played-board.tsx";
 import { TileDeliveryPanel } from "../board/tile-delivery-panel.tsx";
+import { TABLE_UNANSWERED } from "../hosted/closing-warnings.ts";
+import { useUnansweredTable } from "../hosted/use-closing.ts";
 import { FightPanel, hasFightToShow } from "../fights/fight-panel.tsx";
 import { SceneFightStrip } from "../fights/fight-strip.tsx";
 import { useCampaign } from "../held-campaign.ts";
@@ -25,6 +27,7 @@ import { editScene, sceneOf, usePieceNames } from "./use-scene.ts";
 export function RunRoom() {
   const campaign = useCampaign();
   const { live } = usePlayedStage();
+  const isUnanswered = useUnansweredTable();
   const scene = sceneOf(campaign, live.liveSceneUid);
   return (
     <>
@@ -32,11 +35,15 @@ export function RunRoom() {
         <PlayedScene key={scene.scene_uid} scene={scene} live={live} />
       ) : (
         <section className="hvk-room__work">
-          <EmptyState
-            icon="clapperboard"
-            title="Nothing is on the table"
-            body="Choose a Scene that is marked Ready, and put it on."
-          />
+          {isUnanswered ? (
+            <EmptyState icon="unplug" title="Your table does not answer" body={TABLE_UNANSWERED} />
+          ) : (
+            <EmptyState
+              icon="clapperboard"
+              title="Nothing is on the table"
+              body="Choose a Scene that is marked Ready, and put it on."
+            />
+          )}
         </section>
       )}
       {hasFightToShow(campaign, scene) ? <FightPanel scene={scene} /> : <UpNext />}

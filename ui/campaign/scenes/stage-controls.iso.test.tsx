@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
-import { fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { campaignOf, filesOf } from "../../../test/hosted-campaign.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
 // Compiled now, and not while the test waits for its first button.
 import "../campaign-screen.tsx";
+import { heldCampaign } from "../held-campaign.ts";
+import { useTableState } from "../hosted/live-state-watch.ts";
 import { newScene } from "../store/scene-pieces.ts";
 
 test("the list of Scenes does not move under the pointer when one of them comes onto the table", async () => {
@@ -21,4 +23,18 @@ test("the list of Scenes does not move under the pointer when one of them comes 
   fireEvent.click(screen.getByRole("menuitem", { name: "Harbour" }));
   await press("Change Scene…");
   expect(await lines()).toEqual(["Harbour", "Gate", "Town"]);
+});
+
+test("while a table of before a restart does not answer, nothing says that it is empty or can be changed", async () => {
+  const files = filesOf(campaignOf([newScene({ title: "Harbour", status: "ready" })], {}));
+  await using _tavro = await pageOnCore({ files, route: "/campaign" });
+  await press("The Eleven Days");
+  fireEvent.click(await screen.findByRole("radio", { name: "Run" }));
+  await screen.findByRole("heading", { name: "Nothing is on the table" });
+  const unansweredCampaignUid = heldCampaign()!.campaign_uid;
+  act(() => useTableState.setState(({ state }) => ({ state: { ...state, unansweredCampaignUid } })));
+  await screen.findByRole("heading", { name: "Your table does not answer" });
+  for (const gone of ["Choose a Scene…", "Start session", "Go live"])
+    expect(screen.queryByRole("button", { name: gone })).toBeNull();
+  screen.getByText("Reconnecting…");
 });

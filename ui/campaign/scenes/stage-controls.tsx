@@ -9,6 +9,7 @@ import { firstPress } from "../first-press.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { isTableAway, useTableChairs } from "../hosted/chairs/table-chairs.ts";
 import { LocalSessionStrip } from "../hosted/local-session-strip.tsx";
+import { useUnansweredTable } from "../hosted/use-closing.ts";
 import { TonightSoFar } from "../journal/tonight-so-far.tsx";
 import { Seen } from "../section-card.tsx";
 import type { CampaignScene } from "../store/scene-deck.ts";
@@ -30,7 +31,8 @@ import { sceneOf, usePieceNames } from "./use-scene.ts";
 export function StageControls() {
   const campaign = useCampaign();
   const stage = usePlayedStage();
-  const isAway = useTableChairs(isTableAway);
+  const isUnanswered = useUnansweredTable();
+  const isAway = useTableChairs(isTableAway) || isUnanswered;
   const scene = sceneOf(campaign, stage.live.liveSceneUid);
   const change = (make: (live: LiveStage) => StageChange) => scene && stage.change(scene, make);
   const { blackout } = stage.live;
@@ -59,7 +61,7 @@ export function StageControls() {
                 {scene ? "Running on this machine" : "Nothing is on the table"}
               </span>
             )}
-            {lines.length > (scene ? 1 : 0) && (
+            {lines.length > (scene ? 1 : 0) && !isUnanswered && (
               <Menu
                 lines={lines}
                 trigger={

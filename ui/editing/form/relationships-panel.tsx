@@ -6,8 +6,8 @@ import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { CONNECTED_TYPES, connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { isEntryHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { HideFieldButton } from "../../widgets/field.tsx";
@@ -103,6 +103,7 @@ function EdgeGroup({ title, edges, entryId, isReadOnly }: EdgeGroupProps) {
   useLoaded(useRelationshipTypesStore);
   const types = useRelationshipTypesStore((state) => state.types);
   const targets = useLinkTargets();
+  const reader = useReader();
   if (edges.length === 0) return null;
   return (
     <>
@@ -114,7 +115,11 @@ function EdgeGroup({ title, edges, entryId, isReadOnly }: EdgeGroupProps) {
           const other = edge.from_entry_id === entryId ? edge.to_entry_id : edge.from_entry_id;
           const kind = types.find(({ id }) => id === edge.type)?.label ?? humanizeLabel(edge.type);
           return (
-            <li key={edge.id} className="editing-relation" title={edge.notes}>
+            <li
+              key={edge.id}
+              className="editing-relation"
+              title={edge.notes && withHiddenUnnamed(edge.notes, reader)}
+            >
               <span>{kind}</span>
               <LinkToEntry id={other} />
               <EditRelationshipPopover

@@ -3,8 +3,8 @@ import { useMemo, useState } from "react";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { isEntryHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -68,14 +68,16 @@ const MOST_TAGS = 100;
 
 function TagChoices({ entries, chosen, onChange }: TagFilterProps) {
   const [search, setSearch] = useState("");
-  const threshold = useSpoilerThreshold();
+  const reader = useReader();
   const tags = useMemo(() => {
+    const { threshold } = reader;
     const shown = entries.filter(
       (row) => !isEntryHidden(row, threshold) && fieldVisible(row.entry, "tags", threshold),
     );
     // The chosen ones are in the list already, unless their entries are gone.
-    return expandTagPrefixes([...chosen, ...shown.flatMap(({ entry }) => tagsOf(entry["tags"]))]);
-  }, [entries, chosen, threshold]);
+    const all = new Set([...chosen, ...shown.flatMap(({ entry }) => tagsOf(entry["tags"]))]);
+    return expandTagPrefixes([...all].filter((tag) => withHiddenUnnamed(tag, reader) === tag));
+  }, [entries, chosen, reader]);
   if (tags.length === 0) return <p className="hvk-note">No entry has a tag yet.</p>;
   const wanted = foldForSearch(search.trim());
   const found = tags.filter((tag) => foldForSearch(tag).includes(wanted));
