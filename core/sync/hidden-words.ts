@@ -32,7 +32,9 @@ export function withPassagesOf(theirs: string, ours: string): string {
     if (!marker) continue;
     const { end } = now[last]!;
     while (markers[last - 1] === marker) last -= 1;
-    const hidden = hideSelected(text, { start: now[last]!.start, end }, marker)!;
+    const hidden = hideSelected(text, { start: now[last]!.start, end }, marker);
+    // A comment is hidden whole, with all its sentences.
+    if (!hidden) continue;
     // With all passages in it, the text would take long to read for each of hundreds.
     text = hidden.text.slice(0, hidden.start);
     done = hidden.text.slice(hidden.start) + done;
@@ -97,10 +99,14 @@ function missingMarkers(
 const SIGNS = /^(?:[\s>!\\#*+-]|\d+[.)](?=\s)|\[(?:spoiler|audience):[^\]]*\])*/i;
 const BETWEEN_SENTENCES = /(?<=[.!?…])\s+/g;
 
+/** No expression can be made of many more letters, such as those of a picture that is written into the text. */
+const LONGEST_PART = 10_000;
+
 /** Null when there is nothing to look for. Nothing is found within a word. */
-function searchFor(parts: readonly string[]): RegExp | null {
+function searchFor(words: readonly string[]): RegExp | null {
+  const parts = words.filter(({ length }) => length <= LONGEST_PART);
   if (parts.length === 0) return null;
-  const anyOf = parts.map((words) => words.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")).join("|");
+  const anyOf = parts.map((part) => part.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")).join("|");
   return new RegExp(`(?<![\\p{L}\\p{N}])(?:${anyOf})(?![\\p{L}\\p{N}])`, "gu");
 }
 

@@ -101,6 +101,18 @@ test.each<[what: string, theirs: string, ours: string, joined: string]>([
     "> [spoiler:hidden] > [audience:dm] One is true.\n> >\n> > > [spoiler:teased] Two is false.\n>\n> Three is the heir now.",
   ],
   [
+    "a comment whole, also for two sentences apart",
+    "<!-- Odo is dead. It rains much today. Ada did it. -->",
+    "> [spoiler:hidden] Odo is dead.\n\nIt rains much today.\n\n> [spoiler:hidden] Ada did it.",
+    "> [spoiler:hidden] <!-- Odo is dead. It rains much today. Ada did it. -->",
+  ],
+  [
+    "a picture that is written into the text",
+    `![](data:${"x".repeat(50_000)}) Odo`,
+    `> [spoiler:hidden] ![](data:${"x".repeat(50_000)})`,
+    `> [spoiler:hidden] ![](data:${"x".repeat(50_000)}) Odo`,
+  ],
+  [
     "nothing of a text that was written anew",
     "A mill by the river.",
     "> [spoiler:hidden] Odo did it.",
