@@ -19,11 +19,28 @@ import {
 } from "./live-stage.ts";
 import { sceneOf } from "./use-scene.ts";
 
-const useLocalStages = create<{ campaignUid: string | null; live: LiveStage }>(() => ({
+interface LocalStages {
+  campaignUid: string | null;
+  live: LiveStage;
+  /** The campaign that is played here although its table does not answer. */
+  withoutTable: string | null;
+}
+
+const useLocalStages = create<LocalStages>(() => ({
   campaignUid: null,
   live: emptyLiveStage(""),
+  withoutTable: null,
 }));
 const NO_STAGE = emptyLiveStage("");
+
+export function useUnansweredStage(): boolean {
+  const { campaign_uid: campaignUid } = useCampaign();
+  const isPlayedHere = useLocalStages(({ withoutTable }) => withoutTable === campaignUid);
+  return useUnansweredTable() && !isPlayedHere;
+}
+
+/** The service may stay away for the whole evening, while everybody sits around a real table. */
+export const playHere = (campaignUid: string): void => useLocalStages.setState({ withoutTable: campaignUid });
 
 export interface PlayedStage {
   live: LiveStage;
@@ -49,7 +66,7 @@ export function usePlayedStage(): PlayedStage {
   const hosted = useLiveStage();
   const { campaign_uid: campaignUid, sceneDeck } = useCampaign();
   const local = useLocalStages();
-  const isUnanswered = useUnansweredTable();
+  const isUnanswered = useUnansweredStage();
   if (hosted.live) return { ...hosted, live: hosted.live, isHosted: true };
   // What players see there cannot be told, and a press here would only seem to change it.
   if (isUnanswered) return UNANSWERED;

@@ -6,7 +6,6 @@ import { Segments } from "../../widgets/segments.tsx";
 import { PlayedBoard } from "../board/played-board.tsx";
 import { TileDeliveryPanel } from "../board/tile-delivery-panel.tsx";
 import { TABLE_UNANSWERED } from "../hosted/closing-warnings.ts";
-import { useUnansweredTable } from "../hosted/use-closing.ts";
 import { FightPanel, hasFightToShow } from "../fights/fight-panel.tsx";
 import { SceneFightStrip } from "../fights/fight-strip.tsx";
 import { useCampaign } from "../held-campaign.ts";
@@ -17,7 +16,7 @@ import { sceneTitle } from "./deck-view.ts";
 import { useEarlyDelivery } from "./early-delivery.ts";
 import { preparedBoxes } from "./frame-boxes.ts";
 import { putSceneOnStage, type LiveStage } from "./live-stage.ts";
-import { usePlayedStage } from "./played-stage.ts";
+import { playHere, usePlayedStage, useUnansweredStage } from "./played-stage.ts";
 import { RunningOrder } from "./running-order.tsx";
 import { sceneMapOf } from "./scene-projection.ts";
 import { DeliveryNoteLine } from "./sound-panel.tsx";
@@ -27,7 +26,7 @@ import { editScene, sceneOf, usePieceNames } from "./use-scene.ts";
 export function RunRoom() {
   const campaign = useCampaign();
   const { live } = usePlayedStage();
-  const isUnanswered = useUnansweredTable();
+  const isUnanswered = useUnansweredStage();
   const scene = sceneOf(campaign, live.liveSceneUid);
   return (
     <>
@@ -36,7 +35,12 @@ export function RunRoom() {
       ) : (
         <section className="hvk-room__work">
           {isUnanswered ? (
-            <EmptyState icon="unplug" title="Your table does not answer" body={TABLE_UNANSWERED} />
+            <EmptyState
+              icon="unplug"
+              title="Your table does not answer"
+              body={TABLE_UNANSWERED}
+              action={{ label: "Play on this machine", onClick: () => playHere(campaign.campaign_uid) }}
+            />
           ) : (
             <EmptyState
               icon="clapperboard"

@@ -37,4 +37,10 @@ test("while a table of before a restart does not answer, nothing says that it is
   for (const gone of ["Choose a Scene…", "Start session", "Go live"])
     expect(screen.queryByRole("button", { name: gone })).toBeNull();
   screen.getByText("Reconnecting…");
+  // It may stay away for the whole evening.
+  await press("Play on this machine");
+  await press("Start session");
+  await press("Choose a Scene…");
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Harbour" }));
+  await screen.findByText("Running on this machine");
 });

@@ -9,7 +9,6 @@ import { firstPress } from "../first-press.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { isTableAway, useTableChairs } from "../hosted/chairs/table-chairs.ts";
 import { LocalSessionStrip } from "../hosted/local-session-strip.tsx";
-import { useUnansweredTable } from "../hosted/use-closing.ts";
 import { TonightSoFar } from "../journal/tonight-so-far.tsx";
 import { Seen } from "../section-card.tsx";
 import type { CampaignScene } from "../store/scene-deck.ts";
@@ -24,14 +23,14 @@ import {
   type StageChange,
 } from "./live-stage.ts";
 import { KnowLabel } from "./piece-editors.tsx";
-import { usePlayedStage } from "./played-stage.ts";
+import { usePlayedStage, useUnansweredStage } from "./played-stage.ts";
 import { SoundPanel } from "./sound-panel.tsx";
 import { sceneOf, usePieceNames } from "./use-scene.ts";
 
 export function StageControls() {
   const campaign = useCampaign();
   const stage = usePlayedStage();
-  const isUnanswered = useUnansweredTable();
+  const isUnanswered = useUnansweredStage();
   const isAway = useTableChairs(isTableAway) || isUnanswered;
   const scene = sceneOf(campaign, stage.live.liveSceneUid);
   const change = (make: (live: LiveStage) => StageChange) => scene && stage.change(scene, make);
