@@ -25,17 +25,16 @@ const press = async (name: string) =>
 const choose = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
 
-// The first test, since the desk is loaded in it and takes its time.
 test("whoever presses Enter again while the desk opens gets one document", async () => {
+  await import("../ui/documents/desk/desk-page.tsx");
   await using tavro = await pageOnCore({ files: FILES, route: "/documents" });
   await press("New document");
   fireEvent.change(await screen.findByTestId("new-entry-name"), { target: { value: "Tide" } });
   const form = screen.getByTestId("new-entry-name").closest("form")!;
   fireEvent.submit(form);
-  await expect.poll(() => existsSync(join(tavro.world, "documents/tide.md"))).toBe(true);
-  await screen.findByText("3 documents", { exact: false });
+  // The address is the desk's before the desk is drawn.
+  await expect.poll(tavro.address, { interval: 1 }).toBe("/documents/tide");
   fireEvent.submit(form);
-  await import("../ui/documents/desk/desk-page.tsx");
   await screen.findByTestId("desk-prose");
   expect(existsSync(join(tavro.world, "documents/tide-2.md"))).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { startTransition, useState } from "react";
 
 import { withReason } from "../../common/display-words.ts";
 import { messageOf } from "../../common/unknown-values.ts";
@@ -14,12 +14,13 @@ export function useAttempt() {
     setProblem(null);
     try {
       await work();
+      // Where it led to another screen, nobody can ask for it again until that screen is drawn.
+      startTransition(() => setBusy(false));
       return true;
     } catch (error) {
       setProblem(failure ? withReason(failure, error) : messageOf(error));
-      return false;
-    } finally {
       setBusy(false);
+      return false;
     }
   }
 
