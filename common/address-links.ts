@@ -72,7 +72,7 @@ export function replaceAddressed(
     let words = name ?? tag?.replace(SIGNS_OF_TAG, "") ?? "";
     if (found.startsWith("]")) {
       start = openingOf(text, from, index);
-      words = text.slice(start + 1, index);
+      words = text.slice(start, index).replace(/^\[/, "");
     }
     const isPicture = text[start - 1] === "!" && !tag;
     if (isPicture) start -= 1;
@@ -84,6 +84,8 @@ export function replaceAddressed(
   return shown + text.slice(from);
 }
 
+const BLANK_LINE = /\n[ \t>]*\r?\n/;
+
 /** Where the words begin that end there. They can hold brackets, in pairs or with a backslash. */
 function openingOf(text: string, from: number, end: number): number {
   let open = 1;
@@ -93,5 +95,8 @@ function openingOf(text: string, from: number, end: number): number {
     if (text[at] === "]") open += 1;
     else if (text[at] === "[") open -= 1;
   }
-  return at >= from ? at : Math.max(from, text.lastIndexOf("[", end));
+  if (at >= from) return at;
+  // Where the bracket is missing, they may be all of the paragraph above that place, but no other.
+  const [paragraph = ""] = text.slice(from, end).split(BLANK_LINE).slice(-1);
+  return Math.max(end - paragraph.length, text.lastIndexOf("[", end));
 }

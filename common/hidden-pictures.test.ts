@@ -14,6 +14,7 @@ test.each([
   ["a <img alt='b < c' src='images/spy.png'> d\n\n> [e]: images/spy.png\n", "a  d\n\n\n"],
   ["<!-- <img src='images/spy.png' --> a", "<!-- --> a"],
   ["a <b and c = 3 ![d](images/spy.png) e", "a <b and c = 3  e"],
+  ["a\n\nb](images/spy.png) c", "a\n\n c"],
   ["[e]:images/spy.png\n[f]:\n  <images/spy.png>\n[g]:\nh", "\n\n[g]:\nh"],
 ])("a hidden picture goes from %j with its words", (text, shown) => {
   expect(withoutPicturesIn(text, files)).toBe(shown);

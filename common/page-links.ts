@@ -7,9 +7,14 @@ import { linkTargetIn, WIKI_LINK } from "./wiki-links.ts";
 
 /** Where the page itself lies, as in an address that somebody copied whole. */
 const ORIGIN = String.raw`(?:http:\/\/tavro\.localhost(?::\d+)?\/)?`;
+/**
+ * In an address, these signs have another form, such as a comma or a curly quote. A full stop has not: at the end, it belongs to
+ * the sentence.
+ */
+const NOT_IN_ID = String.raw`/?#\s()<>"'\x60[\]|*,;:\u2018-\u201F\u2026`;
 /** A document's own page is its desk. */
 const PAGE = new RegExp(
-  String.raw`(?<![\w/.])${ORIGIN}#?\/?(?:entries|documents)\/([^/?#\s()<>"'\x60[\]|*]+)[^\s()<>"'\x60[\]|*]*`,
+  String.raw`(?<![\w/.])${ORIGIN}#?\/?(?:entries|documents)\/([^${NOT_IN_ID}]*[^${NOT_IN_ID}.!_~])(?:[/?#][^\s()<>"'\x60[\]|*]*)?`,
 );
 
 const BARE = new RegExp(`(?=${ORIGIN}#\\/)${PAGE.source}`, "g");
@@ -51,8 +56,9 @@ export function pageLinksAsWikiLinks(
   ).replace(BARE, (address) => `[[${entryAtAddress(address)}]]`);
 }
 
+/** Where a link was not typed at one go, the editor leaves its brackets as signs, each with a backslash. */
 const LINK_OR_HALF = new RegExp(
-  `${WIKI_LINK.source}|\\[\\[(?<half>[^\\s[\\]|]+)(?<words>\\|(?:(?!-->)[^[\\]\\n])*)?\\]?`,
+  `${WIKI_LINK.source}|\\\\?\\[\\\\?\\[[ \\t]*(?<half>[^\\s[\\]|\\\\]+)(?<words>[ \\t]*\\\\?\\|(?:(?!-->|\\\\\\])[^[\\]\\n])*)?(?:\\\\?\\]){0,2}`,
   "g",
 );
 

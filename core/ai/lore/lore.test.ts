@@ -62,6 +62,9 @@ test.each([
   "[[a [[the-spé|Odo]]",
   "[[the-spé]]".normalize("NFD"),
   "<!-- [[the-spé|Odo -->",
+  "\\[\\[the-spé|Odo\\]\\]",
+  "[[ the-spé | Odo ]",
+  "#/entries/the-spé.",
 ])("a hidden entry is not named by the link %s, and what follows that is told", (link) => {
   const entry = (id: string, fields: object, body = "") => ({
     type: "place",

@@ -9,7 +9,8 @@ import { entryAddress } from "../../store/entry-address.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
-import { useShownEntries } from "../../store/use-visible-entries.ts";
+import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -42,6 +43,7 @@ const kindOf = ({ entry }: AnyEntry) =>
 export function AssetsView() {
   const all = useEntriesOfType("asset");
   const assets = useShownEntries("asset");
+  const reader = useReader();
   const [search, setSearch] = useState("");
   const [kind, setKind] = useState<AssetKind | null>(null);
   /** The ids of the chosen assets; null while nothing is being chosen. */
@@ -137,7 +139,7 @@ export function AssetsView() {
               type="asset"
               typeLabel={assetKindLabel(kindOf(row))}
               name={row.entry.name}
-              excerpt={wordsIn(row.entry["tags"]).join(", ")}
+              excerpt={withHiddenUnnamed(wordsIn(row.entry["tags"]).join(", "), reader)}
               picture={
                 isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null
               }

@@ -1,5 +1,6 @@
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
+import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { classNames } from "../../widgets/class-names.ts";
@@ -41,7 +42,7 @@ export function EntryPreviewCard({ slug }: { slug: string }) {
       <p className="hvk-preview__name">{entry.name || slug}</p>
       {(tag || level !== "public") && (
         <p className="hvk-note hvk-preview__facts">
-          {tag && <span>#{tag}</span>}
+          {tag && <span>#{withHiddenUnnamed(tag, { entries, threshold })}</span>}
           {level !== "public" && <span>spoiler: {level}</span>}
         </p>
       )}

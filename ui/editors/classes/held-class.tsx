@@ -1,6 +1,6 @@
 import { CLASSES_DISPLAYS } from "../../../common/schemas.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
-import { EntryBody } from "../../entries/entry-body.tsx";
+import { EntryBody, TextAsWritten } from "../../entries/entry-body.tsx";
 import type { ClassStatDef } from "../../store/rules/classes/class-data.ts";
 import { DISPLAY_LABELS } from "../../store/rules/classes/class-displays.ts";
 import {
@@ -106,7 +106,9 @@ export function Feature(props: {
   if (feature.type === "text") {
     return (
       <div>
-        <b>{summary}</b>
+        <b>
+          <TextAsWritten text={summary} />
+        </b>
         {feature.description.trim() !== "" && <EntryBody text={feature.description} />}
       </div>
     );
