@@ -19,8 +19,6 @@ import { resetWithWorld } from "./world-reset.ts";
 export type { IdentityAsk };
 export type IdentityReport = IdentityResolutionReport;
 
-type BinClash = Extract<IdentityAsk, { kind: "bin-clash" }>;
-
 interface IdentityReportState {
   report: IdentityReport | undefined;
   /** One sentence for each file that was given a new identity, until it is dismissed. */
@@ -35,7 +33,10 @@ interface IdentityReportState {
   dismissAllNotices(): void;
   /** Gives each file a new identity, in order, until one is refused. Answers whether all of them have one. */
   answer(askKey: string, paths: readonly string[], fromUid: string): Promise<boolean>;
-  /** Answers the questions about files whose identity is in the Bin too, or those about the files at these paths. There is only one answer to them. */
+  /**
+   * Answers the questions about files whose identity is in the Bin too: there is only one answer to them. With paths, only
+   * those about these files, and those of them that are copies get an identity of their own too.
+   */
   endBinClashes(paths?: readonly string[]): Promise<boolean>;
   resetForWorld(): void;
 }
@@ -76,9 +77,8 @@ export async function removalsPastBin(
   const files = members.flatMap((member) =>
     member.family === "one-file-lifecycle" && member.address ? fileOf(member.address) : [],
   );
-  const paths = (report?.asks ?? []).flatMap((ask) =>
-    ask.kind === "bin-clash" && files.some((file) => ask.livePath.endsWith(file)) ? ask.livePath : [],
-  );
+  const held = (report?.asks ?? []).flatMap((ask) => (ask.kind === "bin-clash" ? ask.livePath : ask.paths));
+  const paths = held.filter((path) => files.some((file) => path.endsWith(file)));
   if (!(await endBinClashes(paths))) return null;
   return Promise.all(members.map(withNewToken));
 }
@@ -115,14 +115,18 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
     let done = 0;
     let error: string | null = null;
     for (const request of requests) {
+      let isEnded = false;
       try {
         const result = await bridge().identityReidentify(request);
-        if (!result.ok) error = result.detail;
+        // Once the other copies have their own, the last one shares it no longer.
+        isEnded = !result.ok && result.status === "holder-changed" && askKey === ALL_BIN_CLASHES;
+        if (!result.ok && !isEnded) error = result.detail;
       } catch (failure) {
         error = messageOf(failure);
       }
       if (!isSameWorld()) return false;
       if (error !== null) break;
+      if (isEnded) continue;
       done += 1;
       addNotices([`${request.path} now has an identity of its own.`]);
     }
@@ -153,13 +157,16 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
         paths.map((path) => ({ path, fromUid })),
       ),
     endBinClashes(paths) {
-      const isMeant = ({ livePath, binPath }: BinClash) =>
-        !paths || paths.includes(livePath) || paths.includes(binPath);
-      const clashes = (get().report?.asks ?? []).filter((ask) => ask.kind === "bin-clash");
-      return reidentify(
-        ALL_BIN_CLASHES,
-        clashes.filter(isMeant).map(({ livePath: path, fromUid }) => ({ path, fromUid })),
+      const filesOf = (ask: IdentityAsk): readonly string[] => {
+        // Of copies that share one identity, the first that was removed has taken it into the Bin.
+        if (ask.kind === "which-is-original") return ask.paths.filter((path) => paths?.includes(path));
+        const { livePath, binPath } = ask;
+        return !paths || paths.includes(livePath) || paths.includes(binPath) ? [livePath] : [];
+      };
+      const requests = (get().report?.asks ?? []).flatMap((ask) =>
+        filesOf(ask).map((path) => ({ path, fromUid: ask.fromUid })),
       );
+      return reidentify(ALL_BIN_CLASHES, requests);
     },
 
     resetForWorld: () => set(NOTHING),

@@ -131,6 +131,19 @@ test("so can an entry type with its entries, a relationship and a word", async (
   for (const path of Object.keys(files)) await expect(tavro.read(path)).rejects.toThrow("ENOENT");
 });
 
+test("so can copies that a file manager made, one by one and together", async () => {
+  const text = entryText({ object_uid: "3b241101-e2bb-4255-8caf-4136c566a962" });
+  const copies = ["a", "b", "c", "d"].map((id) => [`places/${id}.md`, text]);
+  await using tavro = await worldOnCore(Object.fromEntries(copies));
+  const leave = (...ids: string[]) => world().trashEntries(ids.map((id) => row("place", id)));
+  await leave("a");
+  await leave("b");
+  await tavro.write("places/d.md", `${text}Written elsewhere.`);
+  await expect(leave("c", "d")).rejects.toThrow("was changed elsewhere");
+  await leave("c", "d");
+  expect(shown()).toEqual([]);
+});
+
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
   const holder = (name: string, more = {}) =>
     entryText({ name, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] });

@@ -103,7 +103,11 @@ export function createBinActions(store: StoreAccess): BinActions {
       if (!isInBinToo(error) || !(await endClashesWithBin(paths)) || !world.isStillOpen()) throw error;
       const { byKey } = entryIndexOf(get().entries);
       return sendToBin(
-        rows.map((row) => byKey.get(rowKey(row)) ?? row),
+        rows.map((row) => {
+          const newest = byKey.get(rowKey(row));
+          // What was written elsewhere meanwhile does not leave unseen.
+          return newest?.body === row.body ? newest : row;
+        }),
         { ...save, ...(leading && { leading: await withNewToken(leading) }) },
       );
     }
