@@ -222,7 +222,7 @@ test("takes its table up again after a restart, and no table that is over", asyn
 });
 
 test("finds its table again after somebody else has hosted on this computer", async () => {
-  const { gm, table, become } = await hosting();
+  const { gm, table, start, pushed, become } = await hosting();
   await table.open("c");
   const { sessionUid } = table.liveState();
   await become({ account: "somebody else" });
@@ -230,6 +230,10 @@ test("finds its table again after somebody else has hosted on this computer", as
   await become({ account: gm.accountUid });
   expect(await table.recall()).toBe(true);
   expect(table.liveState()).toMatchObject({ live: true, campaignUid: "c", sessionUid });
+  // Without a line, a restart cannot ask who has signed in.
+  await become({ account: new Error("no answer") });
+  expect(await start().recall()).toBe(false);
+  expect(pushed.at(-1)).toMatchObject({ live: false, unansweredCampaignUid: "c" });
 });
 
 test("pings reach those at the table, and nobody who was removed", async () => {

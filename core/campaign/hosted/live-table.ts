@@ -117,7 +117,8 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     if (tables.length === 0) return true;
     await activation.read().catch(() => undefined);
     const host = activation.current()?.accountId;
-    const kept = tables.find(({ accountId }) => accountId === host) ?? tables[0]!;
+    // On a dead line nobody knows who has signed in. It is most likely whoever hosted last.
+    const kept = tables.find(({ accountId }) => accountId === host) ?? tables.at(-1)!;
     const found = await registry.resumeSession(kept);
     if (found === "gone") memory.keep(kept.accountId, null);
     if (found === "playing") startedSessionUid = kept.sessionUid;

@@ -580,6 +580,19 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   );
   await until(() => expect(mapSent().revealed).toEqual([]));
 
+  // A room that is covered again while the map is still on its way is shown to nobody.
+  const arrive = server.fault({ kind: "stall", on: "/media" });
+  server.received.length = 0;
+  const bodies = () => server.received.map(({ bytes }) => bytes.toString()).join("");
+  act(() => uncover(5));
+  const refreshed = pressStage({ kind: "refresh" });
+  await until(() => expect(bodies()).toContain('"tile"'));
+  act(() => uncover(4));
+  arrive();
+  await act(() => refreshed);
+  expect(mapSent().revealed).toMatchObject([{ w: 4 }]);
+  expect(bodies()).not.toContain(String.raw`\"w\":5`);
+
   await act(() => pressStage({ kind: "clear" }));
   await until(() => expect(service.table().playback.size).toBe(0));
 });

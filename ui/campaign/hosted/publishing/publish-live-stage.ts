@@ -33,13 +33,15 @@ export function storeAt(told: Exclude<TablePointerReading, { kind: "unknown" }>)
 export type LivePublishReport = { generations: Generations } & (
   | { outcome: "published" | "pending"; publication: Publication; isDeclared: boolean }
   | { outcome: "not-shown"; note: TableNote; mayHeal: boolean }
+  /** Nothing was shown, for the game master has changed the campaign while the map was on its way. */
+  | { outcome: "outdated" }
 );
 
 export async function publishLiveStage(
   input: StageInput,
   built: BuiltStage,
   known: Generations,
-  { isDarkForNow = false, isSameWorld = markWorld() } = {},
+  { isDarkForNow = false, isSameWorld = markWorld(), isOutdated = (): boolean => false } = {},
 ): Promise<LivePublishReport> {
   const { campaign, scene, registry, live } = input;
   const leaks = leaksIn(built.shares, input);
@@ -83,6 +85,7 @@ export async function publishLiveStage(
       generations: { ...known, store },
       mayHeal: true,
     };
+  if (media && isOutdated()) return { outcome: "outdated", generations: { ...known, store } };
 
   const generation = Math.max(store.current ?? 0, known.last) + 1;
   const shares = built.shares.map((share) => {

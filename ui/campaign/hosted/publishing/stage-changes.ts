@@ -298,7 +298,7 @@ async function workThrough(own: Line): Promise<void> {
   own.running = null;
 }
 
-async function carryOut(own: Line, press: Press): Promise<void> {
+async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<void> {
   if (own.table.kind === "pending" && !(await settlePending(own, own.table.sent)))
     return fail(own, press, PENDING_NOTE);
   const campaign = campaignAt(own);
@@ -325,7 +325,7 @@ async function carryOut(own: Line, press: Press): Promise<void> {
     }
     pickUp(own, told, campaign);
   }
-  const plan = planPress(press, own.shown, campaign, atIso);
+  const plan = again ?? planPress(press, own.shown, campaign, atIso);
   if (!plan) return;
   if ("refusal" in plan) return fail(own, press, { ...notShown(sentenceOf(plan.refusal)), retryable: false });
 
@@ -339,10 +339,14 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   if (press.kind !== "refresh") show(own, { failure: null });
 
   if (mapOnStage()) await notePlaces(own);
-  if (built.map && settlePieces(own, built.map)) return carryOut(own, press);
+  if (built.map && settlePieces(own, built.map)) return carryOut(own, press, again);
   const isDarkForNow = plan.after.live.blackout;
-  const report = await publishLiveStage(input, built, own.generations, { isDarkForNow, isSameWorld });
+  // A room that is covered while a large map is on its way must not be shown. Once: somebody may write without a pause.
+  const isOutdated = () => !again && (campaignAt(own) ?? campaign) !== campaign;
+  const how = { isDarkForNow, isSameWorld, isOutdated };
+  const report = await publishLiveStage(input, built, own.generations, how);
   own.generations = report.generations;
+  if (report.outcome === "outdated") return carryOut(own, press, plan);
   if (report.outcome === "not-shown") {
     own.table = { kind: "unknown", heals: report.mayHeal };
     return fail(own, press, report.note);
