@@ -4,6 +4,7 @@ import { copyFile, readdir, rename, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import type { TiptapEditorHTMLElement } from "@tiptap/core";
 import { expect, onTestFinished, test, vi } from "vitest";
 
 import { parseMarkdownUncached } from "../common/markdown-text.ts";
@@ -408,4 +409,22 @@ test("who stays in Tavro opens a document as a drive has renewed it, and goes on
   await screen.findByText("The sea was in.");
   await tavro.write(path, file("Tide", "Out."));
   expect(await screen.findByText("Out.", {}, { timeout: 10_000 })).toBeDefined();
+});
+
+test.each([
+  ["a document", "documents/tide.md", ""],
+  ["a screenplay", "documents/tide.md", "\nformat: screenplay"],
+  ["a place", "places/tide.md", ""],
+])("who takes back their own words in %s keeps those of another computer", async (_what, path, format) => {
+  const tide = (text: string) => file(`Tide${format}`, text);
+  await using tavro = await pageOnCore({ files: { [path]: tide("The sea.") }, route: "/entries/tide" });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  await screen.findByText("The sea.");
+  await tavro.write(path, tide("The sea.\n\nIt was in."));
+  fireEvent.focus(window);
+  const theirs = await screen.findByText("It was in.");
+  const { editor } = theirs.closest<TiptapEditorHTMLElement>("[contenteditable]")!;
+  act(() => void editor!.commands.insertContentAt(1, "Odo: "));
+  for (let presses = 0; presses < 3; presses++) act(() => void editor!.commands.undo());
+  expect(editor!.getText()).toMatch(/^The sea\.\s+It was in\.$/);
 });

@@ -70,6 +70,8 @@ export interface EditState {
   body: string;
   /** The draft differs from what was loaded or last saved. */
   dirty: boolean;
+  /** The last change was saved elsewhere, as on another computer. Undo in the form leaves it alone. */
+  isFromFile: boolean;
   save: SaveState;
   conflict: EditConflict | null;
   /** The entry's file was removed while it is being edited; a save writes it again, beside whatever has its name now. */
@@ -158,6 +160,7 @@ export function createEntryEditController(
     draft: row.entry,
     body: row.body,
     dirty: false,
+    isFromFile: false,
     save: IDLE,
     conflict: null,
     isGone: false,
@@ -179,6 +182,7 @@ export function createEntryEditController(
       ...(!isSameDraft && { draft: draftOf(next) }),
       body: bodyOf(next),
       dirty,
+      isFromFile: !dirty && !isEdited(before),
       ...also,
     });
     if (isLeft) return;

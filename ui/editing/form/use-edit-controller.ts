@@ -109,3 +109,6 @@ export function useEditController(): EntryEditController {
   if (!controller) throw new Error("This part of an entry's form stands outside of one.");
   return controller;
 }
+
+/** The same for what can also stand outside of a form. */
+export const useFormAround = (): EntryEditController | null => useContext(ControllerContext);

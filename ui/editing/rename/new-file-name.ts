@@ -15,7 +15,7 @@ export function whyFileNameStays({ type, entry: { id } }: LoadedEntry): string |
   return "This file name came from outside Tavro and has a space, an accent or another special character in it. Tavro can read it and link to it, but not change it yet.";
 }
 
-const LONGEST = 128;
+export const LONGEST_NEW_NAME = 128;
 const SHAPE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
 /** `typeName` as it stands in a sentence. */
@@ -28,7 +28,7 @@ export function validateNewFileName(
   const refuse = (problem: NewFileNameProblem, message: string) => ({ ok: false, problem, message }) as const;
   if (type === "language") return refuse("blocked-type", LANGUAGE_KEEPS_ITS_NAME);
   if (name === "") return refuse("empty", "Type a new file name.");
-  if (name.length > LONGEST) return refuse("too-long", "Keep it under 128 characters.");
+  if (name.length > LONGEST_NEW_NAME) return refuse("too-long", "Keep it under 128 characters.");
   if (!SHAPE.test(name)) {
     return refuse("format", "Use lowercase letters, numbers and single hyphens, like north-gate.");
   }

@@ -30,3 +30,13 @@ test("a name that an entry of another type has can be taken, but not unwarned", 
   fireEvent.change(name, { target: { value: "ann" } });
   await screen.findByText(/^The character “Ann” has this file name too/);
 });
+
+test("the name that is offered for a very long one can be taken", async () => {
+  core = installFakeBridge({
+    entries: [{ type: "place", fields: { id: "mill", name: "The mill of old ".repeat(12) } }],
+  });
+  await useWorldStore.getState().loadInto(FAKE_WORLD);
+  const mill = useWorldStore.getState().getEntryById("mill", "place")!;
+  render(<RenameDialog entry={mill} typeName="place" onRenamed={() => {}} onDismiss={() => {}} />);
+  expect(await screen.findByText("No link leads to it yet.")).toBeDefined();
+});

@@ -16,6 +16,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import type { EntryRenameOutcome, EntryRenamePreview } from "./entry-rename.ts";
+import { LONGEST_NEW_NAME } from "./new-file-name.ts";
 import { otherChanges } from "./rename-words.ts";
 import { useRename } from "./use-rename.ts";
 
@@ -104,7 +105,10 @@ export function RenameDialog({ entry, typeName, onRenamed, onDismiss }: RenameDi
 /** What the entry would be called if it were made today. */
 function suggestedName(renamed: LoadedEntry): string {
   const others = useWorldStore.getState().entries.filter((row) => row !== renamed);
-  const wanted = slugify(renamed.entry.name);
+  // A number must still fit in.
+  const wanted = slugify(renamed.entry.name)
+    .slice(0, LONGEST_NEW_NAME - 8)
+    .replace(/-$/, "");
   return wanted === "" ? renamed.entry.id : freeEntryId(others, wanted);
 }
 

@@ -216,7 +216,7 @@ export class MarkdownSession {
   }
 
   /** The form holds this text now. It can also come from elsewhere: from dictation, or a draft that was kept. */
-  receive(editor: Editor, text: string): void {
+  receive(editor: Editor, text: string, isFromFile = false): void {
     // An earlier text may arrive while the next letters are typed already; it must not undo them.
     const answered = this.#unanswered.lastIndexOf(text);
     this.#unanswered = this.#unanswered.slice(answered + 1);
@@ -224,7 +224,7 @@ export class MarkdownSession {
     // Whoever changed the text did not know of the letters that were held back.
     const both =
       this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text(), text) ?? text);
-    this.#kept = replaceText(editor, both);
+    this.#kept = replaceText(editor, both, isFromFile);
     this.#lastHeard = both === text ? null : text;
     this.#tell();
   }
@@ -234,11 +234,12 @@ function readInto(editor: Editor, text: string) {
   return openText(text, (html) => parseEditorHtml(editor.schema, html));
 }
 
-function replaceText(editor: Editor, text: string): KeptText {
+function replaceText(editor: Editor, text: string, isFromFile: boolean): KeptText {
   const { document, kept } = readInto(editor, text);
   const { tr } = editor.state;
   replaceChanged(tr, document);
-  if (tr.docChanged) editor.view.dispatch(tr.setMeta("loaded", true));
+  // Whoever takes back their own sentence would take back what was written on another computer, out of sight.
+  if (tr.docChanged) editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", !isFromFile));
   const blocks = kept.blocks.map((block, index) => ({ ...block, node: editor.state.doc.child(index) }));
   return { ...kept, blocks };
 }

@@ -20,7 +20,7 @@ import { hasEndlessWord } from "../../widgets/endless-words.ts";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { isImageKind } from "../assets/asset-kinds.ts";
 import { bringInFiles } from "../assets/file-drop.ts";
-import { useEditedType } from "../form/use-edit-controller.ts";
+import { useEditedType, useFormAround } from "../form/use-edit-controller.ts";
 import { addPicturesToImages, takePicturesFromImages, type PictureList } from "./add-pictures.ts";
 import { EditorSurface } from "./editor-surface.tsx";
 import { FormatBubble } from "./format-bubble.tsx";
@@ -117,7 +117,12 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
   };
   useLayoutEffect(() => session.connect(owner));
   useLayoutEffect(() => () => session.flush(), [session]);
-  useEffect(() => session.receive(editor, value), [session, editor, value]);
+  const form = useFormAround();
+  const receive = useCallback(
+    (text: string) => session.receive(editor, text, form?.state.getState().isFromFile),
+    [session, editor, form],
+  );
+  useEffect(() => receive(value), [receive, value]);
   useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly]);
   // The element takes its attributes over when the view is told anything.
   const spoken = JSON.stringify(attributes);
@@ -134,9 +139,9 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
         list(assetIds, level);
       },
       focus: () => editor.commands.focus(),
-      receive: (markdown) => session.receive(editor, markdown),
+      receive,
     }),
-    [editor, session, list],
+    [editor, receive, list],
   );
 
   const link = (target: WikiLinkAttributes) => {

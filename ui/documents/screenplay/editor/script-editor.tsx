@@ -52,9 +52,9 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
   useLayoutEffect(() => () => session.flush(), [session]);
   useEffect(() => {
     session.receive(editor, controller.body);
-    return controller.state.subscribe(({ body, draft }) => {
+    return controller.state.subscribe(({ body, draft, isFromFile }) => {
       // A document that turns into prose must not be read as a script on the way.
-      if (draft["format"] === "screenplay") session.receive(editor, body);
+      if (draft["format"] === "screenplay") session.receive(editor, body, isFromFile);
     });
   }, [session, editor, controller]);
   useEffect(() => editor.setEditable(!isReadOnly, false), [editor, isReadOnly]);

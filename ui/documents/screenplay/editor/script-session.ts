@@ -203,16 +203,16 @@ export class ScriptSession {
   }
 
   /** The desk holds this text now: after Cancel, a new title page, or a change made elsewhere. */
-  receive(editor: Editor, newer: string): void {
+  receive(editor: Editor, newer: string, isFromFile = false): void {
     if (newer === this.#text) return;
     // Whoever changed the text did not know of the letters that were held back.
     const typed = this.#textNow();
     const text = typed === this.#text ? newer : (mergeText(this.#text, typed, newer) ?? newer);
-    this.#show(editor, text);
+    this.#show(editor, text, isFromFile);
     if (text !== newer) this.#owner?.onChange(text);
   }
 
-  #show(editor: Editor, text: string): void {
+  #show(editor: Editor, text: string, isFromFile: boolean): void {
     const { doc, titlePage } = scriptToEditorDocument(text);
     const shown = { type: "doc", content: editor.state.doc.children.map(plainBlock) };
     this.#text = text;
@@ -223,6 +223,6 @@ export class ScriptSession {
 
     const { tr } = editor.state;
     replaceChanged(tr, editor.schema.nodeFromJSON(doc));
-    editor.view.dispatch(tr.setMeta("loaded", true));
+    editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", !isFromFile));
   }
 }
