@@ -428,3 +428,19 @@ test.each([
   for (let presses = 0; presses < 3; presses++) act(() => void editor!.commands.undo());
   expect(editor!.getText()).toMatch(/^The sea\.\s+It was in\.$/);
 });
+
+test("a word that came back with Cancel is not there twice after Undo", async () => {
+  await using _ = await pageOnCore({
+    files: { "places/tide.md": file("Tide", "The sea.") },
+    route: "/entries/tide",
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const words = await screen.findByText("The sea.");
+  const { editor } = words.closest<TiptapEditorHTMLElement>("[contenteditable]")!;
+  act(() => void editor!.commands.deleteRange({ from: 1, to: 5 }));
+  fireEvent.click(await screen.findByText("Cancel"));
+  fireEvent.click(await screen.findByText("Discard"));
+  await expect.poll(() => editor!.getText()).toBe("The sea.");
+  act(() => void editor!.commands.undo());
+  expect(editor!.getText()).not.toContain("The The");
+});

@@ -373,7 +373,7 @@ export function createEntryEditController(
     discard() {
       show(beginEdit(edit.loaded), { save: IDLE, conflict: null });
       const newer = isOpenWorld() && currentRow();
-      if (newer) show(beginEdit(newer));
+      if (newer) show(beginEdit(newer), { isFromFile: false });
       return discardKeptDraft(draftKey);
     },
 

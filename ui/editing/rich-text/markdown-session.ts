@@ -224,6 +224,8 @@ export class MarkdownSession {
     // Whoever changed the text did not know of the letters that were held back.
     const both =
       this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text(), text) ?? text);
+    // What no text keeps, such as a paragraph that was emptied, goes as their own change, or Undo could not fill it again.
+    if (isFromFile && editor.can().undo()) replaceText(editor, this.#kept.text(), false);
     this.#kept = replaceText(editor, both, isFromFile);
     this.#lastHeard = both === text ? null : text;
     this.#tell();

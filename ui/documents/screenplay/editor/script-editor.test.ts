@@ -9,6 +9,7 @@ import {
   scriptInlineNodes,
   type ScriptNode,
 } from "../editor-document.ts";
+import { MarkdownSession } from "../../../editing/rich-text/markdown-session.ts";
 import { paginateScript } from "../layout.ts";
 import { exportScriptElements } from "../script-export.ts";
 import { awkwardElements, randomNumbers } from "../script-testing.ts";
@@ -156,4 +157,17 @@ test.each([
 ] as const)("a %s that reads %j is offered %j", (type, typed, texts) => {
   const names = { characters: ["ODO", "ODO PELL"], places: ["BELL HOUSE"] };
   expect(scriptSuggestions(type, typed, names).map(({ text }) => text)).toEqual(texts);
+});
+
+test.each([
+  ["a text", new MarkdownSession("She ran.\n\nIt rained.", {})],
+  ["a screenplay", new ScriptSession("She ran.\n\nIt rained.")],
+])("Undo fills an emptied paragraph of %s again, also after a change on another computer", (_, session) => {
+  const editor = new Editor(session.editorOptions);
+  onTestFinished(() => editor.destroy());
+  editor.commands.deleteRange({ from: 1, to: 9 });
+  session.flush();
+  session.receive(editor, "It rained and rained.", true);
+  editor.commands.undo();
+  expect(editor.getText()).toBe("She ran.\n\nIt rained and rained.");
 });

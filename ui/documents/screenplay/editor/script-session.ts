@@ -23,6 +23,7 @@ import {
   editorDocumentToScript,
   elementBlocks,
   scriptToEditorDocument,
+  type ScriptNode,
 } from "../editor-document.ts";
 import { keepingUntouched } from "../kept-script.ts";
 import { parseScript } from "../read-script.ts";
@@ -208,11 +209,12 @@ export class ScriptSession {
     // Whoever changed the text did not know of the letters that were held back.
     const typed = this.#textNow();
     const text = typed === this.#text ? newer : (mergeText(this.#text, typed, newer) ?? newer);
-    this.#show(editor, text, isFromFile);
+    this.#show(editor, text, isFromFile ? typed : null);
     if (text !== newer) this.#owner?.onChange(text);
   }
 
-  #show(editor: Editor, text: string, isFromFile: boolean): void {
+  /** `typed` is what the person had written, where the rest was saved elsewhere. */
+  #show(editor: Editor, text: string, typed: string | null): void {
     const { doc, titlePage } = scriptToEditorDocument(text);
     const shown = { type: "doc", content: editor.state.doc.children.map(plainBlock) };
     this.#text = text;
@@ -220,9 +222,14 @@ export class ScriptSession {
     this.#stored = keepingUntouched(text);
     // The same elements: the empty block that the person is about to write in stays.
     if (editorDocumentToScript(doc, null) === editorDocumentToScript(shown, null)) return;
-
-    const { tr } = editor.state;
-    replaceChanged(tr, editor.schema.nodeFromJSON(doc));
-    editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", !isFromFile));
+    // What no text keeps, such as an element that was emptied, goes as their own change, or Undo could not fill it again.
+    if (typed !== null && editor.can().undo()) replaceScript(editor, scriptToEditorDocument(typed).doc);
+    replaceScript(editor, doc, typed !== null);
   }
+}
+
+function replaceScript(editor: Editor, doc: ScriptNode, isFromFile = false): void {
+  const { tr } = editor.state;
+  replaceChanged(tr, editor.schema.nodeFromJSON(doc));
+  editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", !isFromFile));
 }
