@@ -11,6 +11,7 @@ import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
+import type { TombstoneRecord } from "../formats/tombstone-record.ts";
 import { reservedIdentities } from "../formats/tombstone-store.ts";
 import { copyOrderAmong, type UndecidableReason } from "./copy-order.ts";
 import { type DuplicateAsk, resolveDuplicateIdentities } from "./duplicate-resolution.ts";
@@ -41,7 +42,7 @@ export async function resolveIdentitiesOnLoad(
     read: (occupancy: Awaited<ReturnType<typeof occupancyForProof>>) => Answer,
   ): Promise<Answer> =>
     withWorldTransaction(root, async () => read(await occupancyForProof(root, folderToType)));
-  const binNames = new Map<string, string>();
+  let inBin: Awaited<ReturnType<typeof reservedIdentities>> = new Map();
 
   const { status, fixed, asks, refused } = await resolveDuplicateIdentities({
     collisions: () =>
@@ -54,19 +55,14 @@ export async function resolveIdentitiesOnLoad(
             })),
       ),
     async reservations() {
-      const paths = new Map<string, string>();
-      for (const [uid, record] of await reservedIdentities(root)) {
-        const { display_name: name, original_path: path } = record;
-        paths.set(uid, path);
-        binNames.set(uid, name?.trim() ? name : path);
-      }
-      return paths;
+      inBin = await reservedIdentities(root);
+      return new Map(Array.from(inBin, ([uid, { original_path }]) => [uid, original_path]));
     },
     liveHolders: () =>
       occupancyNow(
         ({ holdersOf }) =>
           new Map(
-            [...binNames.keys()].map((uid) => [uid, holdersOf(uid).map(({ relativePath }) => relativePath)]),
+            [...inBin.keys()].map((uid) => [uid, holdersOf(uid).map(({ relativePath }) => relativePath)]),
           ),
       ),
     copyOrderAmong: (paths) => copyOrderAmong(root, paths),
@@ -78,7 +74,7 @@ export async function resolveIdentitiesOnLoad(
     status,
     historyOn,
     fixed: fixed.map((fix) => ({ ...fix, sentence: fixedSentence(fix) })),
-    asks: asks.map((ask) => askOf(ask, binNames, historyOn)),
+    asks: asks.map((ask) => askOf(ask, inBin.get(ask.objectUid), historyOn)),
     refused,
     pausedSentence: historyOn && asks.length > 0 ? SAVING_PAUSED_SENTENCE : null,
   };
@@ -95,15 +91,17 @@ async function historyOf(root: string): Promise<"off" | "on" | "unavailable"> {
   return route === "tracked" && currentTrackedPersistence() ? "on" : "unavailable";
 }
 
-function askOf(ask: DuplicateAsk, binNames: ReadonlyMap<string, string>, historyOn: boolean): IdentityAsk {
+function askOf(ask: DuplicateAsk, removed: TombstoneRecord | undefined, historyOn: boolean): IdentityAsk {
   const fromUid = ask.objectUid;
   if (ask.kind === "which-is-original") {
     const { kind, reason } = ask;
     const paths = [...ask.paths];
-    return { kind, fromUid, paths, sentence: whichIsOriginalSentence(paths, reason) };
+    const binPath = removed && { binPath: removed.original_path };
+    return { kind, fromUid, paths, ...binPath, sentence: whichIsOriginalSentence(paths, reason) };
   }
   const { kind, livePath, binPath } = ask;
-  const sentence = binClashSentence(livePath, binNames.get(fromUid) ?? binPath, historyOn);
+  const name = removed?.display_name;
+  const sentence = binClashSentence(livePath, name?.trim() ? name : binPath, historyOn);
   return { kind, fromUid, livePath, binPath, sentence, button: BIN_CLASH_BUTTON };
 }
 

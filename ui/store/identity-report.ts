@@ -131,7 +131,8 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
       addNotices([`${request.path} now has an identity of its own.`]);
     }
     set({ busy: null, error });
-    if (done > 0) await reloadWorld();
+    // What needed no answer any more is no question either.
+    if (done > 0 || error === null) await reloadWorld();
     return error === null;
   }
 
@@ -158,10 +159,12 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
       ),
     endBinClashes(paths) {
       const filesOf = (ask: IdentityAsk): readonly string[] => {
+        const comesBack = ask.binPath !== undefined && paths?.includes(ask.binPath);
+        if (ask.kind === "bin-clash")
+          return !paths || paths.includes(ask.livePath) || comesBack ? [ask.livePath] : [];
         // Of copies that share one identity, the first that was removed has taken it into the Bin.
-        if (ask.kind === "which-is-original") return ask.paths.filter((path) => paths?.includes(path));
-        const { livePath, binPath } = ask;
-        return !paths || paths.includes(livePath) || paths.includes(binPath) ? [livePath] : [];
+        const leaving = ask.paths.filter((path) => paths?.includes(path));
+        return comesBack && leaving.length === 0 ? ask.paths : leaving;
       };
       const requests = (get().report?.asks ?? []).flatMap((ask) =>
         filesOf(ask).map((path) => ({ path, fromUid: ask.fromUid })),

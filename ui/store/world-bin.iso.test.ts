@@ -133,15 +133,29 @@ test("so can an entry type with its entries, a relationship and a word", async (
 
 test("so can copies that a file manager made, one by one and together", async () => {
   const text = entryText({ object_uid: "3b241101-e2bb-4255-8caf-4136c566a962" });
-  const copies = ["a", "b", "c", "d"].map((id) => [`places/${id}.md`, text]);
+  const copies = ["a", "b", "c", "d", "e", "f"].map((id) => [`places/${id}.md`, text]);
   await using tavro = await worldOnCore(Object.fromEntries(copies));
   const leave = (...ids: string[]) => world().trashEntries(ids.map((id) => row("place", id)));
   await leave("a");
   await leave("b");
-  await tavro.write("places/d.md", `${text}Written elsewhere.`);
-  await expect(leave("c", "d")).rejects.toThrow("was changed elsewhere");
-  await leave("c", "d");
+  for (const [one, other, newer] of [
+    ["c", "d", `${text}Written elsewhere.`],
+    ["e", "f", text.replace("---", "---\nmotto: Written elsewhere.")],
+  ] as const) {
+    await tavro.write(`places/${other}.md`, newer);
+    await expect(leave(one, other)).rejects.toThrow("was changed elsewhere");
+    await leave(one, other);
+  }
   expect(shown()).toEqual([]);
+});
+
+test("one of several copies comes back although the others have its identity by then", async () => {
+  const text = entryText({ object_uid: "3b241101-e2bb-4255-8caf-4136c566a962" });
+  const copies = ["a", "b", "c"].map((id) => [`places/${id}.md`, text]);
+  await using _tavro = await worldOnCore(Object.fromEntries(copies));
+  const [gone] = await world().trashEntries([row("place", "a")]);
+  expect(await world().restoreTrashItem(gone!.itemId, "world")).toMatchObject({ outcome: "ok" });
+  expect(new Set(world().entries.map(({ entry }) => entry["object_uid"])).size).toBe(3);
 });
 
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {

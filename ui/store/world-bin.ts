@@ -106,7 +106,7 @@ export function createBinActions(store: StoreAccess): BinActions {
         rows.map((row) => {
           const newest = byKey.get(rowKey(row));
           // What was written elsewhere meanwhile does not leave unseen.
-          return newest?.body === row.body ? newest : row;
+          return newest && isSameText(newest, row) ? newest : row;
         }),
         { ...save, ...(leading && { leading: await withNewToken(leading) }) },
       );
@@ -279,6 +279,13 @@ const isClass = (row: LoadedEntry): boolean => row.type === "class";
 
 const labelOf = ({ entry }: LoadedEntry): string =>
   typeof entry.name === "string" && entry.name !== "" ? entry.name : entry.id;
+
+/** Whatever identity each has. */
+function isSameText(one: LoadedEntry, other: LoadedEntry): boolean {
+  const isSameField = (key: string) =>
+    key === "object_uid" || JSON.stringify(one.entry[key]) === JSON.stringify(other.entry[key]);
+  return one.body === other.body && Object.keys({ ...one.entry, ...other.entry }).every(isSameField);
+}
 
 function trashItemIdOf({ lifecycle }: CrossFamilyMemberResult): string {
   if (lifecycle?.trashItemId !== undefined) return lifecycle.trashItemId;

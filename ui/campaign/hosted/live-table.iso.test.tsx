@@ -27,7 +27,7 @@ import { noteOtherWorld } from "../../services/newest-question.ts";
 import { shareWithPlayer } from "../characters/access-requests.ts";
 import { createCampaignFile, openCampaignFile } from "../files/campaign-files.ts";
 import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
-import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
+import { addScene, changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
 import { newRung } from "../scenes/ladder-editor.tsx";
 import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
 import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
@@ -595,6 +595,24 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
 
   await act(() => pressStage({ kind: "clear" }));
   await until(() => expect(service.table().playback.size).toBe(0));
+
+  // Whoever takes the stage dark while the next Scene is on its way does not want that one seen either.
+  const grave = newSceneItem({ kind: "text", text: "A grave", initiallyShown: true });
+  const next = newScene({ title: "Cellar", status: "ready", items: [grave] });
+  act(() => changeCampaign(changeDeck((deck) => addScene(deck, next))));
+  await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
+  const { scene_uid: sceneUid } = next;
+  const make = (live: LiveStage) => blackoutStage(live, true);
+  await act(() =>
+    Promise.all([
+      pressStage({ kind: "put", sceneUid }),
+      pressStage({ kind: "change", sceneUid: scene.scene_uid, make }),
+    ]),
+  );
+  expect(useStageState.getState().shown?.live).toMatchObject({ liveSceneUid: sceneUid, blackout: true });
+  expect(bodies()).not.toContain("A grave");
+  await act(() => pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, false) }));
+  expect(bodies()).toContain("A grave");
 });
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {

@@ -43,6 +43,7 @@ import {
 } from "./publish-live-stage.ts";
 import { notShown, PENDING_NOTE, publishFailureNote, UNCONFIRMED_NOTE } from "./publish-notes.ts";
 import {
+  darkenedBy,
   type PlannedPress,
   planPress,
   type Press,
@@ -342,11 +343,14 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
   if (built.map && settlePieces(own, built.map)) return carryOut(own, press, again);
   const isDarkForNow = plan.after.live.blackout;
   // A room that is covered while a large map is on its way must not be shown. Once: somebody may write without a pause.
-  const isOutdated = () => !again && (campaignAt(own) ?? campaign) !== campaign;
+  const hasChanged = () => !again && (campaignAt(own) ?? campaign) !== campaign;
+  // Nor may what comes on be seen for a moment, when the stage was taken dark meanwhile.
+  const inTheDark = () => darkenedBy(own.waiting, plan, campaign);
+  const isOutdated = () => hasChanged() || inTheDark() !== null;
   const how = { isDarkForNow, isSameWorld, isOutdated };
   const report = await publishLiveStage(input, built, own.generations, how);
   own.generations = report.generations;
-  if (report.outcome === "outdated") return carryOut(own, press, plan);
+  if (report.outcome === "outdated") return carryOut(own, press, inTheDark() ?? plan);
   if (report.outcome === "not-shown") {
     own.table = { kind: "unknown", heals: report.mayHeal };
     return fail(own, press, report.note);

@@ -78,10 +78,14 @@ export function planPress(
       return scene && planned({ live: put.state, scene }, "put", `Put “${sceneTitle(scene)}” on the table.`);
     }
     case "change": {
-      const scene = press.byCoDm ? shown.scene : prepared(press.sceneUid);
-      if (!scene || live.liveSceneUid !== press.sceneUid) return null;
+      const scene = press.byCoDm ? shown.scene : prepared(live.liveSceneUid);
+      if (!scene) return null;
       const { state, kind, line } = press.make(live, scene);
-      return state === live && !press.forced ? null : planned({ live: state, scene }, kind, line);
+      // Whoever takes the stage dark means it for the Scene that was still on its way, too.
+      const isForIt = live.liveSceneUid === press.sceneUid || (kind === "blackout" && state.blackout);
+      return !isForIt || (state === live && !press.forced)
+        ? null
+        : planned({ live: state, scene }, kind, line);
     }
     case "clear": {
       const dark = { ...shown, live: blackoutStage(live, true).state };
@@ -94,6 +98,22 @@ export function planPress(
       return isSceneUnknown(shown) ? null : planned(shown, "refresh", "");
     }
   }
+}
+
+/** The same in the dark, when one of these presses asks for that; else null. */
+export function darkenedBy(
+  waiting: readonly Press[],
+  plan: PlannedPress,
+  campaign: Campaign,
+): PlannedPress | null {
+  const { live } = plan.after;
+  const isAsked = waiting.some((press) => {
+    const next = planPress(press, plan.after, campaign, plan.atIso);
+    return next && "sent" in next && next.sent.live.blackout;
+  });
+  if (live.blackout || !isAsked) return null;
+  const dark = { ...plan.after, live: blackoutStage(live, true).state };
+  return { ...plan, sent: dark, after: dark };
 }
 
 /** Which entries the stage adds to what whom knows. Without a rung, the table is told nothing of an entry. */
