@@ -62,14 +62,7 @@ export interface ObjectIdentityReport {
 
 /** A question that only the person can answer. */
 export type IdentityAsk =
-  | {
-      kind: "which-is-original";
-      fromUid: string;
-      paths: string[];
-      /** Where another one of them was removed from. */
-      binPath?: string;
-      sentence: string;
-    }
+  | { kind: "which-is-original"; fromUid: string; paths: string[]; sentence: string }
   | {
       kind: "bin-clash";
       fromUid: string;

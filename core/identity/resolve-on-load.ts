@@ -11,7 +11,6 @@ import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
-import type { TombstoneRecord } from "../formats/tombstone-record.ts";
 import { reservedIdentities } from "../formats/tombstone-store.ts";
 import { copyOrderAmong, type UndecidableReason } from "./copy-order.ts";
 import { type DuplicateAsk, resolveDuplicateIdentities } from "./duplicate-resolution.ts";
@@ -42,7 +41,7 @@ export async function resolveIdentitiesOnLoad(
     read: (occupancy: Awaited<ReturnType<typeof occupancyForProof>>) => Answer,
   ): Promise<Answer> =>
     withWorldTransaction(root, async () => read(await occupancyForProof(root, folderToType)));
-  let inBin: Awaited<ReturnType<typeof reservedIdentities>> = new Map();
+  const binNames = new Map<string, string>();
 
   const { status, fixed, asks, refused } = await resolveDuplicateIdentities({
     collisions: () =>
@@ -55,14 +54,19 @@ export async function resolveIdentitiesOnLoad(
             })),
       ),
     async reservations() {
-      inBin = await reservedIdentities(root);
-      return new Map(Array.from(inBin, ([uid, { original_path }]) => [uid, original_path]));
+      const paths = new Map<string, string>();
+      for (const [uid, record] of await reservedIdentities(root)) {
+        const { display_name: name, original_path: path } = record;
+        paths.set(uid, path);
+        binNames.set(uid, name?.trim() ? name : path);
+      }
+      return paths;
     },
     liveHolders: () =>
       occupancyNow(
         ({ holdersOf }) =>
           new Map(
-            [...inBin.keys()].map((uid) => [uid, holdersOf(uid).map(({ relativePath }) => relativePath)]),
+            [...binNames.keys()].map((uid) => [uid, holdersOf(uid).map(({ relativePath }) => relativePath)]),
           ),
       ),
     copyOrderAmong: (paths) => copyOrderAmong(root, paths),
@@ -74,7 +78,7 @@ export async function resolveIdentitiesOnLoad(
     status,
     historyOn,
     fixed: fixed.map((fix) => ({ ...fix, sentence: fixedSentence(fix) })),
-    asks: asks.map((ask) => askOf(ask, inBin.get(ask.objectUid), historyOn)),
+    asks: asks.map((ask) => askOf(ask, binNames, historyOn)),
     refused,
     pausedSentence: historyOn && asks.length > 0 ? SAVING_PAUSED_SENTENCE : null,
   };
@@ -91,17 +95,15 @@ async function historyOf(root: string): Promise<"off" | "on" | "unavailable"> {
   return route === "tracked" && currentTrackedPersistence() ? "on" : "unavailable";
 }
 
-function askOf(ask: DuplicateAsk, removed: TombstoneRecord | undefined, historyOn: boolean): IdentityAsk {
+function askOf(ask: DuplicateAsk, binNames: ReadonlyMap<string, string>, historyOn: boolean): IdentityAsk {
   const fromUid = ask.objectUid;
   if (ask.kind === "which-is-original") {
     const { kind, reason } = ask;
     const paths = [...ask.paths];
-    const binPath = removed && { binPath: removed.original_path };
-    return { kind, fromUid, paths, ...binPath, sentence: whichIsOriginalSentence(paths, reason) };
+    return { kind, fromUid, paths, sentence: whichIsOriginalSentence(paths, reason) };
   }
   const { kind, livePath, binPath } = ask;
-  const name = removed?.display_name;
-  const sentence = binClashSentence(livePath, name?.trim() ? name : binPath, historyOn);
+  const sentence = binClashSentence(livePath, binNames.get(fromUid) ?? binPath, historyOn);
   return { kind, fromUid, livePath, binPath, sentence, button: BIN_CLASH_BUTTON };
 }
 

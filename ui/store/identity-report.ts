@@ -159,12 +159,10 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
       ),
     endBinClashes(paths) {
       const filesOf = (ask: IdentityAsk): readonly string[] => {
-        const comesBack = ask.binPath !== undefined && paths?.includes(ask.binPath);
-        if (ask.kind === "bin-clash")
-          return !paths || paths.includes(ask.livePath) || comesBack ? [ask.livePath] : [];
         // Of copies that share one identity, the first that was removed has taken it into the Bin.
-        const leaving = ask.paths.filter((path) => paths?.includes(path));
-        return comesBack && leaving.length === 0 ? ask.paths : leaving;
+        if (ask.kind === "which-is-original") return ask.paths.filter((path) => paths?.includes(path));
+        const { livePath, binPath } = ask;
+        return !paths || paths.includes(livePath) || paths.includes(binPath) ? [livePath] : [];
       };
       const requests = (get().report?.asks ?? []).flatMap((ask) =>
         filesOf(ask).map((path) => ({ path, fromUid: ask.fromUid })),

@@ -137,6 +137,10 @@ test("so can copies that a file manager made, one by one and together", async ()
   await using tavro = await worldOnCore(Object.fromEntries(copies));
   const leave = (...ids: string[]) => world().trashEntries(ids.map((id) => row("place", id)));
   await leave("a");
+  // Campaigns and collaborators know by it what stays, also when the copy comes back.
+  await world().restoreTrashItems([await binRow("a")]);
+  expect(await tavro.read("places/b.md")).toBe(text);
+  await leave("a");
   await leave("b");
   for (const [one, other, newer] of [
     ["c", "d", `${text}Written elsewhere.`],
@@ -147,15 +151,6 @@ test("so can copies that a file manager made, one by one and together", async ()
     await leave(one, other);
   }
   expect(shown()).toEqual([]);
-});
-
-test("one of several copies comes back although the others have its identity by then", async () => {
-  const text = entryText({ object_uid: "3b241101-e2bb-4255-8caf-4136c566a962" });
-  const copies = ["a", "b", "c"].map((id) => [`places/${id}.md`, text]);
-  await using _tavro = await worldOnCore(Object.fromEntries(copies));
-  const [gone] = await world().trashEntries([row("place", "a")]);
-  expect(await world().restoreTrashItem(gone!.itemId, "world")).toMatchObject({ outcome: "ok" });
-  expect(new Set(world().entries.map(({ entry }) => entry["object_uid"])).size).toBe(3);
 });
 
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {

@@ -18,13 +18,13 @@ import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { byCodeUnits } from "../../common/text-order.ts";
-import { listOrNone } from "../../common/unknown-values.ts";
+import { listOrNone, textOrEmpty } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { useIdentityReportStore, withNewToken } from "./identity-report.ts";
+import { duplicateObjectUids, useIdentityReportStore, withNewToken } from "./identity-report.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { entryKey, type EntryRecord, fileIdOf, type LoadedEntry, packRefOf, rowKey } from "./loaded-entry.ts";
@@ -80,6 +80,8 @@ interface Removal {
   leading?: OneFileLifecycleMember & { address: OneFileObjectAddress; trashItem: TrashItemHint };
 }
 
+const OTHER_WORLD = "Another world was opened, so nothing was moved to the Bin.";
+
 export function createBinActions(store: StoreAccess): BinActions {
   const { get } = store;
 
@@ -94,22 +96,30 @@ export function createBinActions(store: StoreAccess): BinActions {
 
   async function moveToBin(rows: readonly LoadedEntry[], save: Removal): Promise<CrossFamilyMemberResult[]> {
     const world = beginSave(store);
+    const paths = rows.map(({ relativePath }) => relativePath);
+    const asTheyAreNow = () => {
+      const { byKey } = entryIndexOf(get().entries);
+      return rows.map((row) => {
+        const newest = byKey.get(rowKey(row));
+        // What was written elsewhere meanwhile does not leave unseen.
+        return newest && isSameText(newest, row) ? newest : row;
+      });
+    };
+    const { report } = useIdentityReportStore.getState();
+    const shared = duplicateObjectUids(report);
+    // In the Bin, a copy would keep the identity by which a campaign knows the one that stays. In a world with history, the
+    // person says first which one is the copy.
+    const isCopied =
+      !report?.historyOn && rows.some(({ entry }) => shared.has(textOrEmpty(entry["object_uid"])));
+    if (isCopied) await endClashesWithBin(paths);
+    if (!world.isStillOpen()) throw new Error(OTHER_WORLD);
     try {
-      return await sendToBin(rows, save);
+      return await sendToBin(isCopied ? asTheyAreNow() : rows, save);
     } catch (error) {
       const { leading } = save;
-      const paths = rows.map(({ relativePath }) => relativePath);
       if (leading) paths.push(`_schemas/${leading.address.id}.yaml`);
       if (!isInBinToo(error) || !(await endClashesWithBin(paths)) || !world.isStillOpen()) throw error;
-      const { byKey } = entryIndexOf(get().entries);
-      return sendToBin(
-        rows.map((row) => {
-          const newest = byKey.get(rowKey(row));
-          // What was written elsewhere meanwhile does not leave unseen.
-          return newest && isSameText(newest, row) ? newest : row;
-        }),
-        { ...save, ...(leading && { leading: await withNewToken(leading) }) },
-      );
+      return sendToBin(asTheyAreNow(), { ...save, ...(leading && { leading: await withNewToken(leading) }) });
     }
   }
 
@@ -121,7 +131,7 @@ export function createBinActions(store: StoreAccess): BinActions {
     const takesFiles =
       rows.some(({ type }) => type === "asset") && (await bridge().worldHistoryStatus()).state === "off";
     const leavingPacks = await packRegistryRemoval(rows.map(packRefOf), 0);
-    if (!world.isStillOpen()) throw new Error("Another world was opened, so nothing was moved to the Bin.");
+    if (!world.isStillOpen()) throw new Error(OTHER_WORLD);
     const edits = classDetachEdits(get().entries, rows);
     const first = leading ? 1 : 0;
     const stamp = updatedStamp();
