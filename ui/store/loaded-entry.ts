@@ -50,6 +50,17 @@ export function isRowOf(known: FrontMatter | undefined, row: LoadedEntry): boole
   return row.parseErrors.length > 0 || isSameThing(known?.["object_uid"], row.entry["object_uid"]);
 }
 
+/** Whether both are one file with one text. It may have been given an identity of its own between, or the id of one that left. */
+export function isSameFile(one: AnyEntry, other: AnyEntry): boolean {
+  const isSameField = (key: string) =>
+    ["object_uid", "id"].includes(key) || JSON.stringify(one.entry[key]) === JSON.stringify(other.entry[key]);
+  return (
+    one.relativePath === other.relativePath &&
+    one.body === other.body &&
+    Object.keys({ ...one.entry, ...other.entry }).every(isSameField)
+  );
+}
+
 /** A file keeps its name even when the id written inside it is another one. */
 export function fileIdOf(row: AnyEntry): string {
   const fileName = row.relativePath.split("/").at(-1);

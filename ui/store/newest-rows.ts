@@ -4,7 +4,7 @@ import { dequal } from "dequal";
 import type { FrontMatter } from "../../common/entries.ts";
 import { isFilledText, ownValue } from "../../common/unknown-values.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { type AnyEntry, isRowOf, type LoadedEntry } from "./loaded-entry.ts";
+import { type AnyEntry, isRowOf, isSameFile, type LoadedEntry } from "./loaded-entry.ts";
 import { changedElsewhere } from "./world-saves.ts";
 import { useWorldStore } from "./world-store.ts";
 
@@ -28,16 +28,18 @@ export async function saveOnNewest<Answer>(save: () => Promise<Answer>): Promise
 }
 
 /** The entry as it is by now, under whatever name. What has its old name may be another one. */
-export function newestRow({ type, entry }: AnyEntry): LoadedEntry | undefined {
+export function newestRow(row: AnyEntry): LoadedEntry | undefined {
+  const { type, entry } = row;
   const { entries, getEntryById } = useWorldStore.getState();
   const { id, object_uid: uid } = entry;
   const named = getEntryById(id, type);
-  if (named && isRowOf(entry, named)) return named;
+  // A copy that was given an identity of its own is still itself. What has its earlier one is the original.
+  if (named && (isRowOf(entry, named) || isSameFile(row, named))) return named;
   // Without one, every entry would seem to be it.
   if (!isFilledText(uid)) return undefined;
   return entryIndexOf(entries)
     .byType.get(type)
-    ?.find((row) => row.entry["object_uid"] === uid);
+    ?.find((other) => other.entry["object_uid"] === uid);
 }
 
 export interface NamedField {

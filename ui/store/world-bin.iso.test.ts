@@ -153,6 +153,15 @@ test("so can copies that a file manager made, one by one and together", async ()
   expect(shown()).toEqual([]);
 });
 
+test("a copy that has the id of a note which left before it is not shown any more once it leaves too", async () => {
+  const text = entryText({ id: "mill", object_uid: "3b241101-e2bb-4255-8caf-4136c566a962" });
+  const files = ["places/mill.md", "places/mill (1).md", "places/mill copy.md"];
+  await using _tavro = await worldOnCore(Object.fromEntries(files.map((file) => [file, text])));
+  await world().trashEntries([row("place", "mill")]);
+  await world().trashEntries([row("place", "mill (1)")]);
+  expect(world().entries.map(({ relativePath }) => relativePath)).toEqual(["places/mill copy.md"]);
+});
+
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
   const holder = (name: string, more = {}) =>
     entryText({ name, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] });

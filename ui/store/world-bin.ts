@@ -27,7 +27,15 @@ import { entryIndexOf } from "./entry-index.ts";
 import { duplicateObjectUids, useIdentityReportStore, withNewToken } from "./identity-report.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
-import { entryKey, type EntryRecord, fileIdOf, type LoadedEntry, packRefOf, rowKey } from "./loaded-entry.ts";
+import {
+  entryKey,
+  type EntryRecord,
+  fileIdOf,
+  isSameFile,
+  type LoadedEntry,
+  packRefOf,
+  rowKey,
+} from "./loaded-entry.ts";
 import {
   type PackListings,
   packRegistryRemoval,
@@ -97,14 +105,8 @@ export function createBinActions(store: StoreAccess): BinActions {
   async function moveToBin(rows: readonly LoadedEntry[], save: Removal): Promise<CrossFamilyMemberResult[]> {
     const world = beginSave(store);
     const paths = rows.map(({ relativePath }) => relativePath);
-    const asTheyAreNow = () => {
-      const { byKey } = entryIndexOf(get().entries);
-      return rows.map((row) => {
-        const newest = byKey.get(rowKey(row));
-        // What was written elsewhere meanwhile does not leave unseen.
-        return newest && isSameText(newest, row) ? newest : row;
-      });
-    };
+    // What was written elsewhere meanwhile does not leave unseen.
+    const asTheyAreNow = () => rows.map((row) => get().entries.find((one) => isSameFile(one, row)) ?? row);
     const { report } = useIdentityReportStore.getState();
     const shared = duplicateObjectUids(report);
     // In the Bin, a copy would keep the identity by which a campaign knows the one that stays. In a world with history, the
@@ -289,13 +291,6 @@ const isClass = (row: LoadedEntry): boolean => row.type === "class";
 
 const labelOf = ({ entry }: LoadedEntry): string =>
   typeof entry.name === "string" && entry.name !== "" ? entry.name : entry.id;
-
-/** Whatever identity each has. */
-function isSameText(one: LoadedEntry, other: LoadedEntry): boolean {
-  const isSameField = (key: string) =>
-    key === "object_uid" || JSON.stringify(one.entry[key]) === JSON.stringify(other.entry[key]);
-  return one.body === other.body && Object.keys({ ...one.entry, ...other.entry }).every(isSameField);
-}
 
 function trashItemIdOf({ lifecycle }: CrossFamilyMemberResult): string {
   if (lifecycle?.trashItemId !== undefined) return lifecycle.trashItemId;

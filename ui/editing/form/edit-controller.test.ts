@@ -315,6 +315,25 @@ test("what was written in an entry follows it to the name that another program g
   expect(opened).toEqual(["port"]);
 });
 
+test.each(["The sea was in.", "Their text."])(
+  "what was written in a copy stays in it when it gets an identity of its own, over %j",
+  async (theirs) => {
+    core.file("place", "harbour-2")!.frontmatter["object_uid"] = "shared-uid";
+    changeOnDisk({ object_uid: "shared-uid" });
+    await useWorldStore.getState().reload();
+    const controller = edit();
+    controller.setBody("My text.");
+    changeOnDisk({}, theirs);
+    await useWorldStore.getState().reload();
+    changeOnDisk({ object_uid: "own-uid" });
+    await useWorldStore.getState().reload();
+    controller.resolveConflict("mine");
+    expect(await controller.handleSave()).toBe(true);
+    expect(core.file("place", "harbour")!.body).toBe("My text.");
+    expect(core.file("place", "harbour-2")!.body).toBe("Not to be written over.");
+  },
+);
+
 test("an entry in the Bin keeps what was not saved for its return, and holds nobody up", async () => {
   const controller = edit();
   controller.setBody("Not saved yet.");

@@ -170,7 +170,8 @@ export function createEntryEditController(
 
   /** The entry as it is now, also under another file name. Changes to it never go to another one that has its name. */
   function currentRow(): LoadedEntry | undefined {
-    return isEdited(edit) ? newestRow(edit.loaded) : useWorldStore.getState().getEntryById(id, type);
+    if (!isEdited(edit)) return useWorldStore.getState().getEntryById(id, type);
+    return newestRow(state.getState().conflict?.newer ?? edit.loaded);
   }
 
   function show(next: EntryEdit, also: Partial<EditState> = {}): void {
