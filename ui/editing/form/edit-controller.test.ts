@@ -83,6 +83,16 @@ test("a program that only ends the lines in its own way is no reason for a quest
   expect(core.file("place", "harbour")!.body).toBe("The sea was out.\r\n\r\nGeese.");
 });
 
+test("a text that was changed elsewhere is known as such, also while another field is unsaved", async () => {
+  const controller = edit();
+  controller.patch("summary", "Boats");
+  changeOnDisk({}, "The sea was out.");
+  await useWorldStore.getState().reload();
+  expect(controller.state.getState()).toMatchObject({ body: "The sea was out.", isFromFile: true });
+  controller.setBody("The sea.");
+  expect(controller.state.getState().isFromFile).toBe(false);
+});
+
 test("a save waits for a program that has written only the beginning of the text", async () => {
   const controller = edit();
   controller.setBody("The sea was out.");

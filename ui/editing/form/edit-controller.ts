@@ -183,7 +183,7 @@ export function createEntryEditController(
       ...(!isSameDraft && { draft: draftOf(next) }),
       body: bodyOf(next),
       dirty,
-      isFromFile: !dirty && !isEdited(before),
+      isFromFile: false,
       ...also,
     });
     if (isLeft) return;
@@ -225,7 +225,7 @@ export function createEntryEditController(
   function putOn(newer: LoadedEntry, changes: EntryEdit): void {
     const parts = partsChangedInBoth(changes, newer);
     if (parts.length > 0) show(changes, { conflict: { newer, parts }, isGone: false });
-    else show(onTopOf(changes, newer), { conflict: null, isGone: false });
+    else show(onTopOf(changes, newer), { conflict: null, isGone: false, isFromFile: newer !== edit.loaded });
   }
 
   /** Puts what was written here on what another program saved; false when that is for the person to decide. */
@@ -374,7 +374,7 @@ export function createEntryEditController(
     discard() {
       show(beginEdit(edit.loaded), { save: IDLE, conflict: null });
       const newer = isOpenWorld() && currentRow();
-      if (newer) show(beginEdit(newer), { isFromFile: false });
+      if (newer) show(beginEdit(newer));
       return discardKeptDraft(draftKey);
     },
 

@@ -31,6 +31,13 @@ test("a heading gets no second line, for the stored text has none", () => {
   fireEvent.keyDown(editor.view.dom, { ...ENTER, shiftKey: true });
   editor.commands.insertContent("Two");
   expect(textOf(editor)).toBe("# One\n\nTwo");
+
+  // Nor does what is selected from one into the next stand in the way of whatever is typed afterwards.
+  editor.commands.setContent("<h1>One</h1><h1>Two</h1>");
+  editor.commands.setTextSelection({ from: 3, to: 9 });
+  fireEvent.keyDown(editor.view.dom, { ...ENTER, shiftKey: true });
+  editor.commands.insertContent("Three");
+  expect(textOf(editor)).toBe("# On\n\nThree");
   editor.destroy();
 });
 

@@ -15,7 +15,11 @@ export const writingKeys = Extension.create({
   addKeyboardShortcuts() {
     const { editor } = this;
     // A heading is one line of the stored text.
-    const endHeading = () => editor.isActive("heading") && editor.commands.enter();
+    const endHeading = () => {
+      if (!editor.isActive("heading")) return false;
+      removeSelectedBlocks(editor);
+      return editor.commands.enter();
+    };
     return {
       "Shift-Enter": endHeading,
       "Mod-Enter": endHeading,
