@@ -35,11 +35,13 @@ export function newestRow(row: AnyEntry): LoadedEntry | undefined {
   const named = getEntryById(id, type);
   // A copy that was given an identity of its own is still itself. What has its earlier one is the original.
   if (named && (isRowOf(entry, named) || isSameFile(row, named))) return named;
-  // Without one, every entry would seem to be it.
-  if (!isFilledText(uid)) return undefined;
-  return entryIndexOf(entries)
-    .byType.get(type)
-    ?.find((other) => other.entry["object_uid"] === uid);
+  const ofType = entryIndexOf(entries).byType.get(type) ?? [];
+  return (
+    // A copy is shown under the id of its original as soon as that one has gone.
+    ofType.find((other) => isSameFile(row, other)) ??
+    // Without one, every entry would seem to be it.
+    (isFilledText(uid) ? ofType.find((other) => other.entry["object_uid"] === uid) : undefined)
+  );
 }
 
 export interface NamedField {

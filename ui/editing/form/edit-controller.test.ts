@@ -344,6 +344,19 @@ test.each(["The sea was in.", "Their text."])(
   },
 );
 
+test("what was written in a copy goes into its file, also when that has the id of a gone original by then", async () => {
+  changeOnDisk({ object_uid: null });
+  await useWorldStore.getState().reload();
+  const controller = edit();
+  controller.setBody("My text.");
+  Object.assign(core.file("place", "harbour")!, { id: "port" });
+  changeOnDisk({ id: "port" });
+  await useWorldStore.getState().reload();
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.openWorld().files.get("places/harbour.md")!.body).toBe("My text.");
+  expect(opened).toEqual(["port"]);
+});
+
 test("an entry in the Bin keeps what was not saved for its return, and holds nobody up", async () => {
   const controller = edit();
   controller.setBody("Not saved yet.");

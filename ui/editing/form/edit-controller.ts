@@ -6,7 +6,7 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
@@ -171,7 +171,10 @@ export function createEntryEditController(
   /** The entry as it is now, also under another file name. Changes to it never go to another one that has its name. */
   function currentRow(): LoadedEntry | undefined {
     if (!isEdited(edit)) return useWorldStore.getState().getEntryById(id, type);
-    return newestRow(state.getState().conflict?.newer ?? edit.loaded);
+    const { conflict } = state.getState();
+    // A copy may get an identity of its own while the question is open. What never had one may be another entry by then.
+    const hadIdentity = isFilledText(edit.loaded.entry["object_uid"]);
+    return newestRow((hadIdentity && conflict?.newer) || edit.loaded);
   }
 
   function show(next: EntryEdit, also: Partial<EditState> = {}): void {
