@@ -109,6 +109,17 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
   await page.getByRole("button", { name: "Add holder" }).click();
   await expect.poll(() => page.locator(".office-node").textContent()).toContain("Bo");
   expect(await fileOf("factions/bell.md")).toMatch(/title: Ringer[^]*character: '\[\[bo\]\]/);
+
+  // Whoever wants the whole chart in sight need not know the screen.
+  const scale = () =>
+    page
+      .locator(".react-flow__viewport")
+      .evaluate((view) => new DOMMatrix(getComputedStyle(view).transform).a);
+  await page.locator(".office-node").hover();
+  await page.mouse.wheel(0, 9999);
+  await expect.poll(scale).toBeLessThan(0.1);
+  await page.evaluate(() => void dispatchEvent(new Event("faction-tree-fit")));
+  await expect.poll(scale).toBeGreaterThan(0.5);
 });
 
 test("a large tree is seen whole, and a card of it is chosen from afar and near by", async () => {

@@ -72,6 +72,10 @@ export interface CampaignJoinFacts {
   wasRemovedFrom(targetUid: string): boolean;
 }
 
+export interface VodezizEvizJoinFacts {
+  hasPendingInvitation(): boolean;
+}
+
 const ignore = (reason: JoinRefusal): JoinDecision => ({ kind: "ignore", reason });
 
 export function decideCampaignJoin(
@@ -95,7 +99,7 @@ export function decideCampaignJoin(
 
 export function decideVodezizEvizJoin(
   raw: unknown,
-  facts: { hasPendingInvitation(): boolean },
+  facts: VodezizEvizJoinFacts,
   guard: JoinReplayGuard,
   nowMs: number,
 ): JoinDecision {

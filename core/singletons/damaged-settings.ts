@@ -3,7 +3,6 @@
 
 import { rm } from "node:fs/promises";
 
-import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-file.ts";
 import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
@@ -12,14 +11,14 @@ import { repairProblemLocked } from "../disk/recovery-records.ts";
 import { isNoFileOfWorld, readEntryFileStrictly, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { assetManifestRelativePath, parseAssetManifestText } from "../formats/asset-manifest.ts";
+import { SINGLETON_FAMILIES, singletonPath } from "../formats/singleton-keys.ts";
 import { isUnderstood, type StrictReader } from "../formats/singleton-write-gate.ts";
 import { SETTINGS_FILES } from "./settings-files.ts";
 
 /** World-relative. A file that the disk does not give out is not among them: it may be whole. */
 export async function listDamagedSettings(root: string): Promise<string[]> {
-  const families = Object.keys(SETTINGS_FILE_PLACES) as SingletonFamily[];
   const readers = new Map<string, StrictReader<unknown>>([
-    ...families.map((family) => [SETTINGS_FILE_PLACES[family], SETTINGS_FILES[family].parseStrict] as const),
+    ...SINGLETON_FAMILIES.map((one) => [singletonPath(one), SETTINGS_FILES[one].parseStrict] as const),
     // While it is damaged, no new picture gets an identity, and revision history refuses them all.
     [assetManifestRelativePath, (text) => parseAssetManifestText(text).state === "valid"],
   ]);

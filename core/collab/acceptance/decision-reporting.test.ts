@@ -3,7 +3,8 @@ import { expect, test } from "vitest";
 import type { VerdictReport, VerdictSendOutcome } from "../../../common/collab/verdict-report.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { pendingVerdictReports } from "../verdicts/pending-verdicts.ts";
-import { reportOwnerDecision } from "./decision-reporting.ts";
+import { LiveSessionAuthority } from "../session/session-authority.ts";
+import { boundedTransport, reportCanonicalDecision, reportOwnerDecision } from "./decision-reporting.ts";
 import { deriveVerdictReport, type MemberDecision, type SettledOwnerDecision } from "./verdict-derivation.ts";
 
 const member: MemberDecision = {
@@ -101,4 +102,27 @@ test("a decision never overtakes an earlier one on the same change set", async (
     await reportOwnerDecision(home.world, { ...decision, members: [{ ...member, appliedFields }] }, { send });
   }
   expect(sent).toEqual(["a", "a", "a", "a,b", "a,b,c"]);
+});
+
+test("a decision made without a connection, or to a service that is silent, is owed with the reason", async () => {
+  await using home = await worldOnDisk({});
+  const nobody = async () => null;
+  const session = new LiveSessionAuthority(
+    { currentWorldUid: nobody, currentAccountId: nobody, accessToken: nobody },
+    { readRole: async () => ({ outcome: "not-a-member" }) },
+  );
+  const reason = "no collaboration activation is currently held";
+  expect(await reportCanonicalDecision(session, home.world, decision)).toMatchObject({
+    attempt: { outcome: "queued", reason },
+    transportAvailable: false,
+    transportReason: reason,
+  });
+  const silent = boundedTransport({ send: () => new Promise(() => {}) }, 5);
+  expect(await reportOwnerDecision(home.world, decision, silent)).toMatchObject({
+    outcome: "queued",
+    reason: "the server did not answer within 5ms",
+  });
+  expect(await pendingVerdictReports(home.world, decision.worldUid)).toMatchObject({
+    owed: [{ attempts: 2 }],
+  });
 });

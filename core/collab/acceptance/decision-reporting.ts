@@ -64,12 +64,12 @@ function ownersTransport(inner: VerdictTransport, session: LiveSessionAuthority)
 }
 
 /** The owner's save waits for this, and reading the token comes before the request's own time limit begins. */
-function boundedTransport(inner: VerdictTransport): VerdictTransport {
-  const reason = `the server did not answer within ${SEND_TIMEOUT_MS}ms`;
+export function boundedTransport(inner: VerdictTransport, timeoutMs = SEND_TIMEOUT_MS): VerdictTransport {
+  const reason = `the server did not answer within ${timeoutMs}ms`;
   return {
     send: (worldUid, report) =>
       new Promise((answer, fail) => {
-        const timer = setTimeout(() => answer({ outcome: "unreachable", reason }), SEND_TIMEOUT_MS);
+        const timer = setTimeout(() => answer(unreachable(reason)), timeoutMs);
         void inner
           .send(worldUid, report)
           .then(answer, fail)
@@ -79,21 +79,36 @@ function boundedTransport(inner: VerdictTransport): VerdictTransport {
 }
 
 function unavailable(reason: string): VerdictTransportAvailability {
-  return { available: false, reason, transport: { send: async () => ({ outcome: "unreachable", reason }) } };
+  return { available: false, reason, transport: unavailableVerdictTransport(reason) };
 }
+
+export function unavailableVerdictTransport(reason: string): VerdictTransport {
+  return { send: async () => unreachable(reason) };
+}
+
+/** Only to look at: nothing in it takes back or changes what the owner decided. */
+export type DecisionReportResult = { attempt: VerdictReportAttempt } & (
+  | { transportAvailable: true }
+  | { transportAvailable: false; transportReason: string }
+);
 
 export async function reportCanonicalDecision(
   session: LiveSessionAuthority,
   root: string,
   decision: SettledOwnerDecision,
-): Promise<void> {
-  const attempt = await reportOwnerDecision(root, decision, currentVerdictTransport(session).transport).catch(
+  note?: string,
+): Promise<DecisionReportResult> {
+  const now = currentVerdictTransport(session);
+  const attempt = await reportOwnerDecision(root, decision, now.transport, note).catch(
     (error: unknown) => ({ outcome: "unrecorded", reason: `reporting threw: ${messageOf(error)}` }) as const,
   );
   // The queue remembers every other end.
   if (attempt.outcome === "withheld" || attempt.outcome === "unrecorded") {
     console.warn(`[devadidov] the decision on ${decision.changesetUid} was not reported: ${attempt.reason}`);
   }
+  return now.available
+    ? { attempt, transportAvailable: true }
+    : { attempt, transportAvailable: false, transportReason: now.reason };
 }
 
 export async function reportOwnerDecision(

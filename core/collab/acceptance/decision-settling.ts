@@ -96,14 +96,14 @@ function forgotten(dispositionNotice: string): Remembered {
 }
 
 /** `records` are the members' stored records, this refusal included. */
-export function reportRefusal(
+export async function reportRefusal(
   session: LiveSessionAuthority,
   root: string,
   worldUid: string,
   { changesetUid, provenance, members }: OwnerRefusal,
   records: readonly DispositionRecord[],
 ): Promise<void> {
-  return reportCanonicalDecision(session, root, {
+  await reportCanonicalDecision(session, root, {
     worldUid,
     status: "saved",
     changesetUid,

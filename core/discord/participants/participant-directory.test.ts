@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 
+import type { MembershipLifecycleClient } from "../../collab/membership/lifecycle-client.ts";
 import { safeDiscordName } from "./names.ts";
 import { createParticipantDirectory } from "./participant-directory.ts";
+import { readCampaignRoster, readVodezizEvizRoster } from "./roster-adapters.ts";
 
 const context = { product: "campaign", contextId: "table" } as const;
 const source = { sourceId: "service", description: "" };
@@ -88,4 +90,36 @@ test.each([
   ["x".repeat(33), null],
 ])("%j is shown as %j", (raw, shown) => {
   expect(safeDiscordName(raw)).toBe(shown);
+});
+
+test("the roster of a table that was replaced or ended during the read is nobody's", async () => {
+  const table = { campaignUid: "c", sessionUid: "one", participantEpoch: 0, live: true };
+  const seat = { accountUid: "Ada", role: "gm", playerUid: null, joinedAtIso: "" } as const;
+  const state = { participantUid: "p", audienceKey: "dm", state: "playing", rosterEpoch: 3 } as const;
+  const readWhile = (...tables: (typeof table)[]) =>
+    readCampaignRoster({
+      held: () => tables.shift() ?? null,
+      participantState: async () => ({ outcome: "ok", value: { ...state, roster: [seat] } }),
+    });
+  expect(await readWhile(table, table)).toEqual({
+    context: { product: "campaign", contextId: "one" },
+    version: 3,
+    participants: [{ halvekAccountUid: "Ada", participantRef: null, role: "gm", label: null }],
+  });
+  for (const later of [{ sessionUid: "two" }, { live: false }]) {
+    expect(await readWhile(table, { ...table, ...later })).toBeNull();
+  }
+});
+
+test("a world's members are its roster, and an outage is no empty one", async () => {
+  const read = (listMembers: MembershipLifecycleClient["listMembers"]) =>
+    readVodezizEvizRoster({ listMembers }, "w");
+  const bram = { userId: "Bram", role: "editor", grantedAt: "", displayName: "", handle: "" } as const;
+  const world = { role: "owner", closed: false, closedAt: null, ownershipOffer: null } as const;
+  expect(await read(async () => ({ outcome: "ok", ...world, members: [bram] }))).toEqual({
+    context: { product: "vodeziz-eviz", contextId: "w" },
+    version: null,
+    participants: [{ halvekAccountUid: "Bram", participantRef: "Bram", role: "editor", label: null }],
+  });
+  expect(await read(async () => ({ outcome: "unreachable", reason: "" }))).toBeNull();
 });

@@ -93,6 +93,16 @@ test("a collaborator's copy is refused, and another folder of that world is not"
   expect(await askAs(folder)).toMatchObject({ status: "activated" });
 });
 
+test("no history begins over one whose state and record were lost", async () => {
+  const { root, put } = await readyWorld();
+  const folder = `.halvek/${await activateIn(root)}`;
+  await put(`${folder}/change-journal.log`, "what was saved before");
+  await rm(join(root, folder, "lineage-activation.json"));
+  const before = await bytesIn(root);
+  expect(await activateWorldLineage(root, OWN_WORLD)).toMatchObject({ reason: "history-unavailable" });
+  expect(await bytesIn(root)).toEqual(before);
+});
+
 test("no record is written through a link that leads out of the world", async () => {
   const { root, dataFolder } = await readyWorld();
   await symlink(dataFolder, join(root, ".halvek"));

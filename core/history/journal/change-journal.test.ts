@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type FileHandle, mkdir, open, readFile, stat, utimes, writeFile } from "node:fs/promises";
+import { type FileHandle, mkdir, open, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -24,6 +24,7 @@ import {
   catchUpFromJournal,
   compareWithJournal,
   ensureObjectBaselines,
+  initialiseRevisionState,
 } from "./revision-catch-up.ts";
 import { getEntityRevision, revisionStatePath } from "./revision-state.ts";
 
@@ -375,8 +376,22 @@ test("an older object is enrolled once, and only in a state that has caught up",
   await expect(applyNextCommittedChangeSet(world, WORLD, two)).rejects.toMatchObject({
     kind: "out-of-order",
   });
-  for (const uid of [one, two]) await applyNextCommittedChangeSet(world, WORLD, uid);
+  await applyNextCommittedChangeSet(world, WORLD, one);
+  expect(await applyNextCommittedChangeSet(world, WORLD)).toMatchObject({ canonicalRevision: 2 });
+  expect(await applyNextCommittedChangeSet(world, WORLD)).toBeNull();
   expect(await compareWithJournal(world, WORLD)).toEqual({ status: "in-sync", committed_sets: 2 });
+});
+
+test("a history begins once, and not over one whose state was lost", async () => {
+  const { world } = await temporaryWorld();
+  const begun = await initialiseRevisionState(world, WORLD);
+  const uid = await commit(world, [operation()]);
+  expect(await initialiseRevisionState(world, WORLD)).toEqual(begun);
+  await applyNextCommittedChangeSet(world, WORLD, uid);
+  const file = revisionStatePath(world, WORLD);
+  await rm(file);
+  await expect(initialiseRevisionState(world, WORLD)).rejects.toMatchObject({ kind: "lost-state" });
+  await expect(stat(file)).rejects.toMatchObject({ code: "ENOENT" });
 });
 
 test.each<[string, (text: string) => string]>([

@@ -38,6 +38,31 @@ export type JournalComparison =
   | { status: "diverged"; detail: string };
 
 /**
+ * Begins a history at revision 0; one that has begun is answered as it is. A state that was lost is no new one: the sets in
+ * the journal would count for nothing.
+ *
+ * For whoever needs the state's file before the first save. Turning history on writes its record alone, and the first save
+ * begins the state.
+ */
+export async function initialiseRevisionState(worldRoot: string, worldUid: string): Promise<RevisionState> {
+  requireLineageUid(worldUid);
+  return withStateLock(worldRoot, worldUid, async () => {
+    const stored = await readUnlocked(worldRoot, worldUid);
+    if (stored) return stored;
+    const { length: count } = await readTrustedSets(worldRoot, worldUid);
+    if (count > 0) {
+      throw new RevisionStateError(
+        "lost-state",
+        `refusing to start a fresh lineage over ${count} committed change set(s); the sidecar is missing, not new`,
+      );
+    }
+    const fresh = freshState(worldUid);
+    await writeUnlocked(worldRoot, worldUid, fresh);
+    return fresh;
+  });
+}
+
+/**
  * The revision of each target. One that history does not know yet enters it at revision 0; for a known one the given
  * hashes count for nothing, and it is the caller's to compare them.
  */
@@ -81,22 +106,33 @@ export async function ensureObjectBaselines(
 }
 
 /** Applies the set that was just committed. When this fails, the next catch-up applies it. */
+export function applyNextCommittedChangeSet(
+  worldRoot: string,
+  worldUid: string,
+  expectedChangesetUid: string,
+): Promise<RevisionState>;
+/** Applies whichever set comes next; null when there is none. */
+export function applyNextCommittedChangeSet(
+  worldRoot: string,
+  worldUid: string,
+): Promise<RevisionState | null>;
 export async function applyNextCommittedChangeSet(
   worldRoot: string,
   worldUid: string,
-  expectedUid: string,
-): Promise<RevisionState> {
+  expectedUid?: string,
+): Promise<RevisionState | null> {
   requireLineageUid(worldUid);
   return withStateLock(worldRoot, worldUid, async () => {
     const { state, pending } = await readProved(worldRoot, worldUid);
     const [next] = pending;
     if (!next) {
+      if (expectedUid === undefined) return null;
       throw new RevisionStateError(
         "no-such-committed-set",
         `set ${expectedUid} is not the next committed set; the journal has no committed set after the checkpoint`,
       );
     }
-    if (next.header.changeset_uid !== expectedUid) {
+    if (expectedUid !== undefined && next.header.changeset_uid !== expectedUid) {
       throw new RevisionStateError(
         "out-of-order",
         `the next committed set is ${next.header.changeset_uid}, not ${expectedUid}; committed sets apply in journal order`,

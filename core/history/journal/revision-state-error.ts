@@ -21,6 +21,7 @@ export type RevisionStateErrorKind =
   | "diverged"
   | "index-ahead-of-journal"
   | "state-behind-journal"
+  | "lost-state"
   | "invalid-baseline"
   | "no-such-committed-set"
   | "out-of-order";

@@ -13,13 +13,8 @@ import {
 } from "../../formats/canonical-hash.ts";
 import { type CanonicalInput, canonicalInputForKind } from "../../formats/canonical-input.ts";
 import { oneFileObjectFamily } from "../../formats/one-file-families.ts";
-import { BARE_LIST_KEYS, singletonPath } from "../../formats/singleton-keys.ts";
-import {
-  MAX_REVISION_CONTENT_DEPTH,
-  type ObjectRef,
-  SINGLETON_OBJECT_KIND,
-  type SingletonTarget,
-} from "../change-set-contract.ts";
+import { BARE_LIST_KEYS, resolveSingletonRef } from "../../formats/singleton-keys.ts";
+import { MAX_REVISION_CONTENT_DEPTH, type ObjectRef, type SingletonTarget } from "../change-set-contract.ts";
 
 /** What a file says, whatever its layout. */
 export interface RevisionContent extends CanonicalInput {
@@ -81,12 +76,8 @@ export function objectContent({ kind }: ObjectPlace, text: string): RevisionCont
 
 /** A settings file carries no uid: its reserved key is its identity. */
 export function trackedSingletonTarget(family: SingletonFamily): SingletonTarget & { location: string } {
-  return {
-    target_class: "singleton",
-    object_kind: SINGLETON_OBJECT_KIND,
-    logical_key: `world:${family}`,
-    location: singletonPath(family),
-  };
+  const { object_kind, logical_key, location } = resolveSingletonRef("", `world:${family}`);
+  return { target_class: "singleton", object_kind, logical_key, location };
 }
 
 /** Throws unless the text is one record of the family's shape, or says nothing. Nothing is coerced or repaired. */

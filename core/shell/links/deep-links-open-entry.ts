@@ -4,12 +4,14 @@ import { holdDeliveries } from "./deep-links-held.ts";
 
 const MAX_URL_LENGTH = 512;
 const MAX_PENDING = 4;
+const OPEN_CALLBACK_HOST = "open";
 
 /** The entry's id, or null for every other address. */
 export function parseOpenEntryDeepLink(rawUrl: string): string | null {
   if (rawUrl.length > MAX_URL_LENGTH) return null;
   const url = URL.parse(rawUrl);
-  if (!url || url.protocol !== `${HALVEK_PROTOCOL}:` || url.hostname.toLowerCase() !== "open") return null;
+  if (!url || url.protocol !== `${HALVEK_PROTOCOL}:` || url.hostname.toLowerCase() !== OPEN_CALLBACK_HOST)
+    return null;
   if (url.username || url.password || url.port || url.search || url.hash) return null;
   const [folder, id, ...more] = url.pathname.split("/").filter(Boolean);
   if (folder !== "entry" || id === undefined || more.length > 0) return null;
@@ -19,6 +21,12 @@ export function parseOpenEntryDeepLink(rawUrl: string): string | null {
   } catch {
     return null;
   }
+}
+
+/** For whoever points a person at an entry from outside the application. Null for an id that no link can carry. */
+export function buildOpenEntryDeepLink(entryId: string): string | null {
+  const link = `${HALVEK_PROTOCOL}://${OPEN_CALLBACK_HOST}/entry/${entryId}`;
+  return parseOpenEntryDeepLink(link) === entryId ? link : null;
 }
 
 export interface OpenEntryLinks {

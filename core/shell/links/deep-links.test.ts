@@ -2,7 +2,11 @@ import { afterEach, expect, test, vi } from "vitest";
 
 import { classifyHalvekDeepLink, createDeepLinkDispatcher, deepLinkFromArgv } from "./deep-links.ts";
 import { createInvitationLinks, parseInviteDeepLink } from "./deep-links-invitation.ts";
-import { createOpenEntryLinks, parseOpenEntryDeepLink } from "./deep-links-open-entry.ts";
+import {
+  buildOpenEntryDeepLink,
+  createOpenEntryLinks,
+  parseOpenEntryDeepLink,
+} from "./deep-links-open-entry.ts";
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -66,6 +70,11 @@ test.each([
   ["halvek://me@open/entry/x", null],
 ])("%.60s opens the entry %s", (link, entryId) => {
   expect(parseOpenEntryDeepLink(link)).toBe(entryId);
+});
+
+test("a link is built only for an entry that it would open", () => {
+  expect(buildOpenEntryDeepLink("Dragon-Lair")).toBe("halvek://open/entry/Dragon-Lair");
+  for (const id of ["", "a/b", "../a", "a?b", "ö", "a%62"]) expect(buildOpenEntryDeepLink(id)).toBeNull();
 });
 
 test("links from before a window listens wait for it; the oldest gives way", () => {

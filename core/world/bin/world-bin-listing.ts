@@ -10,6 +10,7 @@ import type { TrashItem, TrashItemFile, TrashItemKind } from "../../../common/bi
 import type { WorldTrashKind } from "../../../common/cross-family.ts";
 import { addTo } from "../../../common/groups.ts";
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { isNotFound } from "../../base/file-presence.ts";
 import { readPlainText } from "../../base/plain-files.ts";
@@ -61,9 +62,8 @@ export async function findWorldBinRow(
 }
 
 /** Without a time, a row comes last. */
-export function newestFirst(a: TrashItem, b: TrashItem): number {
-  if (a.trashedAt === b.trashedAt) return 0;
-  return a.trashedAt < b.trashedAt ? 1 : -1;
+export function newestFirst(a: Pick<TrashItem, "trashedAt">, b: Pick<TrashItem, "trashedAt">): number {
+  return byCodeUnits(b.trashedAt, a.trashedAt);
 }
 
 const LEGACY = "legacy:";
@@ -161,7 +161,7 @@ function groupToken(stored: readonly StoredTombstone[]): string {
 
 // ---- Removals of older versions ----------------------------------------------------------------------------
 
-async function legacyRows(root: string, folderToType: FolderMap): Promise<WorldBinRow[]> {
+export async function legacyRows(root: string, folderToType: FolderMap): Promise<WorldBinRow[]> {
   const rows: (WorldBinRow | null)[] = [];
   for (const folder of await legacyFolders(root)) {
     const names = await listMarkdownFiles(join(root, TRASH_DIR, folder), (unreadable, error) => {

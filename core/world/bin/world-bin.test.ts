@@ -1,4 +1,4 @@
-import { mkdir, symlink } from "node:fs/promises";
+import { mkdir, symlink, utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 
@@ -6,6 +6,7 @@ import { digestOf } from "./file-proofs.ts";
 import { type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
 import { fileTrashToken } from "./bin-file-scopes.ts";
 import { readAllTombstones } from "../../formats/tombstone-store.ts";
+import { listTrash } from "./trashed-entries.ts";
 import {
   emptyWorldTrash,
   listWorldTrash,
@@ -34,6 +35,22 @@ async function trashEntry(world: BinTestWorld, id: string, key = id): Promise<st
   if (!answer.ok) throw new Error(answer.error);
   return answer.results[0]!.lifecycle!.trashItemId!;
 }
+
+test("the removed entries are listed one by one, also what older versions removed", async () => {
+  await using world = await createBinTestWorld({
+    "characters/ash.md": "---\nname: Ash\n---\n",
+    "characters/oak.md": "oak",
+    ".trash/places/inn.md": "inn",
+    ".trash/spells/fog.md": "of a type that is gone",
+  });
+  await utimes(join(world.root, ".trash/places/inn.md"), 1, 1);
+  await trashEntry(world, "ash");
+  await restore(world, await trashEntry(world, "oak"));
+  expect(await listTrash(world.root, world.folderToType())).toMatchObject([
+    { type: "character", id: "ash", name: "Ash", relativePath: "characters/ash.md" },
+    { type: "place", id: "inn", name: "inn", trashedAt: "1970-01-01T00:00:01.000Z", tombstoneUid: null },
+  ]);
+});
 
 test("entries of several rows come back in one save, without those that cannot", async () => {
   const ids = ["ash", "elm", "oak"];

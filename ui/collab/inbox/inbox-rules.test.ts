@@ -9,6 +9,7 @@ import { type InboxFacts, setRowsOf } from "./inbox-rows.ts";
 import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
 import { changeReader, inOneLine } from "./shown-changes.ts";
 import { uncoversWords } from "./uncovered-words.ts";
+import { WholeChangeReportQueue } from "./whole-change-report-queue.ts";
 import { type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -47,6 +48,19 @@ test.each<[EntryDecision[], object]>([
   [[{ state: "undecided" }, { state: "stale" }], { code: "write-did-not-land" }],
 ])("a change has one answer only when every entry went the same way (%#)", (decisions, expected) => {
   expect(wholeChangeVerdict("set", decisions)).toMatchObject(expected);
+});
+
+test("a queued report is never turned round, and is given up at the eighth failure", () => {
+  const queue = new WholeChangeReportQueue();
+  const outcomes = (["accepted", "accepted", "rejected"] as const).map(
+    (state) => queue.queue({ changesetUid: "set", state }).outcome,
+  );
+  expect(outcomes).toEqual(["queued", "already-queued", "refused"]);
+  for (let failure = 1; failure <= 8; failure++) {
+    expect(queue.pending()).toHaveLength(1);
+    queue.record("set", { disposition: "retry" });
+  }
+  expect(queue.get("set")).toMatchObject({ state: "abandoned", code: "too-many-attempts" });
 });
 
 test.each([

@@ -311,6 +311,19 @@ test("a missing class and a formula without a value are told on the classes", ()
   expect(found[1]?.message).toBe("“Power” has no value: division by zero");
 });
 
+test("a program that can reach the disk is told of missing files, but not of pictures that moved", () => {
+  const images = [{ path: "images/b.png" }, { path: "images/c.png" }, { path: "old/d.png", asset_uid: "d" }];
+  const options: EntryValidationOptions = {
+    doverodizRoot: "/world",
+    joinPath: (folder, path) => `${folder}/${path}`,
+    fileExistsSync: (path) => path === "/world/images/b.png",
+  };
+  expect(findings("asset", { file_path: "images/a.png", images }, options)).toEqual([
+    "file_path file-missing",
+    "images[1].path file-missing",
+  ]);
+});
+
 test("offices and their holders are held against the life of their faction", () => {
   const faction = {
     founded: "1200-1-1",

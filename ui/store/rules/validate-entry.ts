@@ -6,7 +6,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isFilledText, listOrNone } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
 import { checkDateField, ownCalendarOf, resolveDateValue, unreadableOwnDateMessage } from "./calendar.ts";
@@ -39,6 +39,10 @@ export interface EntryValidationOptions {
   idToType?: IdToType;
   variables?: ReadonlyMap<string, DeclaredVariable>;
   classContext?: ClassContext;
+  /** The world's folder. With the two below, a program that can reach the disk is told of missing files; the page cannot. */
+  doverodizRoot?: string;
+  fileExistsSync?: (path: string) => boolean;
+  joinPath?: (folder: string, path: string) => string;
 }
 
 export const MAX_ALIAS_LENGTH = 200;
@@ -86,6 +90,7 @@ export function validateEntry(entry: FrontMatter, options: EntryValidationOption
     if (hasGraph) checkGraphExpressions(entry["graph"], variables, report);
   }
   if (hasGraph) checkGraphStructure(entry["graph"], report);
+  checkFiles(entry, options, report);
   if (entryType === "narrative-planner") checkPlanner(entry["graph"], body, report);
   if (classContext) {
     checkClasses(entry, classContext, report);
@@ -186,6 +191,24 @@ function checkLinks(entry: FrontMatter, body: string, knownIds: KnownIds, report
   // What stands in code is an example, and no link.
   if ([...linkedFrom(body)].some((id) => !knownIds.has(id)))
     checkField("body", linkedFrom(withoutCode(body)));
+}
+
+function checkFiles(
+  entry: FrontMatter,
+  { doverodizRoot, fileExistsSync, joinPath }: EntryValidationOptions,
+  report: ReportFinding,
+): void {
+  if (doverodizRoot === undefined || !fileExistsSync || !joinPath) return;
+  const checkFile = (field: string, path: unknown) => {
+    if (!isFilledText(path) || fileExistsSync(joinPath(doverodizRoot, path))) return;
+    report(field, "file-missing", `The file "${path}" is not in the world folder.`);
+  };
+  if (entry["entry_type"] === "asset") checkFile("file_path", entry["file_path"]);
+  listOrNone(entry["images"]).forEach((image, index) => {
+    // One with an identity is found by it, wherever its file lies by now.
+    if (isMapping(image) && !isFilledText(image["asset_uid"]))
+      checkFile(`images[${index}].path`, image["path"]);
+  });
 }
 
 const CLASS_RULES: Readonly<Record<ClassProblemKind, readonly [rule: string, severity: WarningSeverity]>> = {

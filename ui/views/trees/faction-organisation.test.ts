@@ -7,6 +7,7 @@ import { calendarDateOfDay } from "../../store/rules/calendar.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
 import {
   chooseChartDay,
+  factionOrganisationState,
   factionOverview,
   factionRelations,
   factionSpan,
@@ -44,6 +45,16 @@ test.each<[faction: FrontMatter, presentation: string, summary: string | null]>(
   const memberships = "members" in faction ? [{ faction: "[[f]]" }, { faction: "[[other]]" }] : [];
   const ann = row("character", { id: "ann", name: "Ann", faction_memberships: memberships });
   expect(factionOverview({ id: "f", ...faction }, [ann])).toEqual({ presentation, summary });
+});
+
+test("members that only characters record are told from those that the faction lists", () => {
+  const characters = ["ann", "bo"].map((id) =>
+    row("character", { id, faction_memberships: [{ faction: "[[f]]" }] }),
+  );
+  const stateOf = (faction: FrontMatter) => factionOrganisationState({ id: "f", ...faction }, characters);
+  const recorded = { state: "legacy-only", legacyRowCount: 2, legacyFromCharactersOnly: true };
+  expect(stateOf({})).toMatchObject(recorded);
+  expect(stateOf({ members: [{}] })).toMatchObject({ legacyRowCount: 3, legacyFromCharactersOnly: false });
 });
 
 test("offices that lead to no top are left off the chart and said so", () => {

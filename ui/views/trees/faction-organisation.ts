@@ -114,18 +114,20 @@ export interface FactionOrganisationState {
   editable: boolean;
   /** The faction's members, and the memberships in it that characters record. */
   legacyRowCount: number;
+  /** The faction itself lists none of them. */
+  legacyFromCharactersOnly: boolean;
 }
 
 export function factionOrganisationState(
   faction: FrontMatter,
   characters: readonly AnyEntry[],
 ): FactionOrganisationState {
-  const legacyRowCount =
-    listOrNone(faction["members"]).length + membershipsRecorded(faction, characters).length;
+  const listed = listOrNone(faction["members"]).length;
+  const legacyRowCount = listed + membershipsRecorded(faction, characters).length;
+  const legacy = { legacyRowCount, legacyFromCharactersOnly: listed === 0 && legacyRowCount > 0 };
   const hasOffices = Object.hasOwn(faction, "roles") || Object.hasOwn(faction, "tenures");
-  if (legacyRowCount > 0)
-    return { state: hasOffices ? "mixed" : "legacy-only", editable: false, legacyRowCount };
-  return { state: hasOffices ? "new-model-only" : "empty", editable: true, legacyRowCount };
+  if (legacyRowCount > 0) return { state: hasOffices ? "mixed" : "legacy-only", editable: false, ...legacy };
+  return { state: hasOffices ? "new-model-only" : "empty", editable: true, ...legacy };
 }
 
 /** A membership is usually written down twice, by the faction and by the character, and is still one member. */

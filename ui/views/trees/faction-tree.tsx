@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from "react";
+import { useEffect, useRef, useState, type ReactNode } from "react";
 import { type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { WindowedCards } from "../../entries/windowed-cards.tsx";
@@ -37,7 +37,7 @@ import { MigrationOffer } from "./migration-offer.tsx";
 import { OfficeInspector } from "./office-panels.tsx";
 import { OfficeDialog, officeTitle } from "./organisation-dialogs.tsx";
 import { organisationOf, savingOrganisationOf } from "./organisation-saves.ts";
-import { TreeCanvas } from "./tree-canvas.tsx";
+import { TreeCanvas, type TreeCanvasHandle } from "./tree-canvas.tsx";
 import { useTreeEntries } from "./tree-entries.ts";
 import { focusHref, useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
@@ -121,6 +121,13 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
   const { overview, timeline, projection, isOfMembers, members, isEditable, cutover, takesMembers } = chart;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [isAdding, setAdding] = useState(false);
+  const canvas = useRef<TreeCanvasHandle>(null);
+  // Raised by whoever wants the whole chart in sight, without knowing this screen.
+  useEffect(() => {
+    const fit = () => canvas.current?.fit();
+    addEventListener("faction-tree-fit", fit);
+    return () => removeEventListener("faction-tree-fit", fit);
+  }, []);
   const about = (
     <FactionAbout faction={faction} summary={overview.summary} presentation={overview.presentation}>
       {chart.span !== "" && <p className="hvk-note">{chart.span}</p>}
@@ -147,6 +154,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
   return (
     <OfficeBranchesContext value={chart.branches}>
       <TreeCanvas
+        ref={canvas}
         label={`Faction tree of ${name}`}
         nodes={chart.nodes}
         edges={chart.edges}

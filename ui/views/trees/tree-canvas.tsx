@@ -46,6 +46,8 @@ import { speckAt, TreeSpecks } from "./tree-specks.tsx";
 export type TreeNode = Node & { width: number; height: number };
 
 export interface TreeCanvasHandle {
+  /** Shows all that is drawn. */
+  fit: () => void;
   /** Chooses a node, brings it into view and gives it the focus. */
   goTo: (id: string) => void;
 }
@@ -175,7 +177,7 @@ function Canvas(props: TreeCanvasProps) {
     },
     [flow, onSelect, still],
   );
-  useImperativeHandle(ref, () => ({ goTo: (id) => goTo(id, true) }), [goTo]);
+  useImperativeHandle(ref, () => ({ fit, goTo: (id) => goTo(id, true) }), [fit, goTo]);
 
   // The inspector never covers what it is about.
   useEffect(() => {
