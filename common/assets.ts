@@ -66,6 +66,8 @@ export interface AssetImportRequest {
   destSubfolder: string;
   /** In place of the file's own name. */
   preferredFilename?: string;
+  /** No file of the person's is called so. Tavro may choose the name on another computer too, for another picture. */
+  isNameOurs?: boolean;
   /** The entry that is to describe the file; both land together or not at all. */
   entry?: AssetEntryRequest;
 }

@@ -123,6 +123,8 @@ export const authoringCalls = {
   artworkApprovalsRevoke: request<[pair: ArtworkPairRef, packId?: string], ArtworkApproval[]>(
     "artwork-approvals:revoke",
   ),
+  /** Scales the picture, and answers its place in the world. */
+  packCoverImport: request<[sourcePath: string], string>("pack-cover:import"),
   artworkReport: request<[packId: string], ArtworkReport>("artwork-approvals:report"),
   artworkSetLeftOut: request<[pair: ArtworkPairRef, leftOut: boolean, packId?: string], ArtworkPairRef[]>(
     "artwork-approvals:setLeftOut",

@@ -16,6 +16,8 @@ export interface SyncSummary {
   deleted: number;
   /** The paths that were changed on both sides. */
   conflicts: string[];
+  /** How many of these had been removed here, so that the Bin has no copy of them. Absent for none. */
+  returned?: number;
   same: number;
   /** Replaced or removed by a device that may never have seen them, and so copied to the Bin. Absent for none. */
   kept?: number;

@@ -34,6 +34,7 @@ import {
 } from "../studio/files/artwork-imports.ts";
 import { ShapeError } from "../studio/files/author-files.ts";
 import { deleteBrief, listBriefs, parseBriefBatch, saveBrief } from "../studio/files/briefs.ts";
+import { importCover } from "../studio/files/cover.ts";
 import { readEntityListDraft, writeEntityListDraft } from "../studio/files/entity-list.ts";
 import { readEntryFacts, updateEntryFacts } from "../studio/files/entry-facts.ts";
 import {
@@ -262,6 +263,11 @@ function registerArtwork(registry: BridgeRegistry, { dialogs, convertPicture }: 
     const isPicture =
       isText(path) && path.startsWith("images/") && !path.includes("\\") && !path.split("/").includes("..");
     return isPicture ? confinedFullPath(world(), path) : null;
+  });
+
+  registry.registerOwnerOnly(calls.packCoverImport, (_, source) => {
+    if (!wasSupplied(source)) throw new Error("Choose the picture again.");
+    return importCover(world(), source, convertPicture);
   });
 
   registry.registerOwnerOnly(calls.artworkApprovalsList, async (_, packId) =>

@@ -244,6 +244,12 @@ test("a proposal that the world has is drafted only under a name that nothing el
   ]);
 });
 
+test("a character is found in the world, and not the picture that is called after them", () => {
+  const matcher = worldEntryMatcher([row("asset", "ada"), row("character", "ada"), row("map", "marsh")]);
+  expect(matcher("Ada")).toMatchObject({ type: "character" });
+  expect(matcher("Marsh")).toBeUndefined();
+});
+
 test("two planned entries of one name never share an id, or the draft of one would replace the other's", () => {
   const newId = plannedIdMaker(["character/ada"]);
   expect([newId("Camelot"), newId("Camelot"), newId("Ada")]).toEqual(["camelot", "camelot-2", "ada-2"]);

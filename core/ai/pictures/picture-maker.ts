@@ -84,9 +84,10 @@ export function discardPicture(pictureId: unknown, pending: PendingPictures): { 
   return { kind: "ok" };
 }
 
+/** An id in another script leaves no name, and the import finds one. */
 function pictureFilenameFor(entryId: string): string {
   const stem = entryId.replace(/[^\w-]+/g, "-").replace(/^-+|-+$/g, "");
-  return `${stem.slice(0, LONGEST_FILE_STEM) || "picture"}.webp`;
+  return `${stem.slice(0, LONGEST_FILE_STEM)}.webp`;
 }
 
 /** One colour, a few dozen pixels across. */

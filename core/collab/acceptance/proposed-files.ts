@@ -76,7 +76,7 @@ export async function planProposalBinaries(
       continue;
     }
 
-    const name = importedFileName(kind, filename, undefined);
+    const name = importedFileName({ lane: kind, sourcePath: filename }, sha256);
     const folder = `${kind === "image" ? "images" : "attachments"}/${PROPOSAL_ASSET_SUBFOLDER}`;
     const taken = [...register.rows, ...landed.map(({ relativePath }) => ({ path: relativePath }))];
     const path = await freeDestination(root, folder, name, taken);

@@ -1,7 +1,7 @@
 /** Which name a file gets in the world when it is brought in. */
 import path from "node:path";
 
-import type { AssetLane } from "../../../common/assets.ts";
+import type { AssetImportRequest } from "../../../common/assets.ts";
 
 /** The rest of what a file system takes is left for a number and for the name of the staged copy. */
 const LONGEST_STEM = 200;
@@ -13,20 +13,26 @@ export function sanitiseSegment(text: string): string {
   return /^\.+$/.test(cleaned) ? "" : cleaned;
 }
 
+/**
+ * Follows a name of Tavro's own choice. Without it, two computers would give one name to two pictures, and once the world
+ * is synced an entry would show that of another.
+ */
+export const markOfContent = (hash: string): string => `-${hash.slice(0, 8)}`;
+
 /** Keeps the extension of the source, whatever name is preferred: it says what the file is. */
 export function importedFileName(
-  lane: AssetLane,
-  sourcePath: string,
-  preferredName: string | undefined,
+  { lane, sourcePath, preferredFilename, isNameOurs }: Omit<AssetImportRequest, "destSubfolder">,
+  hash: string,
 ): string {
   const extension = path.extname(sourcePath).toLowerCase();
-  const cleaned = sanitiseSegment(preferredName ?? path.basename(sourcePath));
+  const cleaned = sanitiseSegment(preferredFilename ?? path.basename(sourcePath));
   // Of a name in another script only what follows a dot may be left, which would make a hidden file.
   const isHidden = cleaned === "" || cleaned.startsWith(".");
   const name = isHidden ? (lane === "image" ? "image" : "file") + cleaned : cleaned;
   const named = path.extname(name).toLowerCase() === extension ? name : name + extension;
   const ownExtension = path.extname(named);
-  return stemOf(named).slice(0, LONGEST_STEM) + ownExtension;
+  const mark = isNameOurs || isHidden ? markOfContent(hash) : "";
+  return stemOf(named).slice(0, LONGEST_STEM) + mark + ownExtension;
 }
 
 /** The name itself, then with -2, -3 and so on before its extension. */

@@ -10,7 +10,7 @@ const DECIDED_BY_IMPORT = ["id", "file_path", "filename"];
 
 export function readAssetImportRequest(raw: unknown): AssetImportRequest | { error: string } {
   if (!isMapping(raw)) return { error: "no import was described" };
-  const { lane, sourcePath, destSubfolder, preferredFilename, entry } = raw;
+  const { lane, sourcePath, destSubfolder, preferredFilename, isNameOurs, entry } = raw;
   if (lane !== "image" && lane !== "attachment") return { error: "an import is an image or an attachment" };
   if (!isText(sourcePath) || !path.isAbsolute(sourcePath)) {
     return { error: "an import names the absolute path of the file to add" };
@@ -24,6 +24,7 @@ export function readAssetImportRequest(raw: unknown): AssetImportRequest | { err
     sourcePath,
     destSubfolder,
     ...(preferredFilename !== undefined && { preferredFilename }),
+    ...(isNameOurs === true && { isNameOurs }),
   } as const;
   if (entry === undefined) return request;
   const described = readEntry(entry);

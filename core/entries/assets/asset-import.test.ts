@@ -65,6 +65,20 @@ test("the entry of a pasted picture tells the name that the person gave it", asy
   expect(written).toContain("filename: Sketch of the keep.png");
 });
 
+test("two pictures that got one name from us have two in the world, on whichever computer", async () => {
+  const paste = async (content: string) => {
+    const sourcePath = await fileOutside("tavro-f161.png", content);
+    const name = { preferredFilename: "Pasted picture.png", isNameOurs: true };
+    const landed = await bringIn(sourcePath, { ...name, entry: { ...entry(), idBase: "pasted-picture" } });
+    await rm(world, { recursive: true });
+    await mkdir(world);
+    return landed.ok && [landed.relativePath, landed.entry?.relativePath];
+  };
+  const [harbour, murder] = [await paste("harbour"), await paste("murder")];
+  expect(new Set([harbour, murder].flat()).size).toBe(4);
+  expect(await paste("harbour")).toEqual(harbour);
+});
+
 test("a picture, its row and its entry come in together; the same picture again is the same file", async () => {
   const map = await fileOutside("My Map (final).PNG", pixel);
   const first = await bringIn(map, { entry: entry({ dimensions: null }) });
@@ -183,14 +197,15 @@ test.each([
   ["image", "/a/Report Final.PDF", undefined, "Report-Final.PDF"],
   ["image", "/a/photo.jpeg", "Portrait", "Portrait.jpeg"],
   ["image", "/a/x.webp", "cover.png", "cover.png.webp"],
-  ["image", "/a/海.png", undefined, "image.png"],
-  ["image", "/a/海.png", "海", "image.png"],
-  ["image", "/a/海.v2.png", undefined, "image.v2.png"],
+  ["image", "/a/海.png", undefined, "image-6f1e08b2.png"],
+  ["image", "/a/海.png", "海", "image-6f1e08b2.png"],
+  ["image", "/a/海.v2.png", undefined, "image.v2-6f1e08b2.png"],
   ["attachment", "/a/Travel notes", undefined, "Travel-notes"],
-  ["attachment", "/a/notes", "..", "file"],
+  ["attachment", "/a/notes", "..", "file-6f1e08b2"],
   ["attachment", `/a/${"n".repeat(250)}.txt`, undefined, `${"n".repeat(200)}.txt`],
-] as const)("%s %s, preferred %s, is stored as %s", (lane, source, preferred, name) => {
-  expect(importedFileName(lane, source, preferred)).toBe(name);
+] as const)("%s %s, preferred %s, is stored as %s", (lane, sourcePath, preferred, name) => {
+  const request = { lane, sourcePath, ...(preferred && { preferredFilename: preferred }) };
+  expect(importedFileName(request, "6f1e08b2d5")).toBe(name);
 });
 
 test("a folder name leads nowhere else", () => {

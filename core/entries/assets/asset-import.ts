@@ -19,7 +19,7 @@ import { ABSENT, type ByteToken, type PersistenceStatus } from "../../../common/
 import { codeOrMessage } from "../../../common/unknown-values.ts";
 import { generateObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
-import { importedFileName, numberedFileNames, sanitiseSegment } from "./asset-file-names.ts";
+import { importedFileName, markOfContent, numberedFileNames, sanitiseSegment } from "./asset-file-names.ts";
 import {
   type AssetManifestChange,
   assetManifestPath,
@@ -137,7 +137,7 @@ export async function decideAssetImportLocked(
   request: AssetImportRequest,
   typeToFolder: FolderMap,
 ): Promise<AssetImportDecision> {
-  const { lane, sourcePath, preferredFilename } = request;
+  const { lane, sourcePath } = request;
   const extension = path.extname(sourcePath).toLowerCase();
   if (lane === "image" && !SUPPORTED_IMAGE_EXTS.includes(extension)) {
     return refuse(
@@ -145,21 +145,23 @@ export async function decideAssetImportLocked(
       `unsupported image extension "${extension}", supported: ${SUPPORTED_IMAGE_EXTS.join(", ")}`,
     );
   }
-  const name = importedFileName(lane, sourcePath, preferredFilename);
   const source = await contentOfSource(sourcePath);
   if (source.state !== "present") {
     const why = source.state === "absent" ? "it is not there" : source.detail;
     return refuse("unreadable-target", `the file to import could not be read (${why})`);
   }
+  const name = importedFileName(request, source.hash);
   const register = await readRegister(root);
   if ("status" in register) return register;
 
   const placed = await placeFile(root, request, { name, source, register });
   if ("status" in placed) return placed;
-  const isDescribed = request.entry?.describedFiles?.includes(placed.file.relativePath) === true;
+  const { entry, isNameOurs } = request;
+  const isDescribed = entry?.describedFiles?.includes(placed.file.relativePath) === true;
+  const mark = isNameOurs ? markOfContent(source.hash) : "";
   const described =
-    request.entry && !isDescribed
-      ? await describeFile(root, request.entry, placed, request, typeToFolder)
+    entry && !isDescribed
+      ? await describeFile(root, { ...entry, idBase: entry.idBase + mark }, placed, request, typeToFolder)
       : undefined;
   if (described && "status" in described) return described;
 

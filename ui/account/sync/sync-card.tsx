@@ -7,6 +7,7 @@ import { LinkButton } from "../../widgets/link-button.tsx";
 import { StoppableProgress } from "../../widgets/stoppable-progress.tsx";
 import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
+import { CampaignsStay } from "./campaigns-stay.tsx";
 import { askToDeleteSyncedCopy, stopSync, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
 import {
   failureText,
@@ -71,6 +72,7 @@ function OpenWorldSyncCard() {
         system, packs in the making, saved random filters and the sessions of World Builder and Proving Ground
         stay on the computer where they began.
       </p>
+      <CampaignsStay />
       <Outcome activity={activity} />
     </AccountCard>
   );

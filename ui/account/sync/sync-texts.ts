@@ -2,12 +2,14 @@ import type { SkippedFile, SyncProgress, SyncSummary } from "../../../common/syn
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 
-export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = [] }: SyncSummary): string {
+export function syncSummaryText(summary: SyncSummary): string {
+  const { pushed, pulled, deleted, conflicts, returned = 0, skipped = [] } = summary;
   const counts = [
     [pushed, "sent"],
     [pulled, "received"],
     [deleted, "removed here"],
-    [conflicts.length, "changed on both (this computer's copies are in the Bin)"],
+    [conflicts.length - returned, "changed on both (this computer's copies are in the Bin)"],
+    [returned, "removed here but changed elsewhere, and so back"],
   ] as const;
   const parts = counts
     .filter(([count]) => count > 0)

@@ -16,6 +16,7 @@ import {
   campaignSaved,
   changeCampaign,
   heldCampaign,
+  heldHandle,
   releaseCampaign,
   useHeldCampaign,
 } from "../held-campaign.ts";
@@ -114,6 +115,22 @@ test("campaigns of a world that lost its identity file are told of, and come bac
   await rm(`${tavro.world}/_world/world.yaml`);
   await act(() => useWorldStore.getState().reload());
   await press("Give it a new identity");
+  await press("Days");
+  await screen.findByRole("tab", { name: "Players" });
+});
+
+test("a campaign that was copied from another computer is there when the person comes back", async () => {
+  await using tavro = await pageOnCore({ route: "/campaign" });
+  await makeCampaign();
+  expect(await campaignSaved()).toBe(true);
+  const { worldUid, campaignUid } = heldHandle()!;
+  const file = `.halvek/${worldUid}/campaigns/${campaignUid}.json`;
+  const text = await tavro.read(file);
+  await rm(`${tavro.world}/${file}`);
+  act(releaseCampaign);
+  await screen.findByText("No campaigns yet");
+  await tavro.write(file, text);
+  fireEvent.focus(window);
   await press("Days");
   await screen.findByRole("tab", { name: "Players" });
 });

@@ -1,7 +1,9 @@
 import { useEffect, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
+import { CampaignsStay } from "../../account/sync/campaigns-stay.tsx";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useIsSignedIn } from "../../community/model/session-reset.ts";
 import { newestInWorld, useNewestQuestion } from "../../services/newest-question.ts";
 import { notifyCampaignFilesChanged, useCampaignFilesSignal } from "../../store/campaign-files-signal.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
@@ -33,6 +35,11 @@ function useSurvey(): Survey | null {
       isCurrent = false;
     };
   }, [changes, identity, loadGeneration]);
+  useEffect(() => {
+    // Whoever brings some from another computer comes back to see them.
+    window.addEventListener("focus", notifyCampaignFilesChanged);
+    return () => window.removeEventListener("focus", notifyCampaignFilesChanged);
+  }, []);
   return survey;
 }
 
@@ -47,6 +54,7 @@ export function CampaignChooser() {
     survey?.outcome === "unavailable" &&
     survey.because === "world-unidentified" &&
     resolution?.state === "no-manifest";
+  const isSignedIn = useIsSignedIn();
   const create = () => setQuestion({ kind: "create" });
 
   async function open(campaignUid: string): Promise<void> {
@@ -106,6 +114,11 @@ export function CampaignChooser() {
           }`}
           action={{ label: "New campaign", onClick: create }}
         />
+      )}
+      {cards?.length === 0 && isSignedIn && (
+        <div className="campaign-elsewhere">
+          <CampaignsStay />
+        </div>
       )}
       <ul className="campaign-cards">
         {cards?.map((card) => (

@@ -1,5 +1,6 @@
 /** An import writes through the same saves as everything else in the window. */
 import { longNameProblem } from "../../../common/markdown-text.ts";
+import { slugify } from "../../../common/new-ids.ts";
 import { assetEntryOfFile, nameFromStem } from "../../editing/assets/asset-entries.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
@@ -52,6 +53,8 @@ async function importAssetFile(
     ...(data !== undefined && { bytes: bytesOfBase64(data) }),
     destSubfolder: "assets",
     preferredFilename,
+    // One that was written into its text has its name from us.
+    isNameOurs: data !== undefined || slugify(stem) === "",
     entry: {
       type: "asset",
       idBase: freeId(stem, "asset"),

@@ -16,6 +16,7 @@ import { lookForDamagedSettings } from "../../store/world-opening.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { PASTED_PICTURE } from "../rich-text/pasted-pictures.ts";
 import { assetEntryOfFile, nameFromStem, slashedPath } from "./asset-entries.ts";
 import { assetKindOfPath, fileExtension, fileNameOf, isImageKind, type AssetKind } from "./asset-kinds.ts";
 
@@ -78,15 +79,17 @@ async function bringIn(source: string | File, options: ImportOptions): Promise<I
   const filename = isPath ? fileNameOf(source) : source.name;
   const stem = filename.slice(0, filename.length - fileExtension(filename).length);
   const kind = assetKindOfPath(filename);
+  const idOfName = slugify(stem).slice(0, LONGEST_ID).replace(/-$/, "");
   const answer = await persistAssetImport({
     lane,
+    isNameOurs: idOfName === "" || (!isPath && stem === PASTED_PICTURE),
     ...(isPath
       ? { sourcePath: source }
       : { sourcePath: filename, bytes: new Uint8Array(await source.arrayBuffer()) }),
     destSubfolder: "assets",
     entry: {
       type: "asset",
-      idBase: slugify(stem).slice(0, LONGEST_ID).replace(/-$/, "") || idWithoutName,
+      idBase: idOfName || idWithoutName,
       fields: {
         id: null,
         name: nameFromStem(stem) || filename,

@@ -29,15 +29,18 @@ function pictureInAddress(address: string): File | null {
   const [, type, data] = /^data:image\/([\w+]+);base64,([\w+/=\s]+)$/.exec(address) ?? [];
   if (type === undefined || data === undefined) return null;
   try {
-    return new File([bytesOfBase64(data)], `${NAME}.${ENDINGS[type] ?? type}`, { type: `image/${type}` });
+    return new File([bytesOfBase64(data)], `${PASTED_PICTURE}.${ENDINGS[type] ?? type}`, {
+      type: `image/${type}`,
+    });
   } catch {
     return null;
   }
 }
 
-const NAME = "Pasted picture";
+/** What a picture is called that comes without a name. */
+export const PASTED_PICTURE = "Pasted picture";
 
 /** Browsers call every picture on the clipboard "image.png". */
 function wellNamed(file: File): File {
-  return file.name === "image.png" ? new File([file], `${NAME}.png`, { type: file.type }) : file;
+  return file.name === "image.png" ? new File([file], `${PASTED_PICTURE}.png`, { type: file.type }) : file;
 }

@@ -80,6 +80,7 @@ test("what is copied names entries as they are read, and a pasted picture comes 
   await vi.waitFor(() => expect(brought).toHaveLength(1));
   expect(brought[0]).toMatchObject({
     sourcePath: "Pasted picture.png",
+    isNameOurs: true,
     bytes: new TextEncoder().encode("map"),
   });
   expect(useNotificationStore.getState().current?.message).toBe(

@@ -8,7 +8,7 @@ import { hasText, isMapping, isOneOf } from "../../../common/unknown-values.ts";
 import { nameKey, uniqueBy } from "../../ai/extraction/name-keys.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
-import { type IdMaker, nameOfRow, plannedIdMaker } from "../shared/studio-entries.ts";
+import { type IdMaker, isWritableType, nameOfRow, plannedIdMaker } from "../shared/studio-entries.ts";
 import { fillTemplate, LISTING_SYSTEM_TEXT, PROMPT_LIBRARY } from "./prompt-library.ts";
 import type { BrokerDispatcher, PipelineRunContext } from "./run-context.ts";
 
@@ -113,7 +113,9 @@ export interface WorldMatch {
 
 export type WorldMatcher = (name: string) => WorldMatch | undefined;
 
-export function worldEntryMatcher(entries: readonly LoadedEntry[]): WorldMatcher {
+export function worldEntryMatcher(all: readonly LoadedEntry[]): WorldMatcher {
+  // A picture or a map is mostly called after what it shows.
+  const entries = all.filter(({ type }) => isWritableType({ id: type }));
   const lookup = (via: WorldMatch["via"], keysOf: (row: LoadedEntry) => string[]) =>
     // Backwards, so that the first entry with a key keeps it.
     new Map(

@@ -8,8 +8,7 @@ import type { PackSummary } from "../../../common/studio/registry.ts";
 import { useOwnerTwoStepStore } from "../../account/owner-operation.ts";
 import { TwoStepPanel } from "../../account/two-step-panel.tsx";
 import { bridge } from "../../bridge/devadidov.ts";
-import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
-import { persistAssetImport } from "../../editing/assets/asset-import.ts";
+import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -338,13 +337,9 @@ function Cover({
   async function choose(): Promise<WorkNote | string | undefined> {
     const source = await bridge().assetsChooseImportSource("image");
     if (!source) return undefined;
-    if (!isImageKind(assetKindOfPath(source.sourcePath))) throw new Error("A cover must be a picture.");
-    const landed = await persistAssetImport({
-      lane: "image",
-      sourcePath: source.sourcePath,
-      destSubfolder: "covers",
-    });
-    return save(landed.relativePath);
+    const path = await bridge().packCoverImport(source.sourcePath);
+    await takeInNewPicture();
+    return save(path);
   }
   return (
     <StudioSection

@@ -103,7 +103,7 @@ export const typeNameOf = (schemas: readonly Schema[], type: string): string =>
   schemaOf(schemas, type)?.name ?? humanizeLabel(type);
 
 /** Assets are the pictures themselves; a map is drawn, not written. */
-export const isWritableType = ({ id }: Schema): boolean => id !== "asset" && id !== "map";
+export const isWritableType = ({ id }: Pick<Schema, "id">): boolean => id !== "asset" && id !== "map";
 
 /** The types that a pack's entries may have, in the world's order. */
 export function typesOfPack(pack: Pick<PackSummary, "manifest">, schemas: readonly Schema[]): Schema[] {
