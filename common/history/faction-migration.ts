@@ -164,18 +164,20 @@ export interface FactionMigrationPreflight {
   marker: FactionMigrationMarker;
 }
 
-export type FactionMigrationOutcome =
-  | "ok"
-  | "nothing-to-migrate"
-  | "blocked"
-  | "stopped"
-  | "invariant-failed"
-  | "stale-preflight"
-  | "backup-failed"
-  | "prepare-failed"
-  | "verification-failed"
-  | "write-failed-rolled-back"
-  | "write-failed-rollback-incomplete";
+export const FACTION_MIGRATION_OUTCOMES = [
+  "ok",
+  "nothing-to-migrate",
+  "blocked",
+  "stopped",
+  "invariant-failed",
+  "stale-preflight",
+  "backup-failed",
+  "prepare-failed",
+  "verification-failed",
+  "write-failed-rolled-back",
+  "write-failed-rollback-incomplete",
+] as const;
+export type FactionMigrationOutcome = (typeof FACTION_MIGRATION_OUTCOMES)[number];
 
 export interface FactionMigrationRunResult {
   ok: boolean;

@@ -75,7 +75,7 @@ function kindOf(place: string): "link" | "other" | "nothing" {
 }
 
 /** Also of a link to nothing: a write through it would make the file it names. Null for links that go in a circle. */
-function realPlaceOf(place: string, linksFollowed = 0): string | null {
+export function realPlaceOf(place: string, linksFollowed = 0): string | null {
   try {
     return realpathSync.native(place);
   } catch {

@@ -7,6 +7,7 @@ import path from "node:path";
 import { codeOrMessage } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { isSameOrInside } from "../base/folder-relations.ts";
+import { resolveReal } from "./outside-world.ts";
 
 export const EXPORT_DESTINATION_REFUSAL = {
   folder:
@@ -30,7 +31,7 @@ export async function exportDestinationProblem(
   let worlds: string[];
   try {
     // As the system will go there, and as it was written: either may lead into the world.
-    targets = [await resolveLikeTheOs(destination), path.resolve(destination)];
+    targets = [await placeOfWrite(destination), path.resolve(destination)];
     worlds = [await realpath(worldRoot), path.resolve(worldRoot)];
   } catch (error) {
     return `Tavro could not check that destination (${codeOrMessage(error)}). Nothing was written.`;
@@ -44,32 +45,17 @@ export async function exportDestinationProblem(
 /** For each file of a tree: a folder in the destination may be a link back into the world. Never throws. */
 export async function outputFileProblem(worldRoot: string, file: string): Promise<string | null> {
   try {
-    const isInside = isSameOrInside(await resolveLikeTheOs(file), await realpath(worldRoot));
+    const isInside = isSameOrInside(await placeOfWrite(file), await realpath(worldRoot));
     return isInside ? EXPORT_DESTINATION_REFUSAL.folder : null;
   } catch (error) {
     return `Tavro could not check where ${path.basename(file)} would be written (${codeOrMessage(error)}).`;
   }
 }
 
-/** Where a write to the path will end up: links are followed as far as the path exists, and ".." after them. */
-export async function resolveLikeTheOs(absolutePath: string): Promise<string> {
-  const { root } = path.parse(absolutePath);
-  let current = root;
-  let exists = true;
-  for (const segment of absolutePath.slice(root.length).split(/[\\/]+/)) {
-    if (segment === "" || segment === ".") continue;
-    if (segment === "..") {
-      current = path.dirname(current);
-      continue;
-    }
-    current = path.join(current, segment);
-    if (!exists) continue;
-    try {
-      current = await realpath(current);
-    } catch (error) {
-      if (!isNotFound(error)) throw error;
-      exists = false;
-    }
-  }
-  return current;
+/** Where a write to the file will end up. Throws when that cannot be looked at. */
+async function placeOfWrite(file: string): Promise<string> {
+  await realpath(file).catch((error: unknown) => {
+    if (!isNotFound(error)) throw error;
+  });
+  return resolveReal(file);
 }

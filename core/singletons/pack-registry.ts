@@ -107,7 +107,7 @@ function salvageRows(packs: readonly unknown[]): PackRegistryRow[] {
 const isRef = (value: unknown): value is PackEntryRef =>
   isMapping(value) && isFilledText(value["type"]) && isFilledText(value["id"]);
 
-const refsIn = (list: unknown): PackEntryRef[] =>
+export const refsIn = (list: unknown): PackEntryRef[] =>
   Array.isArray(list) ? list.filter(isRef).map(({ type, id }) => ({ type, id })) : [];
 
 const keyOf = (member: unknown): string | null => (isRef(member) ? `${member.type}::${member.id}` : null);

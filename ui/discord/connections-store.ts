@@ -5,12 +5,13 @@ import type { DiscordFriend } from "../../common/discord/friends.ts";
 import { type DiscordStatusSnapshot, isLinked } from "../../common/discord/link.ts";
 import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
-import { FALLBACK_STATUS, normaliseDiscordStatus } from "./link-status.ts";
+import { FALLBACK_STATUS, normaliseDiscordStatus, parseDiscordLinkStatus } from "./link-status.ts";
 
 export const CONNECTIONS_ROUTE = "/settings?topic=account&part=connections";
 
 interface ConnectionsState {
   readonly status: DiscordStatusSnapshot;
+  readonly voiceLink: DiscordStatusSnapshot;
   readonly loaded: boolean;
   readonly busy: "connect" | "disconnect" | null;
   readonly activitySaving: boolean;
@@ -44,12 +45,14 @@ export const useConnectionsStore = create<ConnectionsState>((set, get) => {
   function apply(value: unknown): void {
     const status = normaliseDiscordStatus(value);
     const arrives = status.state === "connected" && get().status.state !== "connected";
-    set({ status, ...(!isLinked(status) && { friendsCount: null }) });
+    const voiceLink = parseDiscordLinkStatus(value);
+    set({ status, voiceLink, ...(!isLinked(status) && { friendsCount: null }) });
     if (arrives) void get().readFriends();
   }
 
   return {
     status: INITIAL_STATUS,
+    voiceLink: INITIAL_STATUS,
     loaded: false,
     busy: null,
     activitySaving: false,
@@ -58,7 +61,7 @@ export const useConnectionsStore = create<ConnectionsState>((set, get) => {
 
     async load() {
       const core = bridgeIfPresent();
-      if (!core) return set({ status: INITIAL_STATUS, loaded: true });
+      if (!core) return set({ status: INITIAL_STATUS, voiceLink: INITIAL_STATUS, loaded: true });
       if (followed !== core) core.onDiscordStatus(apply);
       followed = core;
       apply(await core.discordStatus().catch(nothing));

@@ -29,3 +29,15 @@ export function normaliseDiscordStatus(value: unknown): DiscordStatusSnapshot {
     ...(isOneOf(ACCOUNT_LINK_PROBLEMS, accountLinkProblem) && { accountLinkProblem }),
   };
 }
+
+const NO_VOICE_HERE: DiscordStatusSnapshot = {
+  state: "unavailable",
+  reason: "bridge-missing",
+  message: "Discord voice isn’t available in this window.",
+};
+
+/** The link as voice takes it. Whoever is told to link Discord, where nobody can read the link, would do so in vain. */
+export function parseDiscordLinkStatus(value: unknown): DiscordStatusSnapshot {
+  const status = normaliseDiscordStatus(value);
+  return status === FALLBACK_STATUS ? NO_VOICE_HERE : status;
+}

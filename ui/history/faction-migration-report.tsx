@@ -1,10 +1,4 @@
-import type {
-  ConflictingRow,
-  FactionMigrationRunResult,
-  FactionPlanCounts,
-  PlanBlocker,
-  PlanNote,
-} from "../../common/history/faction-migration.ts";
+import type { ConflictingRow } from "../../common/history/faction-migration.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
 import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
@@ -12,10 +6,16 @@ import { useWorldStore } from "../store/world-store.ts";
 import { CollapsibleSection } from "../widgets/section.tsx";
 import { useLinkTargets } from "../widgets/link-targets.ts";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import type {
+  FactionMigrationAnswer,
+  ShownBlocker,
+  ShownCounts,
+  ShownNote,
+} from "./faction-migration-answer.ts";
 import { Findings, SnapshotLine } from "./findings.tsx";
 import { PathRow } from "./path-row.tsx";
 
-export function FactionMigrationReport({ result }: { result: FactionMigrationRunResult }) {
+export function FactionMigrationReport({ result }: { result: FactionMigrationAnswer }) {
   const { ok, outcome, message, plan, blockers, staleFiles, rollback, backupPath, reportPath, git } = result;
   const namesHidden = useHiddenEntryFinder();
   const files = [
@@ -41,7 +41,7 @@ export function FactionMigrationReport({ result }: { result: FactionMigrationRun
   );
 }
 
-export function CountTiles({ counts, isDone = false }: { counts: FactionPlanCounts; isDone?: boolean }) {
+export function CountTiles({ counts, isDone = false }: { counts: ShownCounts; isDone?: boolean }) {
   const [created, updated] = isDone ? ["created", "updated"] : ["to create", "to update"];
   const tiles = [
     [counts.rolesToCreate, `offices ${created}`, isDone],
@@ -62,7 +62,7 @@ export function CountTiles({ counts, isDone = false }: { counts: FactionPlanCoun
 
 const WITHHELD = "This is about an entry that the spoiler filter hides.";
 
-export function ReviewNotes({ notes }: { notes: readonly PlanNote[] }) {
+export function ReviewNotes({ notes }: { notes: readonly ShownNote[] }) {
   const namesHidden = useHiddenEntryFinder();
   if (notes.length === 0) return null;
   return (
@@ -81,7 +81,7 @@ export function ReviewNotes({ notes }: { notes: readonly PlanNote[] }) {
   );
 }
 
-export function Blockers({ blockers }: { blockers: readonly PlanBlocker[] }) {
+export function Blockers({ blockers }: { blockers: readonly ShownBlocker[] }) {
   if (blockers.length === 0) return null;
   return (
     <div data-testid="faction-migration-blockers">
@@ -94,7 +94,7 @@ export function Blockers({ blockers }: { blockers: readonly PlanBlocker[] }) {
   );
 }
 
-function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }: { blocker: PlanBlocker }) {
+function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }: { blocker: ShownBlocker }) {
   const row = useWorldStore(({ entries }) =>
     entries.find((one) =>
       relativePath === undefined

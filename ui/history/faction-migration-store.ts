@@ -1,9 +1,6 @@
 import { create } from "zustand";
 
-import type {
-  FactionMigrationPreflight,
-  FactionMigrationRunResult,
-} from "../../common/history/faction-migration.ts";
+import type { FactionMigrationPreflight } from "../../common/history/faction-migration.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { newestQuestion } from "../services/newest-question.ts";
@@ -11,12 +8,13 @@ import { type NoticeKind, sayIfElsewhere } from "../services/notifications.ts";
 import { resetWithWorld } from "../store/world-reset.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { FACTION_MIGRATION_ROUTE } from "../widgets/routes.ts";
+import { type FactionMigrationAnswer, readFactionMigrationResult } from "./faction-migration-answer.ts";
 import { watchMigration } from "./migration-progress.ts";
 
 export type FactionReview =
   | { step: "reading" }
   | { step: "preview" | "running"; preview: FactionMigrationPreflight }
-  | { step: "result"; result: FactionMigrationRunResult }
+  | { step: "result"; result: FactionMigrationAnswer }
   | { step: "failed"; message: string };
 
 /** Outlives its screen, so that a run which the person walks away from is still there when they come back. */
@@ -48,11 +46,18 @@ export async function runFactionMigration(): Promise<void> {
   if (review.step !== "preview") return;
   const isCurrent = show({ ...review, step: "running" });
   try {
-    const result = await watchMigration(() => bridge().factionOrganisationMigrationRun(review.preview.files));
+    const result = readFactionMigrationResult(
+      await watchMigration(() => bridge().factionOrganisationMigrationRun(review.preview.files)),
+    );
     // From the backup on, files may have changed under the rows that the page holds.
-    if (result.backupPath && result.outcome !== "stopped" && isCurrent())
-      await useWorldStore.getState().reload();
+    const mayHaveWritten = !result || (result.backupPath && result.outcome !== "stopped");
+    if (mayHaveWritten && isCurrent()) await useWorldStore.getState().reload();
     if (!isCurrent()) return;
+    if (!result) {
+      // How the factions stand now tells what the answer did not.
+      show({ step: "reading" });
+      return await previewFactionMigration();
+    }
     show({ step: "result", result });
     tell(result.ok ? "product" : "problem", result.message);
   } catch (error) {

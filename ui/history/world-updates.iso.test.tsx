@@ -34,3 +34,26 @@ test("whoever walks away from a world's updates is told how they ended", async (
   await pressAndLeave("revision-history-turn-on", "app-dialog-ok");
   await expect.poll(told, { timeout: 20_000 }).toContain("World history is on.");
 });
+
+test("an answer that makes no sense is never shown as a success; the factions as they stand are", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/ann.md": "---\nid: ann\nname: Ann\n---\n",
+      "factions/guild.md":
+        "---\nid: guild\nname: Guild\nmembers: [{character: '[[ann]]', role: Cook}]\n---\n",
+    },
+    route: "/faction-update",
+  });
+  const { bridge } = tavro;
+  globalThis.devadidov = {
+    ...bridge,
+    factionOrganisationMigrationRun: async (files) => ({
+      ...(await bridge.factionOrganisationMigrationRun(files)),
+      outcome: "write-failed-rolled-back",
+    }),
+  };
+  fireEvent.click(await screen.findByTestId("faction-migration-agree"));
+  fireEvent.click(screen.getByTestId("faction-migration-run"));
+  await screen.findByText("Every faction already uses the new organisation model.");
+  expect(screen.queryByTestId("faction-migration-report")).toBeNull();
+});

@@ -210,6 +210,17 @@ test("a suggestion can be taken back, and never replaces what was typed after it
   await press("Undo");
   await screen.findByRole("button", { name: "Accept" });
   expect(await tavro.read("places/mill.md")).toContain("It grinds.");
+
+  // What the person makes of a suggestion is saved in its place, and can be taken back too.
+  await press("Edit…");
+  const dialog = within(await screen.findByTestId("cs-edit-suggestion-dialog"));
+  fireEvent.change(dialog.getByRole("textbox"), { target: { value: "Where the reeds end" } });
+  fireEvent.click(dialog.getByRole("button", { name: "Accept" }));
+  await expect.poll(() => tavro.read("places/mill.md")).toContain("Where the reeds end");
+  await press("Undo");
+  await expect.poll(() => tavro.read("places/mill.md")).toContain("It grinds.");
+
+  await screen.findByRole("button", { name: "Accept" });
   await type("Body text", "My own words.");
   await press("Accept");
   await screen.findByText(/was changed while the AI was working/);

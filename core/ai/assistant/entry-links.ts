@@ -32,3 +32,29 @@ export function neighboursOf(
 
 const linkTargets = ({ frontmatter, body }: RetrievalEntry): Set<string> =>
   collectLinkIds(body, collectLinkIds(frontmatter));
+
+/** The entries that this one links to, in its fields or its text. */
+export const forwardLinksFor = (entry: RetrievalEntry, entries: readonly RetrievalEntry[]) =>
+  linkedFrom(entry, linkTargets(entry), entries);
+
+export const frontmatterLinksFor = (entry: RetrievalEntry, entries: readonly RetrievalEntry[]) =>
+  linkedFrom(entry, collectLinkIds(entry.frontmatter), entries);
+
+const linkedFrom = ({ id }: RetrievalEntry, targets: Set<string>, entries: readonly RetrievalEntry[]) =>
+  entries.filter((other) => other.id !== id && targets.has(other.id));
+
+/** For whoever knows no more of an entry than its id. The planner asks for all its seeds at once, by `neighboursOf`. */
+export function backlinksFor(entries: readonly RetrievalEntry[], id: string): RetrievalEntry[] {
+  const linking = buildBacklinkIndex(entries).get(id);
+  return entries.filter((entry) => linking?.has(entry.id));
+}
+
+/** By the id that is linked to, the ids of the entries that link there. */
+export function buildBacklinkIndex(entries: readonly RetrievalEntry[]): Map<string, Set<string>> {
+  const index = new Map<string, Set<string>>();
+  for (const entry of entries) {
+    for (const target of linkTargets(entry))
+      if (target !== entry.id) index.set(target, (index.get(target) ?? new Set()).add(entry.id));
+  }
+  return index;
+}

@@ -1,4 +1,4 @@
-/** The forebears and the heirs of a character, for questions that ask for them. */
+/** The forebears and the heirs of a character. */
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { findWikiLinksInString } from "../lore/link-finder.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
@@ -8,9 +8,25 @@ const ANCESTOR_PHRASES =
 const DESCENDANT_PHRASES = /descendant|progeny|offspring|(?:children|child|son|daughter|heirs) of/i;
 const PARENT_TYPES: ReadonlySet<string> = new Set(["parent", "father", "mother"]);
 const CHILD_TYPES: ReadonlySet<string> = new Set(["child", "son", "daughter"]);
-const GENERATIONS = 6;
 
 type Ties = Map<string, string[]>;
+
+interface FamilyTies {
+  parents: Ties;
+  children: Ties;
+  characters: ReadonlySet<string>;
+}
+
+interface WalkOptions {
+  /** In generations. */
+  maxDepth?: number;
+}
+
+export const ancestorsOf = (id: string, entries: readonly RetrievalEntry[], options?: WalkOptions) =>
+  kinAlong("parents", id, entries, options);
+
+export const descendantsOf = (id: string, entries: readonly RetrievalEntry[], options?: WalkOptions) =>
+  kinAlong("children", id, entries, options);
 
 /** Answers, for a character's id, the kin that the question asks for: ancestors first. Null when it asks for none. */
 export function kinAskedFor(
@@ -20,30 +36,43 @@ export function kinAskedFor(
   const wantsAncestors = ANCESTOR_PHRASES.test(question);
   const wantsDescendants = DESCENDANT_PHRASES.test(question);
   if (!wantsAncestors && !wantsDescendants) return null;
-  const { parents, children } = buildParentChildEdges(entries);
-  const directions = [...(wantsAncestors ? [parents] : []), ...(wantsDescendants ? [children] : [])];
-  const characters = new Set(entries.filter(({ type }) => type === "character").map(({ id }) => id));
-  return (id) =>
-    directions.flatMap((ties) => {
-      const reached = walk(id, ties);
-      // A place that shares a forebear's id is no kin.
-      return entries.filter(
-        ({ id: kin, type }) => reached.has(kin) && (type === "character" || !characters.has(kin)),
-      );
-    });
+  return (id) => [
+    ...(wantsAncestors ? ancestorsOf(id, entries) : []),
+    ...(wantsDescendants ? descendantsOf(id, entries) : []),
+  ];
+}
+
+const knownTies = new WeakMap<readonly RetrievalEntry[], FamilyTies>();
+
+function kinAlong(
+  direction: "parents" | "children",
+  id: string,
+  entries: readonly RetrievalEntry[],
+  { maxDepth = 6 }: WalkOptions = {},
+): RetrievalEntry[] {
+  const ties = knownTies.get(entries) ?? buildParentChildEdges(entries);
+  knownTies.set(entries, ties);
+  const reached = walk(id, ties[direction], maxDepth);
+  // A place that shares a forebear's id is no kin.
+  return entries.filter(
+    ({ id: kin, type }) => reached.has(kin) && (type === "character" || !ties.characters.has(kin)),
+  );
 }
 
 /** A tie may be written down on either side. */
-function buildParentChildEdges(entries: readonly RetrievalEntry[]): { parents: Ties; children: Ties } {
+function buildParentChildEdges(entries: readonly RetrievalEntry[]): FamilyTies {
   const parents: Ties = new Map();
   const children: Ties = new Map();
+  const characters = new Set<string>();
   const tie = (parent: string, child: string) => {
     parents.set(child, [...(parents.get(child) ?? []), parent]);
     children.set(parent, [...(children.get(parent) ?? []), child]);
   };
   for (const { id, type, frontmatter } of entries) {
     const { relationships } = frontmatter;
-    if (type !== "character" || !Array.isArray(relationships)) continue;
+    if (type !== "character") continue;
+    characters.add(id);
+    if (!Array.isArray(relationships)) continue;
     for (const { person, type: written } of relationships.filter(isMapping)) {
       const other = findWikiLinksInString(person)[0]?.id;
       if (other === undefined || !isText(written)) continue;
@@ -51,14 +80,14 @@ function buildParentChildEdges(entries: readonly RetrievalEntry[]): { parents: T
       if (CHILD_TYPES.has(written.toLowerCase())) tie(id, other);
     }
   }
-  return { parents, children };
+  return { parents, children, characters };
 }
 
 /** An id without an entry is still walked through. */
-function walk(start: string, ties: Ties): Set<string> {
+function walk(start: string, ties: Ties, maxDepth: number): Set<string> {
   const reached = new Set([start]);
   let generation = [start];
-  for (let depth = 0; depth < GENERATIONS; depth++) {
+  for (let depth = 0; depth < maxDepth; depth++) {
     generation = [...new Set(generation.flatMap((id) => ties.get(id) ?? []))].filter(
       (id) => !reached.has(id),
     );

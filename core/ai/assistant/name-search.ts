@@ -9,9 +9,14 @@ export interface AmbiguityMatch {
   candidates: RetrievalEntry[];
 }
 
-export interface NameIndex {
-  /** Best first. */
-  searchByName(query: string, options: { limit: number }): RetrievalEntry[];
+interface NameSearchOptions {
+  /** The entry types to look among; all of them when there are none. */
+  typeFilter?: readonly string[];
+  limit?: number;
+}
+
+interface NameIndex {
+  searchByName(query: string, options?: NameSearchOptions): RetrievalEntry[];
   detectAmbiguity(query: string): AmbiguityMatch | null;
 }
 
@@ -20,8 +25,18 @@ const FIELD_WEIGHTS = [0.55, 0.25, 0.12, 0.08];
 
 const indexes = new WeakMap<readonly RetrievalEntry[], NameIndex>();
 
+/** Best first. */
+export const searchByName = (
+  entries: readonly RetrievalEntry[],
+  query: string,
+  options?: NameSearchOptions,
+): RetrievalEntry[] => nameIndexOf(entries).searchByName(query, options);
+
+export const detectAmbiguity = (entries: readonly RetrievalEntry[], query: string): AmbiguityMatch | null =>
+  nameIndexOf(entries).detectAmbiguity(query);
+
 /** Serves every question about the same list. */
-export function nameIndexOf(entries: readonly RetrievalEntry[]): NameIndex {
+function nameIndexOf(entries: readonly RetrievalEntry[]): NameIndex {
   const index = indexes.get(entries) ?? buildNameIndex(entries);
   indexes.set(entries, index);
   return index;
@@ -34,12 +49,13 @@ function buildNameIndex(entries: readonly RetrievalEntry[]): NameIndex {
   });
   const byName = entriesByName(entries);
   return {
-    searchByName(query, { limit }) {
+    searchByName(query, { typeFilter = [], limit = 25 } = {}) {
       const wanted = query.trim().toLowerCase();
       if (wanted === "") return [];
       const match = nearMatcher(wanted);
       const hits: { entry: RetrievalEntry; score: number }[] = [];
       for (const { entry, fields } of rows) {
+        if (typeFilter.length > 0 && !typeFilter.includes(entry.type)) continue;
         const score = weightedScore(fields, match);
         if (score < 1) hits.push({ entry, score });
       }

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { entry } from "../lore/entry-testing.ts";
 import { extractCandidateNames } from "./candidate-names.ts";
+import { backlinksFor } from "./entry-links.ts";
+import { ancestorsOf, descendantsOf } from "./family-ties.ts";
+import { searchByName } from "./name-search.ts";
 import { detectQuestionType } from "./question-kind.ts";
 import { planRetrieval } from "./retrieval-planner.ts";
 
@@ -54,6 +57,16 @@ test.each([
   ["nothing", "xxxxxxxx", ""],
 ])("gathers %s", async (_name, question, ids) => {
   expect((await planRetrieval(question, WORLD)).entries.map(({ id }) => id).join(" ")).toBe(ids);
+});
+
+test("a name can be looked for among some types, kin among few generations, and links by who made them", () => {
+  const idsOf = (found: readonly { id: string }[]) => found.map(({ id }) => id).join(" ");
+  expect(idsOf(searchByName(WORLD, "Mirabell"))).toBe("mirabel");
+  expect(idsOf(searchByName(WORLD, "Mirabell", { typeFilter: ["place"] }))).toBe("");
+  expect(idsOf(ancestorsOf("jinx", WORLD))).toBe("mirabel yolk vux");
+  expect(idsOf(ancestorsOf("jinx", WORLD, { maxDepth: 1 }))).toBe("mirabel");
+  expect(idsOf(descendantsOf("vux", WORLD, { maxDepth: 2 }))).toBe("mirabel yolk");
+  expect(idsOf(backlinksFor(WORLD, "yolk"))).toBe("mirabel vux");
 });
 
 test.each([

@@ -7,11 +7,11 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 import { extractCandidateNames } from "./candidate-names.ts";
-import { eventsOfYearsIn } from "./dated-events.ts";
+import { detectDateRange, eventsInDateRange } from "./dated-events.ts";
 import { neighboursOf } from "./entry-links.ts";
 import { kinAskedFor } from "./family-ties.ts";
 import { searchByKeyword } from "./keyword-search.ts";
-import { type AmbiguityMatch, nameIndexOf } from "./name-search.ts";
+import { type AmbiguityMatch, detectAmbiguity, searchByName } from "./name-search.ts";
 import { entriesNamedIn } from "./names-in-question.ts";
 import { detectQuestionType } from "./question-kind.ts";
 
@@ -67,15 +67,14 @@ export async function planRetrieval(
     return plan();
   }
 
-  const names = nameIndexOf(entries);
   const noteAmbiguity = (name: string) => {
-    const found = names.detectAmbiguity(name);
+    const found = detectAmbiguity(entries, name);
     if (found && !ambiguities.some(({ candidates }) => candidates === found.candidates))
       ambiguities.push(found);
   };
   for (const candidate of extractCandidateNames(question)) {
     noteAmbiguity(candidate);
-    gather(names.searchByName(candidate, { limit: HITS_FOR_A_NAME }));
+    gather(searchByName(entries, candidate, { limit: HITS_FOR_A_NAME }));
     // A pasted page may hold hundreds of names, and saves must go on meanwhile.
     await giveWay();
   }
@@ -92,7 +91,8 @@ export async function planRetrieval(
     }
   }
 
-  gather(eventsOfYearsIn(question, entries, calendar));
+  const span = detectDateRange(question, calendar);
+  if (span) gather(eventsInDateRange(entries, span.from, span.to, calendar));
   if (gathered.size === 0) {
     gather(searchByKeyword(entries, question, { limit: KEYWORD_HITS }));
   }

@@ -1,5 +1,6 @@
 /** The entries against which a lore review holds its target: those that the target links to. */
-import { collectLinkIds, findWikiLinksInString } from "../lore/link-finder.ts";
+import { forwardLinksFor, frontmatterLinksFor } from "../assistant/entry-links.ts";
+import { findWikiLinksInString } from "../lore/link-finder.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 
 const DEFAULT_CROSS_REF_CAP = 15;
@@ -10,14 +11,13 @@ export function pickCrossReferences(
   entries: readonly RetrievalEntry[],
   cap = DEFAULT_CROSS_REF_CAP,
 ): RetrievalEntry[] {
-  const inFields = collectLinkIds(target.frontmatter);
-  const mentions = new Map([...inFields].map((id) => [id, 0]));
+  const inFields = new Set(frontmatterLinksFor(target, entries).map(({ id }) => id));
+  const mentions = new Map<string, number>();
   for (const { id } of findWikiLinksInString(target.body)) mentions.set(id, (mentions.get(id) ?? 0) + 1);
-  mentions.delete(target.id);
 
   const linked = new Map<string, RetrievalEntry>();
-  for (const entry of entries)
-    if (mentions.has(entry.id) && !linked.has(entry.id)) linked.set(entry.id, entry);
+  for (const entry of forwardLinksFor(target, entries))
+    if (!linked.has(entry.id)) linked.set(entry.id, entry);
   return [...linked.values()]
     .sort(
       (one, other) =>

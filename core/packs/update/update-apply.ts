@@ -29,6 +29,7 @@ import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
 import { namespacedPackImagePath } from "../format/picture-paths.ts";
 import { migratedSchemas } from "../import/import-landing.ts";
+import { plannedSchemas } from "../import/import-preview.ts";
 import { withFoldersFor } from "../install/tracked-entries.ts";
 import { supportSurface } from "../landing/incoming-support.ts";
 import { versionedPaths } from "../landing/pack-members.ts";
@@ -47,11 +48,16 @@ import { gather, type LocalFacts, type UpdateTarget } from "./update-facts.ts";
 type Unchecked<Shape> = { readonly [Key in keyof Shape]?: unknown };
 type Answers = Readonly<Record<string, unknown>>;
 
+interface UpdateOptions {
+  dataFolder: string;
+  now?: Date;
+}
+
 export async function applyPackUpdate(
   root: string,
   plan: Unchecked<PackUpdatePlan>,
   answers: { entries: Answers; images: Answers; support?: unknown },
-  { dataFolder, now: moment = new Date() }: { dataFolder: string; now?: Date },
+  { dataFolder, now: moment = new Date() }: UpdateOptions,
 ): Promise<PackUpdateOutcome> {
   const { pack_uid: packUid, to_version: version } = plan;
   const support = parseSupportChoices(answers.support);
@@ -83,11 +89,42 @@ export async function applyPackUpdate(
 
   const backup = await createUpdateBackup(root, mutationSurface(target, local), moment);
   if (!backup.ok) return { kind: "backup-failed", message: backup.message };
-  const present = local.entries.flatMap((entry) => (entry.local.state === "present" ? entry.row : []));
-  // A history refuses a map that names more types than its world has.
-  const typeToFolder = withFoldersFor(present, target.archive.folders.typeToFolder);
   const answered = { target, fingerprint: local.fingerprint, dispositions, moment };
-  return land(root, answered, typeToFolder, backup.backupDir);
+  return land(root, answered, foldersOf(target, local), backup.backupDir);
+}
+
+/**
+ * The same decision for a caller that holds the locks of the world and of the asset manifest, and saves the update
+ * together with changes of its own. No flow does that yet. Such a caller makes the safety copy, asks the person about
+ * whatever needs an answer, and brings a world with a history the pack's new entry types first.
+ */
+export async function buildPackUpdateIntent(
+  root: string,
+  plan: PackUpdatePlan,
+  dispositions: PackUpdateDispositions,
+  { dataFolder, now: moment = new Date() }: UpdateOptions,
+): Promise<
+  ({ ok: true; typeToFolder: FolderMap } & PackUpdateDecision) | { ok: false; outcome: PackUpdateOutcome }
+> {
+  const request = { packUid: plan.pack_uid, version: plan.to_version, dataFolder };
+  // To migrate the entry types here would wait for the lock that the caller holds.
+  const gathered = await gather(root, request, plannedSchemas);
+  if (gathered.kind !== "gathered") return { ok: false, outcome: gathered };
+  const { target, local } = gathered;
+  try {
+    const answered = { target, fingerprint: plan.fingerprint, dispositions, moment };
+    const decision = await decidePackUpdateLocked(root, answered);
+    return { ok: true, typeToFolder: foldersOf(target, local), ...decision };
+  } catch (error) {
+    if (error instanceof PackUpdateRefusal) return { ok: false, outcome: error.outcome };
+    throw error;
+  }
+}
+
+/** A history refuses a map that names more types than its world has. */
+function foldersOf({ archive }: UpdateTarget, { entries }: LocalFacts): FolderMap {
+  const present = entries.flatMap(({ local, row }) => (local.state === "present" ? row : []));
+  return withFoldersFor(present, archive.folders.typeToFolder);
 }
 
 function classesOf(items: unknown): unknown[][] {

@@ -7,13 +7,16 @@ import { drawingBlock } from "../../../common/maps/drawing-block.ts";
 import type { PackUpdatePlan, PackUpdatePreview } from "../../../common/packs/update.ts";
 import { packEdge, packEntry, type PackFiles, packKey, TEST_PACK } from "../../../test/packs/build-pack.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
-import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
+import {
+  persistBuiltCrossFamilyIntent,
+  persistCrossFamilyIntent,
+} from "../../entries/cross-family/cross-family-landing.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { planInstalledPacksRenameEntry, readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { listWorldTrash } from "../../world/bin/world-bin.ts";
 import { type PackTestWorld, packTestWorld } from "../pack-testing.ts";
 import { classifyPicture } from "./three-way.ts";
-import { applyPackUpdate } from "./update-apply.ts";
+import { applyPackUpdate, buildPackUpdateIntent } from "./update-apply.ts";
 import { previewPackRollback, previewPackUpdate } from "./update-preview.ts";
 
 const path = (id: string) => `characters/${id}.md`;
@@ -129,6 +132,28 @@ test("an update keeps all that the person did, unless they say otherwise", async
   const { folderToType } = await buildSchemaFolderMaps(world.root);
   expect(await listWorldTrash(world.root, folderToType)).toMatchObject([{ kind: "entry", label: "Removed" }]);
   expect(await apply(world, plan)).toEqual({ kind: "already-current" });
+});
+
+test("whoever holds the world can save an update themselves, and only once", async () => {
+  await using world = await packTestWorld();
+  await world.install(entries({ safe: "1" }));
+  await world.download("2.0.0", entries({ safe: "2" }));
+  const plan = planOf(await preview(world));
+  const usual = { entries: {}, images: {} };
+  const { typeToFolder } = await buildSchemaFolderMaps(world.root);
+  const save = () =>
+    persistBuiltCrossFamilyIntent(
+      world.root,
+      async () => {
+        const built = await buildPackUpdateIntent(world.root, plan, usual, world.options());
+        if (!built.ok) return { ok: false, status: "unpreparable", error: built.outcome.kind };
+        return built;
+      },
+      typeToFolder,
+    );
+  expect(await save()).toMatchObject({ ok: true });
+  expect(await bodies(world)).toEqual({ safe: "2" });
+  expect(await save()).toMatchObject({ ok: false, error: "already-current" });
 });
 
 test("an edited entry keeps the portrait that the new version does not have, unless the person sends that away", async () => {

@@ -8,6 +8,7 @@ import {
   PackRegistryError,
   planPackRegistryAction,
   readRegistryIndex,
+  refsIn,
   requirePackId,
   requirePackStatus,
 } from "../../singletons/pack-registry.ts";
@@ -72,4 +73,11 @@ export async function setPackMembership(root: string, pack_id: unknown, entry_id
 export async function addPackMember(root: string, pack_id: unknown, ref: unknown): Promise<void> {
   await ensurePackRegistryMigrated(root);
   await landRegistryAction(root, { kind: "add-member", pack_id, ref });
+}
+
+/** For a removal outside the saves of the page, which bring this change along. No such removal exists yet. */
+export async function removeEntriesFromAllPacks(root: string, refs: readonly unknown[]): Promise<void> {
+  if (refsIn(refs).length === 0) return;
+  await ensurePackRegistryMigrated(root);
+  await landRegistryAction(root, { kind: "remove-entries", refs });
 }

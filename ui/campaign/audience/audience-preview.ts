@@ -88,6 +88,15 @@ export interface Warning {
   detail: string;
 }
 
+/** Given the audiences whose preview differs from what would be sent. */
+export function previewMismatchWarning({ length }: readonly string[]): Warning | null {
+  if (length === 0) return null;
+  return {
+    headline: "Tavro cannot vouch for what these previews are showing you.",
+    detail: `For ${counted(length, "audience")}, the preview and what would actually be sent do not match. This is a fault in Tavro, not in anything you have done, and it means a preview may be showing you less than an audience would receive. Do not rely on these previews until it is fixed.`,
+  };
+}
+
 export function unreadTagsWarning(entries: ShareSource["tagProblems"]): Warning | null {
   if (entries.length === 0) return null;
   const total = entries.reduce((sum, { problems }) => sum + problems.length, 0);

@@ -5,8 +5,10 @@
 export function lastAnswer<Answer>(): (madeFrom: readonly unknown[], make: () => Answer) => Answer {
   let last: { madeFrom: readonly unknown[]; answer: Answer } | null = null;
   return (madeFrom, make) => {
-    if (last?.madeFrom.length !== madeFrom.length || last.madeFrom.some((part, at) => part !== madeFrom[at]))
-      last = { madeFrom, answer: make() };
+    if (!last || !isSameSource(last.madeFrom, madeFrom)) last = { madeFrom, answer: make() };
     return last.answer;
   };
 }
+
+export const isSameSource = (one: readonly unknown[], other: readonly unknown[]): boolean =>
+  one.length === other.length && one.every((part, at) => part === other[at]);

@@ -12,6 +12,7 @@ import {
   type BoardTool,
 } from "./board-tools.ts";
 import { cover, newBattleMap, uncover } from "./map-edits.ts";
+import { mapSummary } from "./map-lists.ts";
 import { sightLines, sightSummary } from "./sight-lines.ts";
 
 const cellAt = (label: string): Cell => ({ cx: label.charCodeAt(0) - 65, cy: Number(label.slice(1)) - 1 });
@@ -66,6 +67,15 @@ test("a map is built step by step, each is spoken, and the campaign's reader tak
     "C3. Token 1, NPC. Hidden (never sent to any player). Selected. Marker: Trap. Hidden (never sent to any player).",
   );
   expect(readMap(JSON.parse(JSON.stringify(map)))).toEqual(map);
+  expect(mapSummary(map)).toMatchObject({
+    statusLabel: "Draft",
+    tokensFlaggedHidden: 1,
+    markersFlaggedDmOnly: 1,
+    walls: 1,
+    revealedRegions: 2,
+    problems: [{ sentence: "This map has no picture yet." }],
+    problemsToReport: [],
+  });
 });
 
 test("Escape takes back one thing at a time, and then says nothing", () => {

@@ -54,7 +54,7 @@ export function tokenRows(
   });
 }
 
-export function mapProblemSentence(map: BattleMap, { code, subject }: MapIssue): string {
+function mapProblemSentence(map: BattleMap, { code, subject }: MapIssue): string {
   const token = map.tokens.find(({ id }) => id === subject);
   const marker = map.markers.find(({ id }) => id === subject);
   const name = token ? tokenLabel(token) : marker ? markerLabel(marker) : "";
@@ -80,6 +80,43 @@ export function mapProblemSentence(map: BattleMap, { code, subject }: MapIssue):
 
 export const STATUS_LABELS = { draft: "Draft", ready: "Ready" } as const;
 
+export interface MapProblem extends MapIssue {
+  sentence: string;
+}
+
+/** A map in figures and words, for whatever stands beside its board. */
+export function mapSummary(map: BattleMap) {
+  const { name, status, art, grid, tokens, markers, walls, fog, permissions } = map;
+  const { cols, rows, feetPerCell, cellSizePx, originXPx, originYPx } = grid;
+  const problems = mapIssues(map).map((issue): MapProblem => ({
+    ...issue,
+    sentence: mapProblemSentence(map, issue),
+  }));
+  return {
+    name,
+    status,
+    statusLabel: STATUS_LABELS[status],
+    artPath: art.path,
+    hasArt: art.path !== "",
+    cols,
+    rows,
+    feetPerCell,
+    cellSizePx,
+    originXPx,
+    originYPx,
+    tokensPrepared: tokens.length,
+    tokensFlaggedHidden: tokens.filter(({ initiallyHidden }) => initiallyHidden).length,
+    markersPrepared: markers.length,
+    markersFlaggedDmOnly: markers.filter(({ dmOnly }) => dmOnly).length,
+    walls: walls.length,
+    revealedRegions: fog.revealed.length,
+    playersMayMoveOwnTokens: permissions.playersMayMoveOwnTokens,
+    problems,
+    /** Every new map begins without a picture: that is no fault. */
+    problemsToReport: problems.filter(({ code }) => code !== "map-art-path-missing"),
+  };
+}
+
 export interface MapListRow {
   mapUid: string;
   label: string;
@@ -94,26 +131,30 @@ export function mapListRows(maps: readonly BattleMap[]): MapListRow[] {
     4,
   );
   return maps.map((map) => {
-    const problems = mapIssues(map).length;
+    const { statusLabel, tokensPrepared, markersPrepared, revealedRegions, problems } = mapSummary(map);
     const summary = [
-      STATUS_LABELS[map.status],
-      counted(map.tokens.length, "token"),
-      counted(map.markers.length, "marker"),
-      counted(map.fog.revealed.length, "revealed region"),
-      ...(problems > 0 ? [`${counted(problems, "thing")} to fix`] : []),
+      statusLabel,
+      counted(tokensPrepared, "token"),
+      counted(markersPrepared, "marker"),
+      counted(revealedRegions, "revealed region"),
+      ...(problems.length > 0 ? [`${counted(problems.length, "thing")} to fix`] : []),
     ].join(" · ");
     return { mapUid: map.map_uid, label: mapName(map), tag: tags.get(map.map_uid) ?? null, summary };
   });
 }
 
-export function mapPreviewSentences(map: BattleMap, sent: MapProjection, audienceLabel: string) {
-  const things = ({ tokens, markers }: BattleMap | MapProjection) =>
-    `${counted(tokens.length, "token")} and ${counted(markers.length, "marker")}`;
+export function mapPreviewSentences(
+  { tokensPrepared, markersPrepared, walls }: ReturnType<typeof mapSummary>,
+  sent: MapProjection,
+  audienceLabel: string,
+) {
+  const things = (tokens: number, markers: number) =>
+    `${counted(tokens, "token")} and ${counted(markers, "marker")}`;
   return {
-    headline: `You have prepared ${things(map)}. ${audienceLabel} would receive ${things(sent)}.`,
+    headline: `You have prepared ${things(tokensPrepared, markersPrepared)}. ${audienceLabel} would receive ${things(sent.tokens.length, sent.markers.length)}.`,
     detail:
       "The pane below is exactly what would be sent, so it cannot show you what it is hiding: it has no access to it. Anything withheld is absent from what is sent rather than hidden inside it, and the only place it still exists is your own prepared lists above.",
-    wallNote: `Your ${counted(map.walls.length, "wall is", "walls are")} never sent to any player, under any fog, for any audience. ${map.walls.length === 1 ? "It exists" : "They exist"} to work out what can be seen, on this machine.`,
+    wallNote: `Your ${counted(walls, "wall is", "walls are")} never sent to any player, under any fog, for any audience. ${walls === 1 ? "It exists" : "They exist"} to work out what can be seen, on this machine.`,
   };
 }
 

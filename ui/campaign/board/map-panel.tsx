@@ -12,10 +12,10 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { CampaignSection } from "../section-card.tsx";
-import { type BattleMap, LARGEST_GRID, mapIssues } from "../store/battle-maps.ts";
+import { type BattleMap, LARGEST_GRID } from "../store/battle-maps.ts";
 import { changeMarker, drawableGrid, gridFittedTo, removeFromMap, updateMap } from "./map-edits.ts";
 import { wallLabel } from "./map-labels.ts";
-import { mapProblemSentence } from "./map-lists.ts";
+import { mapSummary } from "./map-lists.ts";
 import { MediaField } from "./media-field.tsx";
 import { NumberBox } from "./number-box.tsx";
 import { sightSummary } from "./sight-lines.ts";
@@ -193,15 +193,16 @@ function MapSettings({ board: { map, edit, live } }: { board: OpenBoard }) {
   }
   // Each figure on the way to "140" would slide the picture under the fog and send the table what lay hidden.
   const isLocked = live.isOnTable;
+  const { problems, problemsToReport } = mapSummary(map);
   return (
     <CampaignSection title="Picture and grid">
-      {mapIssues(map).map((issue, index) => (
+      {problems.map((problem, index) => (
         <SeverityNotice
           key={index}
-          severity={issue.code === "map-art-path-missing" ? "info" : "warn"}
+          severity={problemsToReport.includes(problem) ? "warn" : "info"}
           variant="row"
         >
-          {mapProblemSentence(map, issue)}
+          {problem.sentence}
         </SeverityNotice>
       ))}
       <MediaField

@@ -47,7 +47,8 @@ const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
 const viewOnlyFor = (audience: Audience) => ({ grants: [{ audience, capability: "view" }] }) as const;
 const SLOW = { timeout: 60_000 };
 const until = (check: () => unknown) => vi.waitFor(check, SLOW);
-const click = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }, SLOW));
+const click = async (name: string | RegExp) =>
+  fireEvent.click(await screen.findByRole("button", { name }, SLOW));
 
 async function hosting() {
   const standIns = await startStandIns();
@@ -142,6 +143,8 @@ const notices = () =>
 
 test("whichever answer of a publication is lost, the screen says what the table holds", async () => {
   const { standIns, server, text, reveal, bramSees, putLive } = await hosting();
+  const logged = vi.spyOn(console, "warn");
+  onTestFinished(() => logged.mockRestore());
   await putLive();
   // Whoever sees their piece may move it at once.
   const lastCall = (to: string) => server.received.findLastIndex(({ path }) => path.endsWith(to));
@@ -192,6 +195,10 @@ test("whichever answer of a publication is lost, the screen says what the table 
     expect(journal() - linesBefore, step).toBe(Number(atTable));
     await act(() => reveal(text, true).then(() => reveal(text, false)));
   }
+
+  // Whoever helps them reads in the log what the notice does not say.
+  const line = expect.stringMatching(/^\[Campaign TABLE-NETWORK\] .*"outcome":"unreachable"/);
+  expect(logged).toHaveBeenCalledWith(line);
 
   // With no network at all, the sign-in cannot be checked either. That is no sign-out.
   const account = await standIns.use(accountStandIn);
@@ -700,4 +707,27 @@ test("going live in another world asks before it leaves the players of the first
     await act(() => going);
     expect(service.tables.size).toBe(tables);
   }
+});
+
+test("nothing is sent that differs from what the game master was shown of it", async () => {
+  const { tavro, text, reveal, bramSees, putLive } = await hosting();
+  await putLive();
+  await tavro.go("/campaign?tab=who-sees-what");
+  await click(/^Everyone/);
+  await act(() => reveal(text, true).then(() => reveal(text, false)));
+  await act(() => pressStage({ kind: "refresh" }));
+  expect(notices()).toBe("");
+
+  // As a fault of ours would: what is kept for the table does not learn of a change.
+  Object.assign(heldCampaign()!.sessions[0]!, { recap: { text: "The toll was paid.", shared: true } });
+  await click(/^The party/);
+  await screen.findByText("The toll was paid.");
+  await act(() => reveal(text, true));
+  expect(notices()).toContain("is not exactly what you were shown, so it sent nothing.");
+  expect(bramSees()).not.toContain("The last page");
+  await screen.findByText("Tavro cannot vouch for what these previews are showing you.");
+
+  await click("Try again");
+  await until(() => expect(bramSees()).toMatch(/The toll was paid.*The last page/));
+  expect(screen.queryByText(/cannot vouch/)).toBeNull();
 });

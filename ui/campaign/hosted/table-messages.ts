@@ -52,6 +52,8 @@ export interface TableNote {
   /** Whether pressing again may help. */
   retryable?: boolean;
   reference?: string;
+  /** For the log alone. */
+  developerDetail?: string;
 }
 
 /** A short code to quote to support, such as TABLE-NETWORK. */
@@ -76,14 +78,12 @@ export function noteAbout(reading: FailedReading, headline: string, detail: stri
     detail,
     retryable: reading.outcome === "unreachable",
     reference: supportReference("TABLE", reading),
+    developerDetail: JSON.stringify(reading),
   };
 }
 
-export function tableCallMessage(
-  reading: CampaignCallReading,
-): (TableNote & { developerDetail: string }) | null {
-  if (reading.outcome === "ok") return null;
-  return { ...noteAbout(reading, ...wordsFor(reading)), developerDetail: JSON.stringify(reading) };
+export function tableCallMessage(reading: CampaignCallReading): TableNote | null {
+  return reading.outcome === "ok" ? null : noteAbout(reading, ...wordsFor(reading));
 }
 
 function wordsFor(reading: FailedReading): [headline: string, detail: string] {

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
@@ -17,7 +17,10 @@ interface TableNoticeProps {
 
 /** Stands beside the control that failed. Never a toast or a dialog: the game master is talking. */
 export function TableNotice({ note, onRetry, banner, children }: TableNoticeProps) {
-  const { tone, headline, detail, retryable, reference } = note;
+  const { tone, headline, detail, retryable, reference, developerDetail } = note;
+  useEffect(() => {
+    if (developerDetail) console.warn(`[Campaign ${reference}] ${developerDetail}`);
+  }, [reference, developerDetail]);
   const retry = retryable && onRetry && <RetryButton className="hvk-button--small" onRetry={onRetry} />;
   const support = reference && (
     <LinkButton

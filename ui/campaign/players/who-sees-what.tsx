@@ -11,6 +11,7 @@ import {
   audiencePreview,
   builtForSentence,
   concealedReferencesWarning,
+  previewMismatchWarning,
   unreadTagsWarning,
 } from "../audience/audience-preview.ts";
 import {
@@ -31,6 +32,7 @@ import {
   shareSourceOf,
   unknownSpoilerLevelWarning,
 } from "../audience/share-source.ts";
+import { notePreview, payloadMadeFrom, useUnlikePreviews } from "../audience/shown-previews.ts";
 import { useOpenMap } from "../board/open-map.ts";
 import { AudienceStagePreview } from "../campaign-panels.tsx";
 import { useCampaignWorld } from "../campaign-world.ts";
@@ -38,6 +40,7 @@ import { useConditionNames } from "../fights/game-system-conditions.ts";
 import { GiveAllIdentities } from "../entry-chooser.tsx";
 import { firstPress } from "../first-press.ts";
 import { changeCampaign, heldRegistry, useCampaign } from "../held-campaign.ts";
+import { useLiveStage } from "../hosted/use-live-stage.tsx";
 import { CampaignNotice, CampaignSection, Cue, LeftPane, Said } from "../section-card.tsx";
 import { setThreshold } from "../store/disclosures.ts";
 import { selectedScene } from "../store/scene-deck.ts";
@@ -168,13 +171,23 @@ function Preview({ choice }: { choice: AudienceChoice }) {
   const conditionNames = useConditionNames();
   const hasMap = Boolean(useOpenMap());
   const share = shareSourceOf(inputs, campaign);
-  const { payload, withheld, concealedReferences } = useMemo(
-    () => audiencePreview({ campaign, share, facts, conditionNames }, choice, heldRegistry()),
-    [campaign, share, facts, conditionNames, choice],
-  );
+  const { live, scene } = useLiveStage();
+  const liveScene = live?.blackout ? null : scene;
+  const unlike = useUnlikePreviews();
+  // Made anew, too, when one turned out to be wrong.
+  const { payload, withheld, warnings } = useMemo(() => {
+    const from = { campaign, share, facts, conditionNames, liveScene };
+    const preview = audiencePreview(from, choice, heldRegistry());
+    notePreview("payload", choice.key, payloadMadeFrom(from), JSON.stringify(preview.payload));
+    const warnings = [
+      previewMismatchWarning(unlike),
+      concealedReferencesWarning(preview.concealedReferences),
+      unreadTagsWarning(share.tagProblems),
+    ];
+    return { ...preview, warnings };
+  }, [campaign, share, facts, conditionNames, choice, liveScene, unlike]);
   const [isPreviewing, setPreviewing] = useState(false);
   const heldBack = withheld.filter(({ because }) => because !== NOT_GRANTED);
-  const warnings = [concealedReferencesWarning(concealedReferences), unreadTagsWarning(share.tagProblems)];
   const withoutIdentity = missingIdentityWarning(share.withoutIdentity);
   const unshareable = [
     unknownSpoilerLevelWarning(share.unreadableLevel),

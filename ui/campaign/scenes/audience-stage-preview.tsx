@@ -4,9 +4,10 @@ import type { MapProjection } from "../../../common/campaign/board/projected-map
 import { inWords } from "../../../common/display-words.ts";
 import type { AudienceChoice } from "../audience/audience-choices.ts";
 import { projectionRequest } from "../audience/projection-registry.ts";
+import { notePreview } from "../audience/shown-previews.ts";
 import { shareSourceOf } from "../audience/share-source.ts";
 import { AudienceBoard } from "../board/audience-board.tsx";
-import { mapPreviewSentences } from "../board/map-lists.ts";
+import { mapPreviewSentences, mapSummary } from "../board/map-lists.ts";
 import { projectMap } from "../board/map-projection.ts";
 import { useOpenMap } from "../board/open-map.ts";
 import { useUncoveredPicture } from "../board/tiles/uncovered-picture.ts";
@@ -27,12 +28,18 @@ export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
   const { inputs } = useCampaignWorld();
   const { live, scene: onTable } = useLiveStage();
   const map = useOpenMap();
-  const { source } = shareSourceOf(inputs, campaign);
+  const share = shareSourceOf(inputs, campaign);
+  const { source } = share;
   const registry = heldRegistry();
   const { selectedSceneUid } = campaign.sceneDeck;
   const scene = onTable?.scene_uid === selectedSceneUid ? onTable : sceneOf(campaign, selectedSceneUid);
   const stage = scene && live?.liveSceneUid === scene.scene_uid ? stageViewOf(live, scene) : null;
   const preview = scene && previewSceneForAudience({ campaign, scene, source, registry, stage }, choice);
+  if (preview && stage) {
+    const madeFrom = [campaign, share, live, scene];
+    notePreview("Scene", choice.key, madeFrom, preview.bytes);
+    notePreview("map", choice.key, madeFrom, preview.mapBytes ?? "");
+  }
   const board = scene && sceneMapOf(scene, campaign.maps);
   const tiles = useUncoveredPicture(board?.art.path, preview?.map);
   return (
@@ -62,7 +69,7 @@ export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
 
 function MapPreview({ map, sent, label }: { map: BattleMap; sent: MapProjection; label: string }) {
   const tiles = useUncoveredPicture(map.art.path, sent);
-  const { headline, detail, wallNote } = mapPreviewSentences(map, sent, label);
+  const { headline, detail, wallNote } = mapPreviewSentences(mapSummary(map), sent, label);
   const named = [
     ...sent.tokens.flatMap(({ name, cell }) => (name === undefined ? [] : `${name} at ${cellLabel(cell)}`)),
     ...sent.markers.map(({ note, cell }) => `“${note}” at ${cellLabel(cell)}`),

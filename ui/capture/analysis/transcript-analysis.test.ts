@@ -6,6 +6,7 @@ import type {
   SessionAnalysisResult,
 } from "../../../common/ai/proposals/session-analysis.ts";
 import type { SessionTranscript } from "../../../common/capture/transcript.ts";
+import { planPassages } from "../../ai/extraction/passage-planner.ts";
 import { analyseTranscript } from "./transcript-analysis.ts";
 import { locateQuote, renderTranscriptForAnalysis, splitIntoPieces } from "./transcript-rendering.ts";
 
@@ -59,6 +60,14 @@ test("a quote is traced to who said it, and never to a gap or a name", () => {
   expect(found("It's late")).toEqual(["exact", "s1"]);
   expect(found("yes")).toEqual(["ambiguous", "s0", "s1"]);
   for (const quote of ["too far behind", "Bram:", " ", ".*"]) expect(found(quote)).toEqual(["none"]);
+});
+
+test("every passage that is read says who speaks, however long they spoke", () => {
+  const small = { targetWords: 20, maxWords: 30 };
+  const { text } = renderTranscriptForAnalysis(transcriptOf("and so on ".repeat(40), "yes"), small);
+  const { chunks } = planPassages(text, small);
+  expect(chunks.length).toBeGreaterThan(3);
+  expect(chunks.filter((passage) => !/^(?:Ada|Bram): |^\[Not/.test(passage.text))).toEqual([]);
 });
 
 test("what could be read is shown with what could not, and nothing at all is one failure", async () => {

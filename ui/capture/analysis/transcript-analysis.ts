@@ -84,7 +84,7 @@ export async function analyseTranscript(
   propose: Propose,
   options: RunOptions,
 ): Promise<AnalysisOutcome> {
-  const rendering = renderTranscriptForAnalysis(transcript);
+  const rendering = renderTranscriptForAnalysis(transcript, options.chunkPlan);
   const points: PassagePoint[] = [];
   let [asked, answered] = [0, 0];
   async function extract(request: ExtractionRequest): Promise<ExtractionResult> {

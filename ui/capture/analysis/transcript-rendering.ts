@@ -2,7 +2,7 @@
 import type { SessionTranscript, TranscriptSegment } from "../../../common/capture/transcript.ts";
 import { plainPunctuation } from "../../../common/plain-punctuation.ts";
 import type { Excerpt } from "../../ai/extraction/extraction-run.ts";
-import type { ChunkPlan } from "../../ai/extraction/passage-planner.ts";
+import type { ChunkPlan, ChunkPlanSetting } from "../../ai/extraction/passage-planner.ts";
 import { gapText, inSpokenOrder, speakerName } from "../transcripts/transcript-rows.ts";
 
 const PARAGRAPH_MAX_WORDS = 400;
@@ -14,6 +14,10 @@ interface SpokenStretch {
   segment: TranscriptSegment;
   start: number;
   end: number;
+}
+
+interface RenderingSetting extends ChunkPlanSetting {
+  paragraphMaxWords?: number;
 }
 
 export interface TranscriptRendering {
@@ -46,7 +50,12 @@ export function splitIntoPieces(text: string, limit: number): string[] {
   return words.length > 0 ? [...pieces, words.join(" ")] : pieces;
 }
 
-export function renderTranscriptForAnalysis(transcript: SessionTranscript): TranscriptRendering {
+/** No paragraph is longer than a passage, which would cut it and leave the second half without its speaker. */
+export function renderTranscriptForAnalysis(
+  transcript: SessionTranscript,
+  { targetWords = 1, maxWords = Infinity, paragraphMaxWords = Infinity }: RenderingSetting = {},
+): TranscriptRendering {
+  const mostWords = Math.min(Math.max(targetWords, maxWords), paragraphMaxWords, PARAGRAPH_MAX_WORDS);
   let text = "";
   const spoken: SpokenStretch[] = [];
   const add = (paragraph: string) => (text += (text && SEPARATOR) + paragraph);
@@ -58,7 +67,7 @@ export function renderTranscriptForAnalysis(transcript: SessionTranscript): Tran
     const name = collapse(speakerName(transcript, item.speakerKey));
     for (const piece of splitIntoPieces(
       collapse(item.text),
-      Math.max(1, PARAGRAPH_MAX_WORDS - name.split(" ").length),
+      Math.max(1, mostWords - name.split(" ").length),
     )) {
       add(`${name}: ${piece}`);
       spoken.push({ segment: item, start: text.length - piece.length, end: text.length });

@@ -32,7 +32,7 @@ import {
 } from "./voice-texts.ts";
 
 export function VoicePanel({ product }: { product: DiscordVoiceProduct }) {
-  const link = useConnectionsStore((connections) => (connections.loaded ? connections.status : null));
+  const link = useConnectionsStore((connections) => (connections.loaded ? connections.voiceLink : null));
   const { voice, lastError, accessError } = useVoiceStore();
   const liveCampaign = useLiveCampaignUid();
   useEffect(() => void useConnectionsStore.getState().load(), []);

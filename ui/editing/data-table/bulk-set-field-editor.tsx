@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { Schema } from "../../../common/schemas.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { fieldLabel, pluralNameOf, tableFieldsOf, type TableField } from "./table-fields.ts";
+import { fieldColumnLabel, pluralNameOf, tableFieldsOf, type TableField } from "./table-fields.ts";
 import { ValueField } from "./value-field.tsx";
 
 export interface BulkSetFieldEditorProps {
@@ -41,7 +41,7 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
         label="Field"
         value={fieldId}
         allowEmpty={false}
-        options={fields.map((one) => ({ value: one.id, label: fieldLabel(one) }))}
+        options={fields.map((one) => ({ value: one.id, label: fieldColumnLabel(one) }))}
         onChange={(id) => {
           setFieldId(id);
           setValue(undefined);

@@ -14,7 +14,7 @@ import { AnchoredPopover } from "./anchored-popover.tsx";
 import { editableValue, saveCell, type CellChange } from "./cell-saves.ts";
 import { LinkCellEditor } from "./link-cell-editor.tsx";
 import type { Anchor } from "./popover-placement.ts";
-import { fieldLabel, type TableField } from "./table-fields.ts";
+import { fieldColumnLabel, type TableField } from "./table-fields.ts";
 import { ValueField } from "./value-field.tsx";
 
 export interface CellEditorHandle {
@@ -42,7 +42,7 @@ export function CellEditor({ row, field, anchor, onClose, ref }: CellEditorProps
   const { value, isChanged, isBusy, obstacle, change, save, cancel, readNewer, within } = editor;
   useImperativeHandle(ref, () => ({ finish: save }));
   useWindowCloseGuard(isChanged, { canSave: true, save, discard: () => onClose() });
-  const label = fieldLabel(field);
+  const label = fieldColumnLabel(field);
 
   const saveOn = (event: KeyboardEvent) => {
     event.preventDefault();
@@ -136,7 +136,7 @@ function useCellEdit(row: LoadedEntry, field: TableField, onClose: CellEditorPro
       type: row.type,
       id: row.entry.id,
       fieldId: field.id,
-      fieldLabel: fieldLabel(field),
+      fieldLabel: fieldColumnLabel(field),
       basis,
       value: latest.current,
     });

@@ -1,6 +1,6 @@
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
-import { fieldLabel, type TableField } from "./table-fields.ts";
+import { fieldColumnLabel, type TableField } from "./table-fields.ts";
 import type { TableSort } from "./table-order.ts";
 
 export interface ColumnMenuProps {
@@ -15,7 +15,7 @@ export interface ColumnMenuProps {
 
 /** The head of a column, with what can be done to it. */
 export function ColumnMenu({ field, sort, open, onOpenChange, onSort, onRemove }: ColumnMenuProps) {
-  const label = fieldLabel(field);
+  const label = fieldColumnLabel(field);
   const current = sort?.fieldId === field.id ? sort.direction : undefined;
   const sortLine = (direction: TableSort["direction"], words: string) => ({
     label: words,

@@ -4,7 +4,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
-import { fieldLabel, tableFieldsOf } from "./table-fields.ts";
+import { fieldColumnLabel, tableFieldsOf } from "./table-fields.ts";
 
 export interface ColumnPickerProps {
   schema: Schema;
@@ -17,7 +17,7 @@ export function ColumnPicker({ schema, columns, onToggle }: ColumnPickerProps) {
   const [text, setText] = useState("");
   const wanted = text.trim().toLowerCase();
   const fields = tableFieldsOf(schema).filter((field) =>
-    [fieldLabel(field), field.id].some((words) => words.toLowerCase().includes(wanted)),
+    [fieldColumnLabel(field), field.id].some((words) => words.toLowerCase().includes(wanted)),
   );
   return (
     <div className="data-table-picker">
@@ -53,7 +53,7 @@ export function ColumnPicker({ schema, columns, onToggle }: ColumnPickerProps) {
               data-testid={`column-${field.id}`}
             >
               <Icon name="check" className={isColumn ? undefined : "hvk-menu__off"} />
-              <span className="hvk-clip">{fieldLabel(field)}</span>
+              <span className="hvk-clip">{fieldColumnLabel(field)}</span>
               <span className="hvk-note">{FIELD_KINDS[field.type].column.words}</span>
             </button>
           );

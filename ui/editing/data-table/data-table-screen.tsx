@@ -29,7 +29,7 @@ import { ColumnPicker } from "./column-picker.tsx";
 import { DataTableGrid, type DataTableGridHandle } from "./data-table-grid.tsx";
 import { DataTableLanding } from "./data-table-landing.tsx";
 import type { Anchor } from "./popover-placement.ts";
-import { fieldLabel, pluralNameOf, type TableField } from "./table-fields.ts";
+import { fieldColumnLabel, pluralNameOf, type TableField } from "./table-fields.ts";
 import { changeSentence, useChangeOffer } from "./use-change-offer.ts";
 import { moveRowsToBin, useDataTable } from "./use-data-table.ts";
 
@@ -94,7 +94,7 @@ function TypeTable({ schema }: { schema: Schema }) {
   const setField = async (field: TableField, value: unknown) => {
     setSetting(true);
     try {
-      const edit = { fieldId: field.id, fieldLabel: fieldLabel(field), value };
+      const edit = { fieldId: field.id, fieldLabel: fieldColumnLabel(field), value };
       offer(await setOnAll(selection.selected, edit));
       // The keys that take it back are the table's.
       closePanel("done");

@@ -10,8 +10,17 @@ export function tableFieldsOf({ fields }: Schema): TableField[] {
   return fields.filter(isValueField);
 }
 
-export const fieldLabel = ({ id, name }: Pick<SchemaFieldDef, "id" | "name">): string =>
-  name.trim() || humanizeLabel(id);
+/** Many a field is called by its key, such as `hit_points`. That is read as words; any other name stays as it is. */
+export function fieldColumnLabel({ id, name }: Pick<SchemaFieldDef, "id" | "name">): string {
+  const given = name.trim();
+  return looksLikeFieldId(given) ? humaniseFieldId(given || id) : given;
+}
+
+/** In a key such as `level3Spells` a word also begins after a digit. */
+const humaniseFieldId = (id: string): string => humanizeLabel(id.replace(/(\p{Nd})(\p{Lu})/gu, "$1 $2"));
+
+const looksLikeFieldId = (name: string): boolean =>
+  name === "" || /^\S*(?:_|\p{Ll}\p{Lu})\S*$|^\p{Ll}[\p{Ll}\p{Nd}-]*$/u.test(name);
 
 export const pluralNameOf = ({ name, plural_name }: Schema): string => plural_name?.trim() || `${name}s`;
 

@@ -5,7 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { cellContent } from "./cell-content.ts";
 import { linkChoices, withLink, withoutLink } from "./link-choices.ts";
 import { placeBeside } from "./popover-placement.ts";
-import type { TableField } from "./table-fields.ts";
+import { fieldColumnLabel, type TableField } from "./table-fields.ts";
 import { orderRows } from "./table-order.ts";
 
 const row = (type: string, id: string, fields: object = {}): LoadedEntry => ({
@@ -91,4 +91,15 @@ test("a panel at the window's bottom right opens above its anchor and inside the
   const anchor = { left: 900, right: 980, top: 700, bottom: 732 };
   const place = placeBeside(anchor, { width: 320, height: 200 }, { width: 1000, height: 800 }, "left");
   expect(place).toEqual({ left: 672, top: 494 });
+});
+
+test.each([
+  ["hit_points", "hp", "Hit points"],
+  ["", "hit_points", "Hit points"],
+  ["maxHP", "f", "Max hp"],
+  ["", "level3Spells", "Level3 spells"],
+  ["strength", "f", "Strength"],
+  ["HP of the McCoys", "f", "HP of the McCoys"],
+])("the column of the field %j, with the key %s, is called %s", (name, id, label) => {
+  expect(fieldColumnLabel({ id, name })).toBe(label);
 });

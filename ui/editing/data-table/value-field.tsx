@@ -4,7 +4,7 @@ import { useSchemasStore } from "../../store/schemas-store.ts";
 import { EventTypeField, isEventTypeField } from "../form/fields/event-type-field.tsx";
 import { StoredText } from "../form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../form/schema-field-widget.tsx";
-import { fieldLabel, type TableField } from "./table-fields.ts";
+import { fieldColumnLabel, type TableField } from "./table-fields.ts";
 
 export interface ValueFieldProps {
   /** Of the rows. */
@@ -20,7 +20,7 @@ export function ValueField({ entryType, field, value, onChange, entryId }: Value
   const schemas = useSchemasStore((state) => state.schemas);
   const types = useMemo(() => schemas.map(({ id }) => id), [schemas]);
   if (isEventTypeField(entryType, field.id)) {
-    const label = fieldLabel(field);
+    const label = fieldColumnLabel(field);
     return (
       <StoredText label={label} value={value} onClear={() => onChange(undefined)}>
         {(text) => <EventTypeField label={label} value={text} onChange={onChange} />}

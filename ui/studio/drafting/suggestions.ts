@@ -93,19 +93,35 @@ async function suggestInTurn(run: SuggestionRun): Promise<RegenerationProgress &
   return { ...progress, isCostLost };
 }
 
+/** Without a value, the field is cleared. */
+export type FieldValue = { value: unknown };
+
+const proposedBy = ({ proposed }: WritingProposal): FieldValue => ({ value: proposed });
+
 /** Gives the field back what it held before the value was accepted. Throws when either is no longer there. */
-export async function takeBackProposal(packId: string, proposal: WritingProposal): Promise<void> {
-  const { entry_type: type, entry_id: id, field, proposed, before } = proposal;
+export async function takeBackProposal(
+  packId: string,
+  proposal: WritingProposal,
+  accepted = proposedBy(proposal),
+): Promise<void> {
+  const { entry_type: type, entry_id: id, field, before } = proposal;
   const row = entryNow(type, id);
-  const isThere = row && haveSameContent(fieldValueOf(contentOf(row), field), proposed);
+  const isThere = row && haveSameContent(fieldValueOf(contentOf(row), field), accepted.value);
   if (!isThere || IDENTITY_KEYS.has(field) || before === undefined)
     throw new Error("This was changed since you accepted it, so it stays as it is.");
   const value = before === "" ? undefined : before;
   await saveMember(packId, row, applyFieldEdits(contentOf(row), [[field, value]]), "human");
 }
 
-/** Saves the proposed value, unless the field was changed since it was asked for. Answers why not, or null. */
-export async function acceptFieldProposal(packId: string, proposal: WritingProposal): Promise<string | null> {
+/**
+ * Saves the proposed value, or what the person made of it, unless the field was changed since it was asked for. Answers why
+ * not, or null.
+ */
+export async function acceptFieldProposal(
+  packId: string,
+  proposal: WritingProposal,
+  { value } = proposedBy(proposal),
+): Promise<string | null> {
   const { entry_type: type, entry_id: id, field } = proposal;
   const row = entryNow(type, id);
   if (!row) return `${id} is no longer in this world. Nothing was changed.`;
@@ -116,7 +132,7 @@ export async function acceptFieldProposal(packId: string, proposal: WritingPropo
     return `"${field}" was changed while the AI was working. Your edit is kept; regenerate again if you still want a new version.`;
   }
   try {
-    await saveMember(packId, row, applyFieldEdits(entry, [[field, proposal.proposed]]), "ai");
+    await saveMember(packId, row, applyFieldEdits(entry, [[field, value]]), "ai");
   } catch (error) {
     return failureOf(error, `${messageOf(error)} Nothing was changed.`).text;
   }

@@ -1,11 +1,10 @@
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import { Link, useParams } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
 import { WRITING_STATUSES } from "../../../common/studio/entry-facts.ts";
 import type { PackEntryRef, PackSummary } from "../../../common/studio/registry.ts";
 import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
-import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { useRestoreRequest } from "../../editing/form/use-restore-request.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -18,7 +17,6 @@ import { Segments } from "../../widgets/segments.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
-import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import {
   editKeyIn,
@@ -37,12 +35,12 @@ import {
   useStudioPack,
   WRITING_WORDS,
 } from "../shared/studio-parts.tsx";
-import { valueAsText } from "../shared/typed-values.ts";
 import { usePackProfiles } from "../shared/use-pack-profiles.ts";
 import { ReadProblem, WorkNotice } from "../shared/use-work.tsx";
 import { studioPackRoute } from "../studio-routes.ts";
 import { Suggestions } from "./entry-suggestions.tsx";
-import { readEdit, type StudioEntry, useStudioEntry } from "./use-studio-entry.ts";
+import { FieldBox } from "./field-box.tsx";
+import { type StudioEntry, useStudioEntry } from "./use-studio-entry.ts";
 
 export function StudioEntryPage() {
   const { packId, type = "", id = "" } = useParams();
@@ -136,11 +134,7 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
         <aside className="studio-stack">
           <ReadProblem of={[entry.writing, entry.facts]} />
           <WorkNotice work={work} />
-          <Suggestions
-            entry={entry}
-            member={member}
-            nameOf={(key) => fields.find((field) => field.key === key)?.name ?? humanizeLabel(key)}
-          />
+          <Suggestions entry={entry} member={member} fields={fields} />
         </aside>
       </div>
       {isAsking && (
@@ -155,40 +149,16 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
 }
 
 function FieldEditor({ field, row, entry }: { field: EntryFieldRow; row: LoadedEntry; entry: StudioEntry }) {
-  const schemas = useSchemasStore((state) => state.schemas);
-  const allEntryTypes = useMemo(() => schemas.map(({ id }) => id), [schemas]);
-  const edit = entry.edits.get(field.key);
-  const stored = valueAtKey(contentOf(row), field.key);
-  const hint = entry.waitingFields.includes(field.key) ? "Tavro AI is working on this…" : undefined;
-  if (field.kind === "widget" && field.def) {
-    const value = edit && "value" in edit ? edit.value : stored;
-    return (
-      <SchemaFieldWidget
-        hideVisibility
-        field={field.def}
-        value={value}
-        hint={hint}
-        allEntryTypes={allEntryTypes}
-        entryId={row.entry.id}
-        onChange={(given) => entry.edit(field, { value: given })}
-      />
-    );
-  }
-  const value = edit && "text" in edit ? edit.text : valueAsText(stored);
-  const read = edit && readEdit(edit);
-  const common = {
-    label: field.name,
-    value,
-    hint: hint ?? field.def?.hint,
-    placeholder: "Empty",
-    error: read && "problem" in read && read.problem,
-    onChange: (text: string) => entry.edit(field, { text }),
-    "data-testid": `cs-entry-field-${field.key}`,
-  };
-  if (field.kind !== "long")
-    return <TextField {...common} inputMode={field.kind === "number" ? "decimal" : "text"} />;
-  const lines = value.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / 90)), 0);
-  return <TextAreaField {...common} wide rows={Math.max(2, lines)} />;
+  return (
+    <FieldBox
+      field={field}
+      row={row}
+      stored={valueAtKey(contentOf(row), field.key)}
+      edit={entry.edits.get(field.key)}
+      hint={entry.waitingFields.includes(field.key) ? "Tavro AI is working on this…" : undefined}
+      onEdit={(given) => entry.edit(field, given)}
+    />
+  );
 }
 
 function AskDialog(props: {

@@ -20,7 +20,12 @@ import { isRowOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";
-import { acceptFieldProposal, suggestFields, takeBackProposal } from "../drafting/suggestions.ts";
+import {
+  acceptFieldProposal,
+  type FieldValue,
+  suggestFields,
+  takeBackProposal,
+} from "../drafting/suggestions.ts";
 import { useFillRunStep } from "../pack-page/fill/fill-runs.tsx";
 import { applyFieldEdits, type EntryFieldRow, valueAtKey } from "../shared/field-groups.ts";
 import { withWrittenEntries } from "../shared/pack-progress.tsx";
@@ -31,11 +36,10 @@ import { usePackAnswer } from "../shared/use-answer.ts";
 import { useSaveOnLeave } from "../shared/use-save-on-leave.ts";
 import { failure, useWork } from "../shared/use-work.tsx";
 
-/** What was typed into a box, or what a control gave; and what the field held before. */
-type Edit = { field: EntryFieldRow; before: unknown; of: LoadedEntry | undefined } & (
-  | { text: string }
-  | { value: unknown }
-);
+/** What was typed into a box, or what a control gave. */
+export type Given = { text: string } | { value: unknown };
+/** With what the field held before. */
+export type Edit = { field: EntryFieldRow; before: unknown; of: LoadedEntry | undefined } & Given;
 
 /** Whether the row is that of the entry that was edited, and not of another one that has its file name now. */
 const areOf = (edits: ReadonlyMap<string, Edit>, row: LoadedEntry): boolean =>
@@ -55,11 +59,13 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
   const [waitingFields, setWaitingFields] = useState<readonly string[]>([]);
   const [cost, setCost] = useState<RunCost | null>(null);
   const isStopped = useRef(false);
+  /** By proposal: what the person made of it before they accepted it. */
+  const acceptedAs = useRef(new Map<string, FieldValue>());
   const world = useWorldStore(({ path }) => path);
   const draftKey = recoveryDraftKey(world ?? "", type, row?.entry.id ?? id);
   useKeptEdits(draftKey, row, edits);
 
-  function edit(field: EntryFieldRow, given: { text: string } | { value: unknown }): void {
+  function edit(field: EntryFieldRow, given: Given): void {
     const stored = row && valueAtKey(contentOf(row), field.key);
     setEdits((all) =>
       new Map(all).set(field.key, {
@@ -176,16 +182,22 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
       return lines.length > 0 ? failure(lines.join(" ")) : undefined;
     });
 
+  /** Throws a sentence when it cannot be accepted. */
+  async function accept(proposal: WritingProposal, edited?: FieldValue): Promise<void> {
+    await settle();
+    const refusal = await acceptFieldProposal(packId, proposal, edited);
+    if (refusal !== null) throw new Error(refusal);
+    if (edited) acceptedAs.current.set(proposal.id, edited);
+    facts.reload();
+    writing.take(await bridge().writingSetStatus(proposal.id, "accepted", packId));
+  }
+
   const decide = (proposal: WritingProposal, status: WritingProposalStatus) =>
     work.start(async () => {
-      if (status === "accepted") {
+      if (status === "accepted") return accept(proposal);
+      if (proposal.status === "accepted") {
         await settle();
-        const refusal = await acceptFieldProposal(packId, proposal);
-        if (refusal !== null) throw new Error(refusal);
-        facts.reload();
-      } else if (proposal.status === "accepted") {
-        await settle();
-        await takeBackProposal(packId, proposal);
+        await takeBackProposal(packId, proposal, acceptedAs.current.get(proposal.id));
       }
       writing.take(await bridge().writingSetStatus(proposal.id, status, packId));
     });
@@ -206,6 +218,7 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
     cost,
     edit,
     suggest,
+    accept,
     decide,
     mark,
     status: facts.value && factFor(withWrittenEntries(facts.value, row ? [row] : []), key).writing,

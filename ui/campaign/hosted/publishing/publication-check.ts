@@ -1,9 +1,12 @@
 /**
- * The last look at a publication, which trusts no projection: it searches the finished bytes for what only the game
- * master's machine should know. Names are not searched for, because a game master may choose to say one.
+ * The last look at a publication, which trusts no projection: it holds the finished bytes against what the game master was
+ * shown, and searches them for what only their machine should know. Names are not searched for, because a game master may
+ * choose to say one.
  */
 import type { PublicationPayload } from "../../../../common/campaign/shared-payload.ts";
 import { mediaReferences } from "../../store/campaign-record.ts";
+import { isAsPreviewed, payloadMadeFrom, type PreviewedPart } from "../../audience/shown-previews.ts";
+import { shareSourceOf } from "../../audience/share-source.ts";
 import type { AudienceShare } from "./generation-store.ts";
 import type { StageInput } from "./publication.ts";
 
@@ -40,4 +43,22 @@ export function leaksIn(
         found.add(`something shaped like a path (${path})`);
   }
   return [...found];
+}
+
+/** Whose copy is not what the game master was last shown of it, and in which part. */
+export function unlikePreviews(
+  shares: readonly AudienceShare[],
+  { campaign, world, conditionNames, live, scene }: StageInput,
+): { audienceKey: string; part: PreviewedPart }[] {
+  const share = shareSourceOf(world.inputs, campaign);
+  const liveScene = live.blackout ? null : scene;
+  const known = payloadMadeFrom({ campaign, share, facts: world.facts, conditionNames, liveScene });
+  const stage = [campaign, share, live, scene];
+  return shares.flatMap(({ audienceKey, bytes, sceneBytes = "", mapBytes = "" }) => {
+    const isLike = (part: PreviewedPart, madeFrom: readonly unknown[], text: string) =>
+      isAsPreviewed(part, audienceKey, madeFrom, text);
+    if (!isLike("payload", known, bytes)) return { audienceKey, part: "payload" as const };
+    if (!isLike("Scene", stage, sceneBytes)) return { audienceKey, part: "Scene" as const };
+    return isLike("map", stage, mapBytes) ? [] : { audienceKey, part: "map" as const };
+  });
 }

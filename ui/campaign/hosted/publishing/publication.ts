@@ -36,7 +36,13 @@ export interface BuiltStage {
 }
 
 /** Most changes of an evening are a token or the fog, which alter nothing of what the players know. */
-const keptPayloads = lastAnswer<{ share: AudienceShare; art: RequiredMedia[] }[]>();
+const keepPayloads = () => lastAnswer<{ share: AudienceShare; art: RequiredMedia[] }[]>();
+let keptPayloads = keepPayloads();
+
+/** When they turn out not to be what they should, the next publication makes them anew. */
+export function forgetPayloads(): void {
+  keptPayloads = keepPayloads();
+}
 
 export function buildPublication(input: StageInput): BuiltStage {
   const { campaign, world, conditionNames, registry, live, scene } = input;

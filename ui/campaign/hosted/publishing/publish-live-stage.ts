@@ -2,14 +2,15 @@
 import { unreachable } from "../../../../common/campaign/hosted/outcome-rule.ts";
 import { markWorld } from "../../../services/newest-question.ts";
 import { audienceChoices } from "../../audience/audience-choices.ts";
+import { reportUnlike } from "../../audience/shown-previews.ts";
 import { buildRuntimeBoard } from "../../scenes/live-board.ts";
 import { previewsForChairs } from "../../scenes/scene-projection.ts";
 import { deliverStageMedia } from "../../scenes/stage-media.ts";
 import { mintUid } from "../../store/uids.ts";
 import type { TableNote } from "../table-messages.ts";
 import { EMPTY_STORE, type GenerationStore, type Publication } from "./generation-store.ts";
-import { leaksIn } from "./publication-check.ts";
-import type { BuiltStage, StageInput } from "./publication.ts";
+import { leaksIn, unlikePreviews } from "./publication-check.ts";
+import { type BuiltStage, forgetPayloads, type StageInput } from "./publication.ts";
 import { publishWithRecovery } from "./publish-generation.ts";
 import { notShown, publishFailureNote } from "./publish-notes.ts";
 import { stageToKeep } from "./stage-receipt.ts";
@@ -44,15 +45,18 @@ export async function publishLiveStage(
   { isDarkForNow = false, isSameWorld = markWorld(), isOutdated = (): boolean => false } = {},
 ): Promise<LivePublishReport> {
   const { campaign, scene, registry, live } = input;
-  const leaks = leaksIn(built.shares, input);
-  if (leaks.length > 0) {
-    const note = publishFailureNote({
-      outcome: "withheld",
-      because: "leak-detected",
-      detail: leaks.slice(0, 3).join(", "),
-    });
-    return { outcome: "not-shown", note, generations: known, mayHeal: false };
+  const withhold = (because: string, detail: string) => {
+    const note = publishFailureNote({ outcome: "withheld", because, detail });
+    return { outcome: "not-shown", note, generations: known, mayHeal: false } as const;
+  };
+  const unlike = unlikePreviews(built.shares, input);
+  reportUnlike(unlike.map(({ audienceKey }) => audienceKey));
+  if (unlike[0]) {
+    forgetPayloads();
+    return withhold("preview-mismatch", unlike[0].part);
   }
+  const leaks = leaksIn(built.shares, input);
+  if (leaks.length > 0) return withhold("leak-detected", leaks.slice(0, 3).join(", "));
 
   const choices = audienceChoices(campaign);
   const table = tableClients((audienceKey) => choices.find(({ key }) => key === audienceKey)?.label ?? "you");

@@ -18,6 +18,10 @@ export const NOT_SHOWN = "That did not reach your table.";
 export function withheldPublishSentence(because: string, detail: string): string {
   if (because === "leak-detected")
     return `Tavro found something in what it was about to send that one of your audiences must not see yet, so it sent nothing. ${OWN} Check who can see what, then try again. It found ${detail}.`;
+  if (because === "preview-mismatch") {
+    const part = ["Scene", "map"].find((word) => detail.includes(word));
+    return `What Tavro was about to send${part ? ` for the ${part}` : ""} is not exactly what you were shown, so it sent nothing. ${OWN} Try again; if it keeps happening, contact support.`;
+  }
   if (because === "dependency-missing")
     return `Some of the pictures, films or sound this needs have not finished sending, so nothing was sent and your table stays on what it has. ${OWN} Wait a moment, then try again.`;
   return `Tavro could not line this up with what your table already has, so it sent nothing. ${OWN} Try again; if it keeps happening, contact support.`;
