@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 
 import { bridgeCalls } from "../common/bridge/calls.ts";
+import { imageCandidateCalls } from "../common/bridge/image-candidates.ts";
 import { startWindowlessCore } from "./windowless-core.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
@@ -63,14 +64,14 @@ test("every family is offered whole: none is left out, and none takes a name of 
   expect(lost.map(([name]) => name)).toEqual([]);
 });
 
-test("the core takes every message that the page can send", async () => {
+test("the core takes every message that the page can send, but for those to an image server that nobody named", async () => {
   await using home = await worldOnDisk({});
   await using core = await startWindowlessCore(home);
   const unheard = members.filter(
     ([, member]) =>
       (member.kind === "request" || member.kind === "send") && !core.channels.includes(member.channel),
   );
-  expect(unheard.map(([name]) => name)).toEqual([]);
+  expect(unheard.map(([name]) => name)).toEqual(Object.keys(imageCandidateCalls));
 });
 
 test("every member of the bridge is used by the page, or is known not to be", () => {

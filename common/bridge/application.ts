@@ -7,6 +7,8 @@ export interface BootInfo {
   /** Only an installed build can start itself again. */
   readonly canRelaunch: boolean;
   readonly disableMotion: boolean;
+  /** The person runs one for picture candidates, and has named it. */
+  readonly hasImageServer: boolean;
 }
 
 export type AppUpdateStatus =

@@ -9,6 +9,7 @@ import { communityCalls } from "./community.ts";
 import { discordCalls } from "./discord.ts";
 import { documentCalls } from "./documents.ts";
 import { entryCalls } from "./entries.ts";
+import { imageCandidateCalls } from "./image-candidates.ts";
 import { languageCalls } from "./languages.ts";
 import { oneFileCalls } from "./one-file.ts";
 import { packCalls } from "./packs.ts";
@@ -32,6 +33,7 @@ export const bridgeCalls = {
   ...authoringCalls,
   ...accountCalls,
   ...assistantCalls,
+  ...imageCandidateCalls,
   ...collaborationCalls,
   ...campaignCalls,
   ...discordCalls,

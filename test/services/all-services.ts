@@ -8,6 +8,7 @@ import { proposalsStandIn } from "./collaboration-proposals.ts";
 import { communityStandIn } from "./community.ts";
 import { ownerStandIn } from "./owner.ts";
 import { discordStandIn } from "./discord.ts";
+import { imageServerStandIn } from "./image-server.ts";
 import { captureConsentStandIn } from "./capture-consent.ts";
 import { companionStandIn } from "./companion.ts";
 import { textLibrariesStandIn } from "./text-libraries.ts";
@@ -26,4 +27,5 @@ export const ALL_SERVICES: readonly StandIn<unknown>[] = [
   captureConsentStandIn,
   companionStandIn,
   textLibrariesStandIn,
+  imageServerStandIn,
 ];

@@ -126,9 +126,14 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   if (canMake && isMaking) {
     return drawPictureMaker({
       entryId: ownPicturesOf,
+      owner,
       onDismiss: props.startsMaking ? onDismiss : () => setMaking(false),
       // Should its entry fail to be made, the picker says so, with the picture among its tiles.
-      onKept: (path) => void finish([...picked, path]).then(() => setMaking(false)),
+      onKept: (path, isListed) =>
+        // The first picture of an entry is at its top by itself.
+        props.startsMaking && isListed
+          ? onDismiss()
+          : void finish([...picked, path]).then(() => setMaking(false)),
     });
   }
 

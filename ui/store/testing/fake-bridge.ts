@@ -96,7 +96,13 @@ const DEFAULT_SCHEMAS = ["character", "place", "faction", "event", "artifact", "
 );
 
 /** Readable without waiting, like the real one. */
-const BOOT_INFO = { disableWatchdog: true, buildVersion: "0.0.0", canRelaunch: false, disableMotion: true };
+const BOOT_INFO = {
+  disableWatchdog: true,
+  buildVersion: "0.0.0",
+  canRelaunch: false,
+  disableMotion: true,
+  hasImageServer: false,
+};
 
 /** Stands for the content: the same content has the same token. */
 function tokenOf(content: unknown): ByteToken {
