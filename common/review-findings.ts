@@ -47,10 +47,14 @@ export interface FindingsFile<Finding> {
 /** A finding that the person does not want to see again. */
 export interface FindingIgnore {
   kind: "finding";
+  /** Or `ANY_ENTRY` and a kind of findings, such as `*::broken-link`, for all of that kind. */
   finding_id: string;
   ignored_at: string;
   note?: string;
 }
+
+/** Stands where the id of a rule's finding has that of its entry. */
+export const ANY_ENTRY = "*::";
 
 /** A name that the naming check leaves alone. */
 export interface NamingIgnore {

@@ -12,6 +12,11 @@ export const EDITING_SCREENS: readonly Screen[] = [
     load: () => import("./data-table/data-table-screen.tsx").then((screen) => screen.DataTable),
   },
   {
+    path: "/warnings",
+    title: "Warnings",
+    load: () => import("./warnings/warnings-screen.tsx").then((screen) => screen.WarningsScreen),
+  },
+  {
     path: "/schemas",
     title: "Entry types",
     load: () => import("./entry-types/entry-types-screen.tsx").then((screen) => screen.EntryTypesScreen),

@@ -17,3 +17,14 @@ export function deskRoute(id: string): string {
 export function detailsRoute(id: string): string {
   return `${entryAddress(id, "document")}&details`;
 }
+
+/**
+ * One field of an entry's form, by its front-matter key, or `body`. Of its links, `link` is the one that is meant. The
+ * form opens for whoever has turned the page to writing.
+ */
+export function fieldRoute({ id, type }: { id: string; type: string }, field: string, link?: string): string {
+  const isManuscript = type === "document" && field === "body";
+  const page = isManuscript ? deskRoute(id) : type === "document" ? detailsRoute(id) : entryRoute(id, type);
+  const place = new URLSearchParams({ field, ...(link !== undefined && { link }) });
+  return `${page}${page.includes("?") ? "&" : "?"}${place}`;
+}

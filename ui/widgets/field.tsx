@@ -41,7 +41,7 @@ export function fieldAttributes(id: string, { hint, warning, error }: FieldWords
 export function Field(props: FieldProps) {
   const { label, htmlFor, optional, hint, warning, error, help, fieldKey, wide, tools, children } = props;
   return (
-    <div className={classNames("hvk-field", wide && "hvk-wide")}>
+    <div className={classNames("hvk-field", wide && "hvk-wide")} data-field={fieldKey}>
       <div className="hvk-field__head">
         <label className="hvk-field__label" htmlFor={htmlFor}>
           {label}

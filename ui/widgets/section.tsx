@@ -8,6 +8,8 @@ export interface CollapsibleSectionProps {
   /** Shown beside the title, also while closed: a count, a state. */
   aside?: ReactNode;
   children: ReactNode;
+  /** The front matter keys that an entry's form edits in it, with spaces between them. */
+  "data-field"?: string | undefined;
   "data-testid"?: string | undefined;
 }
 
@@ -17,7 +19,7 @@ export function CollapsibleSection(props: CollapsibleSectionProps) {
   const [open, setOpen] = useState(defaultOpen);
   const id = useId();
   return (
-    <section className="hvk-section" data-testid={testId}>
+    <section className="hvk-section" data-field={props["data-field"]} data-testid={testId}>
       <h2>
         <button type="button" aria-expanded={open} aria-controls={id} onClick={() => setOpen(!open)}>
           <Icon name="chevron-right" className="hvk-chevron" />

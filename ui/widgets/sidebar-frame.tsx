@@ -40,7 +40,8 @@ export function WorldButton({ name, ...rest }: { name: string } & ComponentProps
 export interface NavLinkProps extends ComponentPropsWithRef<"a"> {
   href: string;
   icon?: IconName | undefined;
-  count?: number | undefined;
+  /** A number, or a `NavCount` that finds its own. */
+  count?: ReactNode;
   /** This is the screen that is shown. */
   current?: boolean | undefined;
 }
@@ -60,9 +61,14 @@ export function NavLink({ icon, count, current, className, children, ...rest }: 
     >
       {icon && <Icon name={icon} />}
       <span className="hvk-clip">{children}</span>
-      {Boolean(count) && <span className="hvk-count">{count?.toLocaleString("en-GB")}</span>}
+      {typeof count === "number" ? <NavCount count={count} /> : count}
     </a>
   );
+}
+
+/** Nothing for none. */
+export function NavCount({ count }: { count: number }) {
+  return count > 0 && <span className="hvk-count">{count.toLocaleString("en-GB")}</span>;
 }
 
 /** A small heading over some rows of a section. */
@@ -93,7 +99,7 @@ export function NavSection({
       <button type="button" aria-expanded={open} aria-controls={id} onClick={() => onToggle(!open)}>
         <Icon name="chevron-right" className="hvk-chevron" />
         <span className="hvk-eyebrow">{title}</span>
-        {count !== undefined && <span className="hvk-count">{count.toLocaleString("en-GB")}</span>}
+        {count !== undefined && <NavCount count={count} />}
       </button>
       <div id={id} hidden={!open}>
         {children}

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState, type MouseEvent } from "react";
 import { useLocation } from "react-router";
 
 import { inWords } from "../../../common/display-words.ts";
+import { useAskedLink } from "../../editing/form/asked-field.ts";
 import { EditConflictNotice } from "../../editing/form/edit-conflict-notice.tsx";
 import { EntryGoneNotice } from "../../editing/form/entry-editor-frame.tsx";
 import { TitleInput } from "../../editing/form/title-input.tsx";
@@ -65,6 +66,7 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
   const [pages, setPages] = useState(0);
   const [openPane, setOpenPane] = useOpenPane();
   const [missing, setMissing] = useState<{ slug: string; name: string } | null>(null);
+  useAskedLink(isReadOnly ? null : desk.editor);
   const outline = useOutline(sheet, desk.editor, shownText);
   const press = (event: MouseEvent) => {
     // In a narrow window the left pane lies over the text. Beside it a pane stays: the text must not move under the pointer.

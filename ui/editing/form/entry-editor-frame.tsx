@@ -1,4 +1,4 @@
-import { useMemo, type KeyboardEvent, type ReactNode } from "react";
+import { useMemo, useRef, type KeyboardEvent, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import {
@@ -11,6 +11,7 @@ import {
 import { FieldFrameProvider, type FieldFrame } from "../../widgets/field-frame.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useAskedField } from "./asked-field.ts";
 import type { EntryEditController } from "./edit-controller.ts";
 import { EditConflictNotice } from "./edit-conflict-notice.tsx";
 import { EntryFooter } from "./entry-footer.tsx";
@@ -42,6 +43,8 @@ export function EntryEditorFrame({
   children,
 }: EntryEditorFrameProps) {
   const isReadOnly = useIsReadOnly(controller);
+  const form = useRef<HTMLDivElement>(null);
+  useAskedField(form, isReadOnly);
   return (
     <EditControllerProvider value={controller}>
       <FieldFrameProvider value={useHiddenFields(controller)}>
@@ -50,7 +53,12 @@ export function EntryEditorFrame({
         {workspace || (
           <Page>
             <SplitPage rail={rail}>
-              <div className="editing-form" inert={isReadOnly && !locksItself} onKeyDown={passFieldTools}>
+              <div
+                ref={form}
+                className="editing-form"
+                inert={isReadOnly && !locksItself}
+                onKeyDown={passFieldTools}
+              >
                 {children}
               </div>
             </SplitPage>

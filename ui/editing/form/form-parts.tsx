@@ -20,7 +20,7 @@ export function FormHead({ schema }: { schema: Schema }) {
   const controller = useEditController();
   const name = useEditState(controller, (state) => state.draft.name);
   return (
-    <header className="editing-head">
+    <header className="editing-head" data-field="name">
       <div className="editing-head__type">
         <EntryTypeLabel type={schema.id} label={schema.name} />
         {schema.custom && (
@@ -116,7 +116,7 @@ export function BodyField(words: Pick<WikiLinkTextFieldProps, "label" | "rows" |
     [controller, images],
   );
   return (
-    <div className="editing-body">
+    <div className="editing-body" data-field="body">
       <WikiLinkTextField
         {...words}
         value={body}

@@ -116,6 +116,7 @@ function UniversalFields() {
           {(level, setLevel) => (
             <SelectField
               label="Spoiler level"
+              fieldKey="spoiler_level"
               value={level || "public"}
               options={SPOILER_LEVELS}
               allowEmpty={false}

@@ -76,7 +76,7 @@ export function RelationshipsPanel({
         </div>
       </section>
       {kin.length > 0 && (
-        <section>
+        <section data-field="relationships">
           <h2 className="hvk-eyebrow editing-rail-heading">
             Family <span className="hvk-count">{kin.length}</span>
             {!isReadOnly && <HideFieldButton fieldKey="relationships" label="Family" />}

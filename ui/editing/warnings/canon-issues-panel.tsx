@@ -1,24 +1,21 @@
-import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
+import { useEffect, useRef, useState } from "react";
 
-import { counted, withReason } from "../../../common/display-words.ts";
-import { alertDialog } from "../../services/dialogs.tsx";
+import { counted } from "../../../common/display-words.ts";
 import { isForActiveCalendar, joinUnreadableDates } from "../../store/rules/calendar.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { hasEndlessWord } from "../../widgets/endless-words.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
-import { Menu } from "../../widgets/menu.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { LinkToEntry } from "../read-view/field-value.tsx";
-import { canBeIgnored, setWarningIgnored, useEntryIssues, type IgnoreChoice } from "./entry-issues.ts";
+import { useEntryIssues } from "./entry-issues.ts";
 import { HeldBackNote } from "./held-back-note.tsx";
 import { isFindingMasked } from "./masked-findings.ts";
+import { fieldLabelOf, IgnoreButton, withEntryNames } from "./warning-parts.tsx";
 
 export interface CanonIssuesPanelProps {
   entryId: string;
@@ -50,10 +47,7 @@ export function CanonIssuesPanel({ entryId, entryType, isReading, isBegun }: Can
 
   const notes = open.filter(({ warning }) => warning.severity === "info").length;
   const problems = open.length - notes;
-  const fieldLabel = (path: string): string => {
-    const [key = path] = path.split(/[.[]/, 1);
-    return schema?.fields.find(({ id }) => id === key)?.name ?? humanizeLabel(key);
-  };
+  const fieldLabel = (path: string): string => fieldLabelOf(path, schema);
   return (
     <div className="canon-issues" data-testid="canon-issues">
       <CollapsibleSection
@@ -128,17 +122,14 @@ function Warnings({ open, ignored, fieldLabel, typeLabel }: WarningsProps) {
         <Chip>{label}</Chip>{" "}
         {fieldLabels.length > 0 && <span className="hvk-note">{fieldLabels.join(", ")}</span>}
         <p data-endless-word={hasEndlessWord(message) || undefined}>{withEntryNames(message)}</p>
-        {canBeIgnored(warning) && (
-          <IgnoreButton
-            warning={warning}
-            isIgnored={isIgnored}
-            typeLabel={typeLabel}
-            fieldLabel={fieldLabel(warning.field)}
-            onPress={() => {
-              hasPressed.current = true;
-            }}
-          />
-        )}
+        <IgnoreButton
+          warning={warning}
+          isIgnored={isIgnored}
+          places={{ typeLabel, fieldLabel: fieldLabel(warning.field) }}
+          onPress={() => {
+            hasPressed.current = true;
+          }}
+        />
       </SeverityNotice>
     );
   };
@@ -181,72 +172,4 @@ function withDatesTogether(warnings: readonly EntryWarning[]): ShownWarning[] {
     const message = told === dates ? joinUnreadableDates(dates.map((one) => one.message)) : warning.message;
     return [{ warning, fields, message }];
   });
-}
-
-interface IgnoreButtonProps {
-  warning: EntryWarning;
-  isIgnored: boolean;
-  typeLabel: string;
-  fieldLabel: string;
-  onPress: () => void;
-}
-
-function IgnoreButton({ warning, isIgnored, typeLabel, fieldLabel, onPress }: IgnoreButtonProps) {
-  const [isBusy, setBusy] = useState(false);
-  const isLink = warning.rule === "broken-link";
-  const change = async (within?: IgnoreChoice["within"]) => {
-    setBusy(true);
-    onPress();
-    try {
-      await setWarningIgnored(warning, { ignored: !isIgnored, ...(within && { within }) });
-    } catch (error) {
-      await alertDialog(withReason("Nothing was changed:", error));
-    } finally {
-      setBusy(false);
-    }
-  };
-  return (
-    <>
-      <Button
-        look="link"
-        className="canon-issues__ignore"
-        title={isLink ? "In every entry of this world" : undefined}
-        busy={isBusy}
-        onClick={() => void change()}
-      >
-        {isIgnored ? "Stop ignoring" : "Ignore"}
-      </Button>
-      {isLink && !isIgnored && (
-        <Menu
-          trigger={
-            <Button look="link" className="canon-issues__ignore" disabled={isBusy}>
-              Ignore only in…
-            </Button>
-          }
-          lines={[
-            { label: `Entries of the type ${typeLabel}`, onSelect: () => void change("type") },
-            { label: `Their field ${fieldLabel}`, onSelect: () => void change("field") },
-          ]}
-        />
-      )}
-    </>
-  );
-}
-
-/** The sentences name entries as links do; a reader knows them by their names. */
-function withEntryNames(message: string): ReactNode {
-  const links = extractWikiLinks(message);
-  if (links.length === 0) return message;
-  let end = 0;
-  const pieces = links.map((link) => {
-    const before = message.slice(end, link.start);
-    end = link.end;
-    return (
-      <Fragment key={link.start}>
-        {before}
-        <LinkToEntry id={link.id} label={link.display} />
-      </Fragment>
-    );
-  });
-  return [...pieces, message.slice(end)];
 }

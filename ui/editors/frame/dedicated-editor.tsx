@@ -24,7 +24,7 @@ import {
   useEditorSetting,
   type EditorSetting,
 } from "./editor-context.ts";
-import { coverageOf, isPartShown, type EditorLayout, type EditorTab } from "./editor-layout.ts";
+import { coverageOf, isPartShown, tabWithField, type EditorLayout, type EditorTab } from "./editor-layout.ts";
 import { EditorPartView } from "./editor-parts.tsx";
 import { EditorHead } from "./shared-sections.tsx";
 
@@ -52,7 +52,11 @@ function DedicatedEditor({ entry, layout }: DedicatedEditorProps) {
   const { workspace } = layout;
   const tabs = layout.tabs.filter(({ parts }) => parts.some((part) => isPartShown(part, schema, coverage)));
   const [search] = useSearchParams();
-  const asked = tabs.find(({ value }) => value === search.get("tab"));
+  const field = search.get("field");
+  const asked =
+    field === null
+      ? tabs.find(({ value }) => value === search.get("tab"))
+      : tabWithField(layout, coverage, field);
   const [tab, setTab] = useState((asked ?? layout.tabs[0]).value);
   const [side, setSide] = useState<"workspace" | "fields">(workspace && !asked ? "workspace" : "fields");
 

@@ -97,6 +97,20 @@ export function coverageOf({ tabs, workspace }: EditorLayout, schema: Schema): C
   };
 }
 
+/** Where a field of an entry is written; undefined for what the workspace edits. */
+export function tabWithField(
+  { tabs, workspace }: EditorLayout,
+  { placed, notOther }: Coverage,
+  field: string,
+): EditorTab | undefined {
+  if (workspace?.keys.includes(field)) return undefined;
+  const isIn = (part: EditorPart): boolean =>
+    typeof part === "string"
+      ? part === "statistics" && notOther.has(field) && !placed.has(field)
+      : [...(part.keys ?? []), ...(part.fields ?? []).map(placeId)].includes(field);
+  return tabs.find(({ parts }) => parts.some(isIn)) ?? tabs[0];
+}
+
 /** False for a part whose fields this world's version of the type does not have. */
 export function isPartShown(part: EditorPart, { fields }: Schema, coverage: Coverage): boolean {
   if (part === "statistics") return fields.some(({ id }) => !coverage.notStatistics.has(id));

@@ -40,7 +40,7 @@ export function EditorPartView({ part }: { part: EditorPart }) {
 }
 
 function SectionView({ section }: { section: EditorSection }) {
-  const { title, fields = [], Content } = section;
+  const { title, fields = [], Content, keys } = section;
   const { schema, coverage } = useEditorSetting();
   const places = fields.flatMap((place) => {
     const field = schema.fields.find(({ id }) => id === placeId(place));
@@ -48,7 +48,7 @@ function SectionView({ section }: { section: EditorSection }) {
   });
   if (!isPartShown(section, schema, coverage)) return null;
   return (
-    <CollapsibleSection title={title}>
+    <CollapsibleSection title={title} data-field={keys?.join(" ")}>
       {places.length > 0 && (
         <div className="hvk-fields">
           {places.map(({ field, place }) => (

@@ -98,6 +98,7 @@ export function UniversalFieldsSection() {
           {(level, setLevel) => (
             <SelectField
               label="Spoiler level"
+              fieldKey="spoiler_level"
               optional
               help={{
                 guide: "the-spoiler-system",

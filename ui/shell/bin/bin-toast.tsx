@@ -7,12 +7,11 @@ import { markOpenWorld } from "../../store/open-world.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
+import { useToastTimer } from "../../widgets/toast-timer.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { withoutClassSentence } from "./bin-rows.ts";
 import { restoreInSteps, ROWS_IN_A_STEP } from "./restore-in-steps.ts";
-
-const TOAST_MS = 6_000;
 
 const BIN_ROUTE = "/trash";
 
@@ -26,7 +25,7 @@ export function BinToast() {
   const isStopped = useRef(false);
   /** Null too once the person has closed the news of it. */
   const [progress, setProgress] = useState<Progress | null>(null);
-  const hold = useHeldTimer(items === null || progress ? null : seq, TOAST_MS, dismiss);
+  const hold = useToastTimer(items === null || progress ? null : seq, dismiss);
   useEffect(followBin, []);
 
   async function undo(): Promise<void> {
@@ -148,24 +147,6 @@ async function tellFailures(failed: readonly string[]): Promise<void> {
     `${what} could not be put back. Nothing was overwritten. Open the Bin to see why and restore from there.`,
     { title: "Undo" },
   );
-}
-
-/** Calls back when the time is up, which starts anew with each key. It stands still while the toast is in use. */
-function useHeldTimer(key: number | null, duration: number, callBack: () => void) {
-  const [isHeld, setHeld] = useState(false);
-  useEffect(() => {
-    if (key === null || isHeld) return;
-    const timer = setTimeout(callBack, duration);
-    return () => clearTimeout(timer);
-  }, [key, isHeld, duration, callBack]);
-  // A toast that is taken away under the pointer does not tell that the pointer has left.
-  if (key === null && isHeld) setHeld(false);
-  return {
-    onPointerEnter: () => setHeld(true),
-    onPointerLeave: () => setHeld(false),
-    onFocus: () => setHeld(true),
-    onBlur: () => setHeld(false),
-  };
 }
 
 const TYPING_PLACES = "input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable]";

@@ -21,6 +21,8 @@ export interface SidebarRow {
   keys?: string;
   /** The entry type that it counts. */
   counts?: string;
+  /** Counts what the checks have found. */
+  countsWarnings?: true;
   /** Shown only while the world has an entry of that type. */
   ifAny?: true;
   /** Shown only to the platform's owner. */
@@ -62,6 +64,7 @@ export const SIDEBAR_ROWS: readonly SidebarRow[] = [
   { section: "Together", label: "Vodeziz’ Eviz", to: "/vodeziz-eviz", icon: "users-round", keys: "Shift+V" },
   { section: "Together", label: "Community", to: "/community", icon: "megaphone" },
   { section: "Tools", label: "Data table", to: "/data-table", icon: "table-2" },
+  { section: "Tools", label: "Warnings", to: "/warnings", icon: "triangle-alert", countsWarnings: true },
   { section: "Tools", label: "Assets", to: "/assets", icon: "images", counts: "asset" },
   { section: "Tools", label: "Random tables", to: "/random-tables", icon: "dices" },
   { section: "Tools", label: "Entry types", to: "/schemas", icon: "shapes" },

@@ -1,4 +1,4 @@
-import { Fragment, useMemo, useState } from "react";
+import { Fragment, lazy, Suspense, useMemo, useState, type ReactNode } from "react";
 import { useLocation } from "react-router";
 
 import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
@@ -15,6 +15,16 @@ import { chooseWorld, worldNameOf } from "./frame-world.ts";
 import { countInLibrary } from "../../entries/apply-filters.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { currentRow, SIDEBAR_SECTIONS, SIDEBAR_ROWS, type SidebarRow } from "./sidebar-rows.ts";
+
+const WarningsCount = lazy(async () => ({
+  default: (await import("../../editing/warnings/warnings-count.tsx")).WarningsCount,
+}));
+
+const warningsCount = (
+  <Suspense>
+    <WarningsCount />
+  </Suspense>
+);
 
 const OPEN_AT_FIRST: ReadonlySet<string> = new Set(["World", "Story"]);
 
@@ -37,8 +47,8 @@ export function Sidebar() {
   const tourSection = useUiStore((state) => state.tourSection);
 
   const rowsIn = (section: SidebarRow["section"]) => rows.filter((row) => row.section === section);
-  const link = (row: SidebarRow) => (
-    <RowLink key={row.to} row={row} count={countOf(row)} current={row === current} />
+  const link = (row: SidebarRow, count: ReactNode = countOf(row)) => (
+    <RowLink key={row.to} row={row} count={count} current={row === current} />
   );
   const [settings, ...signs] = rowsIn("foot");
   return (
@@ -55,7 +65,7 @@ export function Sidebar() {
       open={isDrawerOpen}
       data-testid="sidebar"
     >
-      {rowsIn("top").map(link)}
+      {rowsIn("top").map((row) => link(row))}
       {SIDEBAR_SECTIONS.map((section) => {
         const own = rowsIn(section);
         if (own.length === 0) return null;
@@ -72,7 +82,8 @@ export function Sidebar() {
             {own.map((row, index) => (
               <Fragment key={row.to}>
                 {row.cluster !== own[index - 1]?.cluster && <NavCluster>{row.cluster}</NavCluster>}
-                {link(row)}
+                {/* These take a walk through the world, and nobody sees them in a folded section. */}
+                {row.countsWarnings ? link(row, open && warningsCount) : link(row)}
               </Fragment>
             ))}
           </NavSection>
@@ -101,7 +112,7 @@ function useOpenSections(visited: string | undefined) {
 
 interface RowProps {
   row: SidebarRow;
-  count?: number | undefined;
+  count?: ReactNode;
   current: boolean;
 }
 
