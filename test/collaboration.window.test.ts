@@ -167,6 +167,12 @@ test("two people share a world, from the first invitation until it is closed", a
       timeout: 20_000,
     })
     .toEqual(["○ Not taken", "◐ Partly taken", "✓ Taken"]);
+  // What she did not take is on his computer still.
+  await press(bram, "Write it again");
+  await expect
+    .poll(() => bram.getByRole("region", { name: "Hesper Sallow" }).getByLabel("Summary").inputValue())
+    .toBe("Keeper of the Tenth Bell.");
+  await bram.getByRole("region", { name: "Mudlark Ford" }).waitFor();
 
   // Ada hands the world to Bram. He removes her, and closes the room.
   await tab(ada, "Members");

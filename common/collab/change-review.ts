@@ -29,7 +29,7 @@ export type Disposition = "pending" | "accepted" | "rejected" | "conflicted" | "
 export type Overlap = "untouched" | "same-value" | "only-theirs" | "only-local" | "both-changed";
 
 /** Why something is held, where the owner can be told what to do about it. */
-export type HoldCause = "deletion" | "files" | "gone" | "relocation" | "unreadable";
+export type HoldCause = "deletion" | "files" | "gone" | "relocation" | "unmarked" | "unreadable";
 
 export interface FieldChange {
   /** `body`, or the name of a field: see `fieldNameOf`. */

@@ -116,9 +116,17 @@ export interface DraftEntry {
   create: boolean;
 }
 
+/** All or a part of an earlier proposal. */
+export interface DraftToWriteOn {
+  intent: string;
+  /** Null when nobody was asked. */
+  aiAssisted: boolean | null;
+  entries: DraftEntry[];
+}
+
 /** A proposal that will never leave as it is, to be written on. */
 export type ReturnedProposal =
-  | { outcome: "ok"; intent: string; aiAssisted: boolean | null; entries: DraftEntry[] }
+  | ({ outcome: "ok" } & DraftToWriteOn)
   | { outcome: "unavailable"; reason: string };
 
 export type DiscardAnswer = { outcome: "discarded" | "not-found" } | { outcome: "failed"; reason: string };

@@ -8,6 +8,7 @@ import { reconcileOwedCreates } from "./outbox/create-read-back.ts";
 import { drainOutbox, type DrainReport } from "./outbox/outbox-drain.ts";
 import type { OutboxSources } from "./outbox/outbox-sources.ts";
 import { secondPasses } from "./outbox/second-pass.ts";
+import { letGoOfSentProposals } from "./outbox/sent-proposal-rulings.ts";
 import { connectivityWatchIsWarranted, onConnectivityRestored } from "./session/connectivity-watch.ts";
 import type { LiveSessionAuthority } from "./session/session-authority.ts";
 import { unreportedVerdicts } from "./verdicts/pending-verdicts.ts";
@@ -125,6 +126,7 @@ async function readBackCreates(sources: OutboxSources, reason: string): Promise<
   const job = `create readback (${reason}):`;
   if (settled > 0) tell(`${job} ${settled} new ${settled === 1 ? "entry" : "entries"} settled`);
   if (refused.length > 0) warn(`${job} refused ${refused.join("; ")}`);
+  await letGoOfSentProposals(sources);
 }
 
 /** It waits for the pass of `boot`, and then finds nothing due that the other has tried. */

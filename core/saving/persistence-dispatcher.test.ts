@@ -84,7 +84,6 @@ const saveSingletonFile = (
       intent: "Save",
       subsystem: "test",
       derivation: "authored",
-      prepare: () => "x",
       ...more,
     },
     {

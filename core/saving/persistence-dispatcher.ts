@@ -6,9 +6,14 @@
 // Operations whose names end in `Locked` are for a caller inside the world's transaction. Lock order: the world's
 // lock, then the asset manifest's.
 
-import type { SingletonSaveOutcome } from "../../common/one-file.ts";
+import type { SingletonFamily, SingletonSaveOutcome } from "../../common/one-file.ts";
 import { AT_NEXT_OPENING, NOT_RECORDABLE } from "../../common/persistence.ts";
-import type { PersistenceStatus } from "../../common/persistence.ts";
+import type {
+  ByteToken,
+  IntentDerivation,
+  IntentOrigin,
+  PersistenceStatus,
+} from "../../common/persistence.ts";
 import {
   ordinaryPersistenceRefusalMessage,
   persistenceRouteOf,
@@ -20,7 +25,6 @@ import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { afterOneFileLanding } from "./one-file-writers.ts";
 import { savedStatusOf } from "./landing-answer.ts";
 import { withRefusalCause } from "./refusal-cause.ts";
-import type { SingletonMemberPlan, SingletonSaveRequest } from "./singleton-save.ts";
 import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
@@ -101,10 +105,31 @@ async function openTrackedLocked(
 
 // ---- A settings file by itself -----------------------------------------------------------------------------
 
+export interface SingletonIntent {
+  family: SingletonFamily;
+  /** The action in plain words. */
+  intent: string;
+  subsystem: string;
+  /** Absent means the user. */
+  origin?: IntentOrigin;
+  derivation: IntentDerivation;
+}
+
+export type SingletonMemberPlan =
+  | {
+      ok: true;
+      relativePath: string;
+      priorRaw: string | null;
+      current: ByteToken;
+      /** Null when nothing changes. */
+      candidate: string | null;
+    }
+  | Extract<SingletonSaveOutcome, { ok: false }>;
+
 /** `planLocked` decides the file's new text for the history; the ordinary body does so itself. */
 export async function dispatchSingletonIntentLocked(
   root: string,
-  { origin, family, intent, subsystem, derivation }: SingletonSaveRequest,
+  { origin, family, intent, subsystem, derivation }: SingletonIntent,
   steps: {
     planLocked: () => Promise<SingletonMemberPlan>;
     ordinaryLocked: () => Promise<SingletonSaveOutcome>;

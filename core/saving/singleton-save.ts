@@ -5,16 +5,15 @@
 import path from "node:path";
 import type { ExpectedPrior, SingletonFamily, SingletonSaveOutcome } from "../../common/one-file.ts";
 import { ABSENT, AT_NEXT_OPENING } from "../../common/persistence.ts";
-import type {
-  ByteToken,
-  IntentDerivation,
-  IntentOrigin,
-  PersistenceStatus,
-} from "../../common/persistence.ts";
+import type { ByteToken, IntentDerivation, PersistenceStatus } from "../../common/persistence.ts";
 import { hasText, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash, tokenOfText } from "../disk/byte-token.ts";
 import { commitPreparedWrites } from "../disk/landing.ts";
-import { dispatchSingletonIntentLocked } from "./persistence-dispatcher.ts";
+import {
+  dispatchSingletonIntentLocked,
+  type SingletonIntent,
+  type SingletonMemberPlan,
+} from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { lineageDoubt, readLineageActivation } from "../disk/lineage-fence.ts";
@@ -35,14 +34,7 @@ import type { StrictReader, WritablePrior } from "../formats/singleton-write-gat
 /** From the file's text, or null when there is none, to the new text. Null or the same text changes nothing. */
 export type SingletonPreparation = (prior: string | null) => string | null | Promise<string | null>;
 
-export interface SingletonSaveRequest {
-  family: SingletonFamily;
-  /** The action in plain words. */
-  intent: string;
-  subsystem: string;
-  /** Absent means the user. */
-  origin?: IntentOrigin;
-  derivation: IntentDerivation;
+export interface SingletonSaveRequest extends SingletonIntent {
   /** Absent means that the change is planned from whatever the file holds by then. */
   expected?: ByteToken;
   prepare: SingletonPreparation;
@@ -56,17 +48,6 @@ export interface SingletonSaveSpec extends Omit<SingletonSaveRequest, "derivatio
 
 type Refusal = Extract<SingletonSaveOutcome, { ok: false }>;
 type Success = Extract<SingletonSaveOutcome, { ok: true }>;
-
-export type SingletonMemberPlan =
-  | {
-      ok: true;
-      relativePath: string;
-      priorRaw: string | null;
-      current: ByteToken;
-      /** Null when nothing changes. */
-      candidate: string | null;
-    }
-  | Refusal;
 
 export function singletonRefusalCause(outcome: SingletonSaveOutcome): unknown {
   return causeOfRefusal(outcome);

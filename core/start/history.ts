@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { registerHistoryChannels } from "../bridge/history-channels.ts";
 import { historyActivationAuthority } from "../collab/session/owner-checks.ts";
 import { recoverInterruptedLineageActivation } from "../history/activation/turn-on-history.ts";
+import { COLLABORATOR, OWNER, provideSetAuthors } from "../history/set-authors.ts";
 import { trackedEngine } from "../history/tracked-engine.ts";
 import { recoverTrackedWorldForLoad } from "../saving/persistence-dispatcher.ts";
 import { provideTrackedPersistence } from "../saving/tracked-persistence.ts";
@@ -13,12 +14,14 @@ import type { FeatureLife, FeatureServices } from "./feature.ts";
 
 export function startHistory({ registry, desktop, worldLocations }: FeatureServices): FeatureLife {
   const { dataFolder } = desktop.application;
+  const copyRefusal = (root: string) => historyActivationAuthority(startedCollaboration(), root, dataFolder);
   provideTrackedPersistence(trackedEngine);
+  provideSetAuthors(async (root) => ((await copyRefusal(root)) === null ? OWNER : COLLABORATOR));
   registerHistoryChannels(registry, {
     activation: {
       locations: worldLocations,
       ensurePackMembershipMigrated,
-      copyRefusal: (root) => historyActivationAuthority(startedCollaboration(), root, dataFolder),
+      copyRefusal,
     },
     dialogs: desktop.dialogs,
     layoutDir: join(dataFolder, LAYOUT_DIRNAME),

@@ -40,10 +40,14 @@ interface WorldIdentityState {
 }
 
 type FollowWorld = (from: string, to: string) => Promise<void>;
-let follow: FollowWorld = () => Promise.resolve();
+type FollowMovedWorld = (from: string, to: string, how?: { isChosen: boolean }) => Promise<void>;
+let follow: FollowMovedWorld = () => Promise.resolve();
 
-/** What to do when the world that was opened turns out to have been moved or renamed. It must not throw. */
-export function followMovedWorlds(next: FollowWorld): void {
+/**
+ * What to do when the world that was opened turns out to have been moved or renamed, or its person has chosen this folder
+ * over another. It must not throw.
+ */
+export function followMovedWorlds(next: FollowMovedWorld): void {
   follow = next;
 }
 
@@ -113,7 +117,14 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
     },
 
     adopt: () => run((core) => core.worldIdentityAdopt()),
-    useThisLocation: () => run((core) => core.worldIdentityUseThisLocation()),
+    useThisLocation: () =>
+      run(async (core) => {
+        const before = get().resolution;
+        const answer = await core.worldIdentityUseThisLocation();
+        if (answer.ok && before?.state === "duplicate-location")
+          await follow(before.otherPath, before.path, { isChosen: true });
+        return answer;
+      }),
     cloneAsNew: () =>
       run(async (core) => {
         const from = manifestOf(get().resolution);

@@ -6,10 +6,12 @@ import { readPendingVerdicts } from "../verdicts/pending-verdicts.ts";
 import { createBindingsPathIn, forgetCreateBindingsForWorld, readCreateBindings } from "./create-bindings.ts";
 import { discardOutboxItemsForWorld, outboxPathIn, readOutboxFile } from "./outbox-store.ts";
 import { forgetScopesAtRoot, readScopeReceipts, scopeReceiptPathIn } from "./scope-receipts.ts";
+import { removeSentProposalsForWorld, sentProposalsIn } from "./sent-proposals.ts";
 
 export function localRecordsIn(dataFolder: string): CollaborationRecords {
   const receipts = scopeReceiptPathIn(dataFolder);
   const outbox = outboxPathIn(dataFolder);
+  const sent = sentProposalsIn(dataFolder);
   const staging = stagingDirIn(dataFolder);
   const bindings = createBindingsPathIn(dataFolder);
   return {
@@ -26,7 +28,10 @@ export function localRecordsIn(dataFolder: string): CollaborationRecords {
       return load.state === "unreadable" ? "damaged" : load.queue.entries;
     },
     forgetScopesAtRoot: (worldUid, root) => forgetScopesAtRoot(receipts, worldUid, root),
-    discardOutboxItems: (worldUid, accounts) => discardOutboxItemsForWorld(outbox, worldUid, accounts),
+    async discardOutboxItems(worldUid, accounts) {
+      const removal = await discardOutboxItemsForWorld(outbox, worldUid, accounts);
+      return removal.ok ? removeSentProposalsForWorld(sent, worldUid, accounts) : removal;
+    },
     removeStagedFiles: (worldUid, accounts) => removeStagedBinariesForWorld(staging, worldUid, accounts),
     forgetCreateBindings: (worldUid, accounts) => forgetCreateBindingsForWorld(bindings, worldUid, accounts),
     removeReviewCopies: (worldUid) => removeReviewCacheForWorld(reviewCacheDirIn(dataFolder), worldUid),

@@ -14,7 +14,12 @@ import {
   type ProposalSendOutcome,
   sendProposalWithFiles,
 } from "../proposals/proposal-upload.ts";
-import { isInScope, pruneStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
+import {
+  isInScope,
+  listStagedBinaries,
+  pruneStagedBinaries,
+  stagingDirIn,
+} from "../proposals/staged-files.ts";
 import type { SessionActivation } from "../session/session-authority.ts";
 import { sameActivation } from "../verdicts/verdict-transport.ts";
 import { createBindingsPathIn, rememberSentCreates } from "./create-bindings.ts";
@@ -36,6 +41,7 @@ import {
   withOpenOutbox,
   withoutOldDeliveries,
 } from "./outbox-store.ts";
+import { sentProposalsIn, sentProposalUids } from "./sent-proposals.ts";
 
 export const DUPLICATE_DELIVERY_CODE = "duplicate-delivery";
 export const MEMBERSHIP_REVOKED_CODE = "membership-revoked";
@@ -112,16 +118,20 @@ async function drainOnce(path: string, sources: OutboxSources): Promise<DrainRep
 }
 
 /**
- * By the outbox as it is now: what was proposed during the pass needs its files too. So does what was refused or given
- * up, for its author can write on it.
+ * By the outbox as it is now: what was proposed during the pass needs its files too. So does what was refused, given up
+ * or declined, for its author can write on it.
  */
 function pruneFiles({ sources, path }: Pass): Promise<void> {
   return withOpenOutbox(path, sources.nowMs(), async (outbox) => {
     if ("couldNotOpen" in outbox) return;
     const undelivered = outbox.items.filter(({ state }) => state !== "delivered");
     const needed = undelivered.flatMap(({ changeSet }) => declaredBinariesOf(changeSet));
-    const keep = new Set(needed.map(({ binaryId }) => binaryId));
-    await pruneStagedBinaries(stagingDirIn(sources.dataFolder()), keep, sources.nowMs());
+    const staging = stagingDirIn(sources.dataFolder());
+    const sent = new Set(await sentProposalUids(sentProposalsIn(sources.dataFolder())));
+    const staged = await listStagedBinaries(staging);
+    const ofSent = staged.filter(({ changesets }) => changesets.some((uid) => sent.has(uid)));
+    const keep = new Set([...needed, ...ofSent].map(({ binaryId }) => binaryId));
+    await pruneStagedBinaries(staging, keep, sources.nowMs());
   });
 }
 

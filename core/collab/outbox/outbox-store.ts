@@ -5,7 +5,7 @@
  * A file that cannot be read just now is left alone. A damaged one is set aside whole, and its readable rows go on.
  */
 import { link } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 
 import { SETTLED_STATES } from "../../../common/collab/submission.ts";
 import {
@@ -21,6 +21,8 @@ import { withStateFile } from "../../base/state-files.ts";
 import { type AccountFilter, isOfWorld, type Removal } from "../../world/removal/collaboration-records.ts";
 import type { SessionScope } from "../session/session-authority.ts";
 import { readRecordsFile, writeRecordsFile } from "./records-file.ts";
+import { keepSentProposal, sentProposalsIn } from "./sent-proposals.ts";
+import { isStoredEnvelope, type StoredEnvelope } from "./stored-envelope.ts";
 
 export const OUTBOX_FILE_NAME = "halvek-collab-submission-outbox.json";
 export const QUARANTINE_SUFFIX = ".damaged-";
@@ -28,14 +30,6 @@ export const DELIVERED_RETENTION_MS = 7 * 24 * 60 * 60_000;
 
 const STATES = ["pending", ...SETTLED_STATES] as const;
 export type OutboxItemState = (typeof STATES)[number];
-
-/** Kept as it was first sealed, unknown keys too, so that a later send is the very same proposal. */
-export interface StoredEnvelope {
-  changesetUid: string;
-  intent: string;
-  timestamp: string;
-  objects: readonly unknown[];
-}
 
 export interface OutboxItem extends SessionScope {
   changesetUid: string;
@@ -97,8 +91,10 @@ export function withOpenOutbox<Result>(
   return withStateFile(path, async (file) => {
     const load = await readOutboxFile(path);
     if (load.state === "unreadable") return work({ couldNotOpen: load.detail });
-    const write = (items: readonly OutboxItem[]) =>
-      writeRecordsFile(file, path, "items", items.map(withoutDeliveredTexts));
+    const write = async (items: readonly OutboxItem[]) => {
+      const rows = await Promise.all(items.map((item) => withTextPutAside(item, dirname(path))));
+      await writeRecordsFile(file, path, "items", rows);
+    };
     if (load.state !== "damaged") return work({ items: load.items, found: {}, write });
 
     const { salvaged: items, lost, detail } = load;
@@ -170,19 +166,32 @@ export function discardOutboxItemsForWorld(
   return removeOutboxItems(path, Date.now(), (item) => isOfWorld(item, worldUid, accounts));
 }
 
-/** A mark that it arrived is enough, and a week of long chapters would make every send wait. */
-function withoutDeliveredTexts(item: OutboxItem): OutboxItem {
-  if (item.state !== "delivered") return item;
-  const { objects } = item.changeSet;
-  return { ...item, changeSet: { ...item.changeSet, objects: objects.map(() => ({})) } };
+/** A mark that it arrived is enough here: a week of long chapters would make every send wait. */
+async function withTextPutAside(item: OutboxItem, dataFolder: string): Promise<OutboxItem> {
+  const { state, changeSet } = item;
+  if (state !== "delivered" || !holdsText(item)) return item;
+  try {
+    await keepSentProposal(sentProposalsIn(dataFolder), { ...item, rulings: [] });
+  } catch (error) {
+    // It stays in its row, and the next write tries again.
+    console.warn(`[devadidov] the text of ${item.changesetUid} could not be put aside:`, error);
+    return item;
+  }
+  return { ...item, changeSet: { ...changeSet, objects: changeSet.objects.map(() => ({})) } };
+}
+
+function holdsText({ changeSet }: OutboxItem): boolean {
+  return changeSet.objects.some((object) => !isMapping(object) || Object.keys(object).length > 0);
 }
 
 /** Only what arrived ever leaves by itself. Every other end stays until the collaborator has seen it. */
 export function withoutOldDeliveries(items: readonly OutboxItem[], nowMs: number): OutboxItem[] {
-  return items.filter(
-    ({ state, settledAtMs, queuedAtMs }) =>
-      state !== "delivered" || nowMs - (settledAtMs ?? queuedAtMs) < DELIVERED_RETENTION_MS,
-  );
+  return items.filter((item) => {
+    const { state, settledAtMs, queuedAtMs } = item;
+    return (
+      state !== "delivered" || holdsText(item) || nowMs - (settledAtMs ?? queuedAtMs) < DELIVERED_RETENTION_MS
+    );
+  });
 }
 
 function readItem(row: unknown): OutboxItem | null {
@@ -210,12 +219,4 @@ function readItem(row: unknown): OutboxItem | null {
     ...(queuedOffline && { queuedOffline }),
     ...(deliveredAtOnce === true && { deliveredAtOnce }),
   };
-}
-
-function isStoredEnvelope(value: unknown): value is StoredEnvelope {
-  if (!isMapping(value)) return false;
-  const { changesetUid, intent, timestamp, objects } = value;
-  return (
-    [changesetUid, intent, timestamp].every(isFilledText) && Array.isArray(objects) && objects.length > 0
-  );
 }

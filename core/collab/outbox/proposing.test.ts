@@ -12,6 +12,7 @@ import type { StoredProposal } from "../../../test/services/collaboration-propos
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
 import { readPendingVerdicts } from "../verdicts/pending-verdicts.ts";
 import { outboxPathIn } from "./outbox-store.ts";
+import { sentProposalsIn, sentProposalUids } from "./sent-proposals.ts";
 
 const SLOW = { timeout: 240_000 };
 const PATIENTLY = { timeout: 60_000 };
@@ -65,6 +66,7 @@ async function accept(owner: Computer, intent: string, fields?: string[]) {
   if (!allowed.ok) throw new Error(allowed.reason);
   return {
     uid: set.changeset_uid,
+    objectUid: set.objects[0]!.objectUid,
     saving: owner.bridge.saveCoupledEntries(intent, allowed.authorization, undefined),
   };
 }
@@ -124,6 +126,41 @@ test(
     expect(JSON.stringify(told)).not.toContain(owner.account.id);
     expect(await collaborator.bridge.submitProposal(keel)).toMatchObject({ code: "create-already-accepted" });
     expect(await collaborator.home.read("characters/mira.md")).toBe(before);
+
+    // The owner keeps their own version of the rest. Its author gets that back, and what was taken is let go.
+    await inboxOf(owner);
+    await owner.bridge.rejectReviewedObject(edit.uid, edit.objectUid);
+    expect(await collaborator.bridge.readGranularVerdicts(edit.uid)).toMatchObject({
+      notTaken: { intent: "A captain", entries: [{ entryId: "mira", fields: {}, body: "She rows.\n" }] },
+    });
+    const kept = await sentProposalUids(sentProposalsIn(collaborator.home.dataFolder));
+    expect(kept.toSorted()).toEqual([edit.uid, waiting].toSorted());
+  },
+);
+
+test(
+  "what was made in a collaborator's copy is new to the owner, though its author does not say so",
+  SLOW,
+  async () => {
+    const { owner, collaborator } = await hostedWorld(FILES, { history: true });
+    const { bridge, home } = collaborator;
+    const written = { id: "keel", name: "Old Keel" };
+    const propose = (body: string) =>
+      bridge.submitProposal({
+        intent: body,
+        entries: [{ entryType: "character", entryId: "keel", frontmatter: written, body }],
+      });
+    expect(await bridge.collaborationStatus()).toMatchObject({ role: "editor" });
+    await bridge.saveEntry("character", "keel", written, "He mends boats.\n", "absent");
+    expect(await propose("He mends boats.\n")).toMatchObject({ outcome: "delivered" });
+    const { uid, saving } = await accept(owner, "He mends boats.\n");
+    expect(await saving).toMatchObject({ ok: true });
+    expect(await owner.home.read("characters/keel.md")).toContain("He mends boats.");
+
+    // What the author writes next is about the owner's entry, which this computer does not have yet.
+    expect(await bridge.readGranularVerdicts(uid)).toMatchObject({ outcome: "decided" });
+    expect(await home.read("characters/keel.md")).toContain("object_uid");
+    expect(await propose("He sells them.\n")).toMatchObject({ code: "awaiting-canonical-content" });
   },
 );
 
@@ -230,7 +267,10 @@ test(
     });
     reconnect();
     world.members.delete(collaborator.account.id);
-    expect(await collaborator.bridge.submitProposal(anEdit("Mine"))).toMatchObject({ code: "not-a-member" });
+    // The first try may share a question that was asked before the network came back.
+    await expect
+      .poll(() => collaborator.bridge.submitProposal(anEdit("Mine")), PATIENTLY)
+      .toMatchObject({ code: "not-a-member" });
     expect([delivered.proposals, delivered.files, await standingsOn(collaborator)]).toEqual([[], [], []]);
   },
 );

@@ -1,14 +1,17 @@
-/** What was refused or given up lies in the outbox alone. This gives it back to its author, to be written on. */
+/** What never left, or was not taken, may lie on this computer alone. This gives it back to its author, to be written on. */
+import { BODY_FIELD, fieldNameOf } from "../../../common/collab/change-review.ts";
 import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
-import type { DraftEntry, ReturnedProposal } from "../../../common/collab/submission.ts";
+import type { DraftEntry, DraftToWriteOn, ReturnedProposal } from "../../../common/collab/submission.ts";
 import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
 import { renewStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import type { OutboxSources } from "./outbox-sources.ts";
-import { outboxPathIn, readOutboxFile, type StoredEnvelope } from "./outbox-store.ts";
+import { outboxPathIn, readOutboxFile } from "./outbox-store.ts";
+import type { SentProposal } from "./sent-proposals.ts";
+import type { StoredEnvelope } from "./stored-envelope.ts";
 
 /** The row goes only once the draft is kept. */
 export async function returnUnsentProposal(
@@ -29,14 +32,68 @@ export async function returnUnsentProposal(
   if ((await sources.localAccountId()) !== item.accountId) {
     return unavailable("it was written under another account, so sign in with that one first");
   }
-  const { intent, objects } = item.changeSet;
-  const entries = objects.map((object) => draftOf(object, item.changeSet));
+  const entries = item.changeSet.objects.map((object) => draftOf(object, item.changeSet));
   if (!entries.every((entry) => entry !== null)) return unavailable("its entries could not be read");
   // Without its row they would soon be tidied away: those of a proposal that grew too old at the next pass.
   const files = declaredBinariesOf(item.changeSet).map(({ binaryId }) => binaryId);
   await renewStagedBinaries(stagingDirIn(sources.dataFolder()), item, files, sources.nowMs());
-  const { aiAssisted } = item.changeSet as { aiAssisted?: unknown };
-  return { outcome: "ok", intent, aiAssisted: typeof aiAssisted === "boolean" ? aiAssisted : null, entries };
+  return { outcome: "ok", ...draftWith(entries, item.changeSet) };
+}
+
+function draftWith(entries: DraftEntry[], changeSet: StoredEnvelope): DraftToWriteOn {
+  const { intent, aiAssisted } = changeSet as StoredEnvelope & { aiAssisted?: unknown };
+  return { intent, aiAssisted: typeof aiAssisted === "boolean" ? aiAssisted : null, entries };
+}
+
+/** What of a sent proposal the owner has declined, and that with what they have not decided on. */
+export function whatWasNotTaken({ changeSet, rulings }: Pick<SentProposal, "changeSet" | "rulings">) {
+  const parts = changeSet.objects.flatMap((object) => {
+    const entry = draftOf(object, changeSet);
+    if (!entry) return [];
+    const { objectUid } = object as { objectUid?: unknown };
+    const ruling = rulings.find((one) => one.objectUid === objectUid);
+    const isRuled = (field: string) =>
+      ruling !== undefined &&
+      (ruling.wholeRejected || [...ruling.acceptedFields, ...ruling.rejectedFields].includes(field));
+    const changed = [
+      ...Object.keys(entry.fields).map(fieldNameOf),
+      ...(entry.body === undefined ? [] : [BODY_FIELD]),
+    ];
+    const left = changed.filter((field) => !ruling?.acceptedFields.includes(field));
+    // The rest of a new entry that the owner took in part is a change of theirs.
+    const draft = { ...entry, create: entry.create && !ruling?.acceptedCreate };
+    return { draft, declined: left.filter(isRuled), open: left.filter((field) => !isRuled(field)) };
+  });
+  const draftOfFields = (fieldsOf: (part: (typeof parts)[number]) => string[]): DraftToWriteOn | null => {
+    const entries = parts.flatMap((part) => {
+      const fields = fieldsOf(part);
+      return fields.length > 0 ? withFieldsOnly(part.draft, fields) : [];
+    });
+    return entries.length > 0 ? draftWith(entries, changeSet) : null;
+  };
+  const declined = draftOfFields((part) => part.declined);
+  // What could not be read here may not have been taken.
+  const isOpen = parts.length < changeSet.objects.length || parts.some(({ open }) => open.length > 0);
+  return {
+    isOpen,
+    isTaken: !isOpen && !declined,
+    declined,
+    all: draftOfFields((part) => [...part.declined, ...part.open]),
+  };
+}
+
+function withFieldsOnly({ body, bodyBefore, ...entry }: DraftEntry, names: readonly string[]): DraftEntry {
+  const fields = Object.fromEntries(
+    Object.entries(entry.fields).filter(([key]) => names.includes(fieldNameOf(key))),
+  );
+  const text = names.includes(BODY_FIELD) && { body, ...(bodyBefore !== undefined && { bodyBefore }) };
+  const needed = referencedBinaryIds([fields, text]);
+  return {
+    ...entry,
+    fields,
+    ...text,
+    attachments: entry.attachments.filter(({ binaryId }) => needed.has(binaryId)),
+  };
 }
 
 function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null {

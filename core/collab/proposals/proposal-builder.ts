@@ -42,6 +42,8 @@ export interface BuildFacts {
   bindings: readonly CreateBinding[];
   /** By id; only those of this world and account. */
   staged: ReadonlyMap<string, ProposalBinary>;
+  /** See `entriesMadeHere`. */
+  madeHere?: ReadonlySet<string>;
 }
 
 export function notSubmitted(code: string, reason: string): NotSubmitted {
@@ -84,7 +86,7 @@ export function readSubmissionRequest(raw: unknown): ProposalSubmissionRequest |
 /** Each call makes another proposal, with a uid of its own. */
 export function buildChangeSet(
   { intent, entries, aiAssisted }: ProposalSubmissionRequest,
-  { timestamp, onDisk, knownTypes, bindings, staged }: BuildFacts,
+  { timestamp, onDisk, knownTypes, bindings, staged, madeHere }: BuildFacts,
 ): OutgoingChangeSet | NotSubmitted {
   const stored = new Map(onDisk.map((entry) => [`${entry.type}/${entry.id}`, entry]));
   const objects: BuiltObject[] = [];
@@ -93,7 +95,8 @@ export function buildChangeSet(
     const identity = (entry && identityOfEntry(entry)) || null;
     const problem = createBindingProblem(bindings, wanted, identity);
     if (problem) return notSubmitted(problem.code, problem.reason);
-    const object = wanted.create ? buildCreate(wanted, identity, knownTypes) : buildEdit(wanted, entry);
+    const isNew = wanted.create || (identity !== null && madeHere?.has(identity));
+    const object = isNew ? buildCreate(wanted, identity, knownTypes) : buildEdit(wanted, entry);
     if ("outcome" in object) return object;
     objects.push(object);
   }

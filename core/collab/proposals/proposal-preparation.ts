@@ -7,6 +7,7 @@ import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { currentWorldEpoch } from "../../world/world-lease.ts";
 import { createBindingsFor, createBindingsPathIn } from "../outbox/create-bindings.ts";
 import type { SessionScope } from "../session/session-authority.ts";
+import { entriesMadeHere } from "./own-entries.ts";
 import {
   assertsNoBoundFields,
   buildChangeSet,
@@ -44,6 +45,7 @@ export async function prepareProposalEnvelope(
     knownTypes: new Set(Object.values(folderToType)),
     bindings: await createBindingsFor(createBindingsPathIn(dataFolder), scope),
     staged,
+    madeHere: await entriesMadeHere(root),
   });
   if ("outcome" in changeSet) return changeSet;
   const fileIds = changeSet.binaries?.map(({ binaryId }) => binaryId) ?? [];

@@ -26,10 +26,23 @@ import {
 } from "./three-way-comparison.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
+const ABSENT_BECAUSE = {
+  namesake: {
+    reason:
+      "your entry of this name has another identity, so Tavro cannot confirm that the change is about it",
+    heldBecause: "gone",
+  },
+  "never-had": {
+    reason: "your world never had this entry: its author made it, and did not say so",
+    heldBecause: "unmarked",
+  },
+} as const;
+
 export type LocalRead =
   | {
       state: "absent";
-      /** Another entry has its name, or the same one by another identity. */ hasNamesake?: true;
+      /** Another entry has its name, or the same one by another identity; or the world never had it. */
+      because?: keyof typeof ABSENT_BECAUSE;
     }
   | { state: "present"; entry: ObjectState; byteHash?: ByteToken }
   /** Never the same as absent: a change applied over it could overwrite something real. */
@@ -119,12 +132,10 @@ function reviewObject(
     );
   }
   const { objectUid, label, objectKind, base, proposed, causedByObjectUid, descendants } = object;
-  if (read.state === "absent" && read.hasNamesake) {
-    return blockedObject(
-      object,
-      "your entry of this name has another identity, so Tavro cannot confirm that the change is about it",
-      "gone",
-    );
+  // What is proposed as new is expected to be absent.
+  if (base !== null && read.state === "absent" && read.because) {
+    const { reason, heldBecause } = ABSENT_BECAUSE[read.because];
+    return blockedObject(object, reason, heldBecause);
   }
   const local = read.state === "present" ? read.entry : null;
   return {

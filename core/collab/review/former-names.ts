@@ -9,18 +9,17 @@ import { splitRelativePath } from "../../formats/entry-file-format.ts";
 import { isRename } from "../../history/activity/activity-words.ts";
 import type { JournalSet } from "../../history/journal/journal-records.ts";
 import { type NamedEntry, readerOfNames } from "../../packs/landing/names-in-world.ts";
-import { readCommittedWorldHistory } from "../../saving/persistence-dispatcher.ts";
 import { identityOfEntry } from "./owner-snapshots.ts";
 
 export type ReadProposal = (set: ProposedChangeSet) => ProposedChangeSet;
 
 /** Answers how a proposal reads with the names that the entries have now. Only the history tells which had another one. */
-export async function readerOfFormerNames(
-  root: string,
+export function readerOfFormerNames(
+  history: readonly JournalSet[],
   entries: readonly ParsedEntry[],
   schemas: readonly Schema[],
-): Promise<ReadProposal> {
-  const renamed = renamedEntries(await committedSets(root), entries);
+): ReadProposal {
+  const renamed = renamedEntries(history, entries);
   if (renamed.length === 0) return (set) => set;
   const typeOf = new Map(entries.map((entry) => [identityOfEntry(entry), entry.type]));
   return (set) => {
@@ -41,12 +40,6 @@ export async function readerOfFormerNames(
     });
     return { ...set, objects };
   };
-}
-
-/** One that cannot be read keeps no proposal from being shown: an acceptance reads it again, and is refused. */
-async function committedSets(root: string): Promise<JournalSet[]> {
-  const history = await readCommittedWorldHistory(root).catch(() => null);
-  return history?.kind === "tracked" ? (history.sets as JournalSet[]) : [];
 }
 
 /** A name that some entry has now means that one. */

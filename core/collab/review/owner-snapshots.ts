@@ -1,12 +1,26 @@
 // The owner's side of a review, from their own files.
 
-import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
+import type { ObjectState, ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
+import type { ByteToken } from "../../../common/persistence.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { fileIdOf } from "../../formats/entry-file-format.ts";
-import type { OwnerSnapshot } from "./served-proposals.ts";
+import type { JournalSet } from "../../history/journal/journal-records.ts";
+
+/** One of the owner's entries as it was read for a listing. No save reads it again. */
+export interface OwnerSnapshot {
+  entryType: string;
+  /** Its file's name. The id written inside may be another one. */
+  entryId: string;
+  state: ObjectState;
+  byteHash: ByteToken;
+  /** Its entry type has an ordinary field called `type`. */
+  hasTypeField: boolean;
+  /** Why its front matter could not be read. */
+  problem?: string;
+}
 
 const IDENTITY_LINE = new RegExp(`^${OBJECT_UID_FIELD}:[ \\t]*["']?([^"'\\s]+)`, "m");
 
@@ -64,6 +78,25 @@ export function identitiesOfNamesakes(
   return new Set(
     objects.flatMap(({ objectUid, base }) =>
       !identities.has(objectUid) && names.has(base?.frontmatter["id"]) ? objectUid : [],
+    ),
+  );
+}
+
+/** The identities in these proposals that this world has never had. Only a history tells, and every hosted world keeps one. */
+export function identitiesNeverHad(
+  history: readonly JournalSet[] | null,
+  entries: readonly ParsedEntry[],
+  sets: readonly ProposedChangeSet[],
+): ReadonlySet<string> {
+  if (!history) return new Set();
+  const everHad = new Set(entries.map(identityOfEntry));
+  for (const { target } of history.flatMap(({ operations }) => operations))
+    if (target.target_class === "object") everHad.add(target.object_uid);
+  const named = sets.flatMap(({ objects }) => objects);
+  return new Set(
+    // An entry without an identity goes by its name, which the history does not know.
+    named.flatMap(({ objectUid, base }) =>
+      base?.frontmatter[OBJECT_UID_FIELD] === objectUid && !everHad.has(objectUid) ? objectUid : [],
     ),
   );
 }

@@ -237,8 +237,33 @@ test("an entry whose file is damaged is not taken for a deleted one, and nothing
 
 test("an entry that has another identity here is not said to be gone", async () => {
   const theirs = { frontmatter: { object_uid: "their-mill", id: "mill" }, body: "" };
-  expect(await load(undefined, [proposalOf([editOf(theirs, { depth: 3 })])])).toMatchObject({
-    sets: [{ objects: [{ reason: expect.stringContaining("another identity"), offeredFields: [] }] }],
+  // The same entry, proposed as a new one under another name.
+  const fresh = { ...newEntry("place", "windmill"), objectUid: "their-mill" };
+  const sets = [proposalOf([editOf(theirs, { depth: 3 })]), proposalOf([fresh], { timestamp: "2026-01-01" })];
+  expect(await load(undefined, sets)).toMatchObject({
+    sets: [
+      { objects: [{ reason: expect.stringContaining("another identity"), offeredFields: [] }] },
+      { objects: [{ changeKind: "new", disposition: "pending" }] },
+    ],
+  });
+});
+
+test("an entry that the owner never had is not said to be gone", async () => {
+  const { root, read, save, tokenOf } = await trackedWorld();
+  setActiveWorld(root);
+  const { data, content: body } = parseMarkdownUncached(await read("places/pond.md"));
+  const removed = editOf({ frontmatter: data, body }, { depth: 3 });
+  const unknown = editOf({ frontmatter: { object_uid: "their-keel", id: "keel" }, body: "" }, { depth: 3 });
+  await save({
+    family: "entry-lifecycle",
+    action: "trash",
+    type: "place",
+    id: "pond",
+    expected: await tokenOf("places/pond.md"),
+    derivation: "authored",
+  });
+  expect(await load(undefined, [proposalOf([removed, unknown])])).toMatchObject({
+    sets: [{ objects: [{ heldBecause: "gone" }, { heldBecause: "unmarked" }] }],
   });
 });
 

@@ -10,6 +10,8 @@ import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import { readRegister } from "../../entries/assets/asset-import.ts";
 import { loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
+import type { JournalSet } from "../../history/journal/journal-records.ts";
+import { readCommittedWorldHistory } from "../../saving/persistence-dispatcher.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { answerWhatIsInPlace } from "../acceptance/answers-in-place.ts";
 import { isHostedProposalsUnavailable } from "../proposals/proposal-source.ts";
@@ -17,7 +19,7 @@ import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
 import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
 import { readEarlierRulings } from "./earlier-rulings.ts";
 import { readerOfFormerNames } from "./former-names.ts";
-import { identitiesOfNamesakes, snapshotsOf } from "./owner-snapshots.ts";
+import { identitiesNeverHad, identitiesOfNamesakes, snapshotsOf } from "./owner-snapshots.ts";
 import { attested } from "./proposal-attestation.ts";
 import { retainServedProposals, type ReviewDesk, servedReconciliation } from "./served-proposals.ts";
 import { type HistoryReading, labelStoredDispositions, readDurableHistory } from "./stored-decisions.ts";
@@ -134,7 +136,8 @@ async function listOpenWorld(
   const reading = await readDurableHistory(desk.session, root);
   const { file } = reading.history;
   const register = await readRegister(root);
-  const asNamedHere = await readerOfFormerNames(root, entries, schemas);
+  const committed = await committedSets(root);
+  const asNamedHere = readerOfFormerNames(committed ?? [], entries, schemas);
   const elsewhere =
     desk.verdicts && (await readEarlierRulings(deliveries, { entries, file, source: desk.verdicts }));
   if (!isCurrent() || !bindingsMatch(binding, currentWorldBinding())) return null;
@@ -142,11 +145,18 @@ async function listOpenWorld(
   const mine = {
     snapshots: snapshotsOf(entries, delivered, schemas),
     namesakes: identitiesOfNamesakes(entries, delivered),
+    neverHad: identitiesNeverHad(committed, entries, delivered),
     assets: "rows" in register ? register.rows : [],
     asNamedHere,
   };
   const history = { ...reading.history, ...(elsewhere && { elsewhere }) };
   return { ...reading, sets: retainServedProposals(desk, proposals, mine, binding, history) };
+}
+
+/** Null without a history. One that cannot be read hides no proposal: an acceptance reads it again, and is refused. */
+async function committedSets(root: string): Promise<JournalSet[] | null> {
+  const history = await readCommittedWorldHistory(root).catch(() => null);
+  return history?.kind === "tracked" ? (history.sets as JournalSet[]) : null;
 }
 
 function nameOf(source: ProposalSource): ProposalSourceName {

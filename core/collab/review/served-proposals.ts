@@ -9,8 +9,7 @@ import {
   type ProposalSourceName,
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
-import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
-import type { ByteToken } from "../../../common/persistence.ts";
+import type { ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { CopyKeeper } from "../../world/bin/kept-copies.ts";
 import { checkProposalBases } from "../proposals/base-fingerprints.ts";
 import type { LiveSessionAuthority } from "../session/session-authority.ts";
@@ -25,24 +24,12 @@ import { generationKey } from "./disposition-format.ts";
 import type { EarlierRulings, VerdictSource } from "./earlier-rulings.ts";
 import type { ReadProposal } from "./former-names.ts";
 import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
+import type { OwnerSnapshot } from "./owner-snapshots.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 import { type Coupling, deriveCoupling } from "./proposal-coupling.ts";
 import { fieldsToTakeTheirs, namesOf } from "./three-way-comparison.ts";
 import { bindingsMatch, currentWorldBinding, type WorldBinding } from "./world-binding.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
-
-/** One of the owner's entries as it was read for a listing. No save reads it again. */
-export interface OwnerSnapshot {
-  entryType: string;
-  /** Its file's name. The id written inside may be another one. */
-  entryId: string;
-  state: ObjectState;
-  byteHash: ByteToken;
-  /** Its entry type has an ordinary field called `type`. */
-  hasTypeField: boolean;
-  /** Why its front matter could not be read. */
-  problem?: string;
-}
 
 export interface DurableHistory {
   /** Null when nothing was ever decided. A file that cannot be read closes the gate instead. */
@@ -103,6 +90,8 @@ interface OwnersSide {
   snapshots: ReadonlyMap<string, OwnerSnapshot>;
   /** See `identitiesOfNamesakes`. */
   namesakes: ReadonlySet<string>;
+  /** See `identitiesNeverHad`. */
+  neverHad: ReadonlySet<string>;
   assets: readonly AssetRecord[];
   asNamedHere: ReadProposal;
 }
@@ -111,15 +100,17 @@ interface OwnersSide {
 export function retainServedProposals(
   desk: ReviewDesk,
   { deliveries, source }: { deliveries: readonly AttestedProposal[]; source: ProposalSourceName },
-  { snapshots, namesakes, assets, asNamedHere }: OwnersSide,
+  { snapshots, namesakes, neverHad, assets, asNamedHere }: OwnersSide,
   observed: WorldBinding,
   history: DurableHistory,
 ): ReviewableChangeSet[] {
   if (!bindingsMatch(observed, currentWorldBinding())) return [];
   // What was sent is proved as it came.
   const sets = deliveries.map(({ set }) => asNamedHere(set));
-  const readLocal = (uid: string): LocalRead =>
-    namesakes.has(uid) ? { state: "absent", hasNamesake: true } : localRead(snapshots.get(uid));
+  const readLocal = (uid: string): LocalRead => {
+    if (namesakes.has(uid)) return { state: "absent", because: "namesake" };
+    return neverHad.has(uid) ? { state: "absent", because: "never-had" } : localRead(snapshots.get(uid));
+  };
   const inbox = buildInbox(sets, readLocal, {
     policy: DEFAULT_MERGE_POLICY,
     assets,

@@ -3,6 +3,7 @@ import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { hasText, messageOf } from "../../../common/unknown-values.ts";
 import { applyCreateVerdicts, createBindingsPathIn } from "../outbox/create-bindings.ts";
 import { type OutboxSources, tokenOfAccount } from "../outbox/outbox-sources.ts";
+import { notTakenAfter } from "../outbox/sent-proposal-rulings.ts";
 import { unreachable } from "../proposals/proposal-routes.ts";
 import { readHostedGranularVerdicts } from "./verdict-read-back.ts";
 
@@ -18,10 +19,20 @@ export async function readGranularVerdictsForCurrentWorld(
   asked: unknown,
   sources: OutboxSources,
 ): Promise<VerdictLookupResult> {
+  const changesetUid = hasText(asked) ? asked.trim() : null;
+  const answer = await lookUp(changesetUid, sources);
+  const notTaken =
+    changesetUid &&
+    (await notTakenAfter(changesetUid, answer, sources).catch((error: unknown) =>
+      console.warn(`[devadidov] the kept text of ${changesetUid} could not be used:`, error),
+    ));
+  return notTaken ? { ...answer, notTaken } : answer;
+}
+
+async function lookUp(changesetUid: string | null, sources: OutboxSources): Promise<VerdictLookupResult> {
   const endpoint = sources.endpoint();
   if (!endpoint.ok) return { outcome: "not-collaborating", reason: LOCAL_REASONS["not-configured"] };
-  if (!hasText(asked)) return unreachable("no change set was named to ask about");
-  const changesetUid = asked.trim();
+  if (changesetUid === null) return unreachable("no change set was named to ask about");
   try {
     const ensured = await sources.ensure();
     if (ensured.outcome === "inactive") {

@@ -5,16 +5,21 @@ import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { REIDENTIFY_AUTO_SUBSYSTEM } from "../../identity/reidentify.ts";
 import type { ChangeSetHeader, JournalOperationRecord, OperationType } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
+import { COLLABORATOR, OWNER } from "../set-authors.ts";
 import { OUTSIDE_SUBSYSTEM } from "../saves/outside-changes.ts";
 
 /** Under this name personal sync lands what the owner changed on their phone. */
 export const PERSONAL_SYNC_SUBSYSTEM = "personal-sync";
 
-/** `names` are those that the objects' files hold today, by path. `hidden` are the uids of entries not to be named. */
+/**
+ * `names` are those that the objects' files hold today, by path. `hidden` are the uids of entries not to be named. `reader`
+ * is what this copy of the world calls the author of its own changes.
+ */
 export function rowOf(
   { header, operations }: Pick<JournalSet, "header" | "operations">,
   names: ReadonlyMap<string, string | null>,
   hidden: ReadonlySet<string> = new Set(),
+  reader: string = OWNER,
 ): WorldActivityRow {
   const isHidden = ({ target }: JournalOperationRecord) =>
     target.target_class === "object" && hidden.has(target.object_uid);
@@ -29,19 +34,23 @@ export function rowOf(
     : "";
   return {
     when: header.timestamp,
-    who: whoOf(header) + withWriting,
+    who: whoOf(header, reader) + withWriting,
     action: actionOf(operations),
     objects: [...new Set(operations.map(phraseOf))],
   };
 }
 
-function whoOf({ source, proposal }: ChangeSetHeader): string {
+function whoOf({ source, author, proposal }: ChangeSetHeader, reader: string): string {
+  const isOwners = reader === COLLABORATOR && author === OWNER;
+  const person = isOwners ? "The owner" : "You";
   switch (source.class) {
     case "user":
-      if (proposal) return "You, accepting a collaborator’s change";
-      return WHO_ELSE[source.subsystem] ?? "You";
+      if (proposal) return `${person}, accepting a collaborator’s change`;
+      if (source.subsystem === PERSONAL_SYNC_SUBSYSTEM)
+        return `${person}, from ${isOwners ? "their" : "your"} phone`;
+      return NOBODY[source.subsystem] ?? person;
     case "pack_import":
-      return "You, installing a pack";
+      return `${person}, installing a pack`;
     case "migration":
       return "Tavro, updating the world’s files";
     case "system":
@@ -49,8 +58,7 @@ function whoOf({ source, proposal }: ChangeSetHeader): string {
   }
 }
 
-const WHO_ELSE: Readonly<Record<string, string>> = {
-  [PERSONAL_SYNC_SUBSYSTEM]: "You, from your phone",
+const NOBODY: Readonly<Record<string, string>> = {
   [REIDENTIFY_AUTO_SUBSYSTEM]: "Tavro, giving a copied file its own identity",
   [OUTSIDE_SUBSYSTEM]: "Another program",
 };

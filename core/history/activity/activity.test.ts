@@ -1,11 +1,12 @@
 import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import type { ChangeSetHeader, JournalOperationRecord } from "../change-set-contract.ts";
 import { temporaryWorld, trackedWorld } from "../history-testing.ts";
+import { COLLABORATOR, OWNER, provideSetAuthors } from "../set-authors.ts";
 import { activityCsv, activityCsvFileName, saveWorldActivityCsv } from "./activity-csv.ts";
 import { rowOf } from "./activity-words.ts";
 import { readWorldActivity } from "./world-activity.ts";
@@ -92,6 +93,15 @@ test("an entry is not told by the name of another that has taken its place", asy
   expect(await readWorldActivity(root, "public")).toMatchObject({
     rows: [{ objects: [HIDDEN_ENTRY] }, { action: "Renamed" }, { objects: ["Mill"] }],
   });
+});
+
+test("a collaborator's copy tells what its owner did from what was done here", async () => {
+  const { root, save, writing } = await trackedWorld();
+  await save(await writing("mill", "New."));
+  onTestFinished(() => provideSetAuthors(async () => OWNER));
+  provideSetAuthors(async () => COLLABORATOR);
+  await save(await writing("pond", "New."));
+  expect(await readWorldActivity(root)).toMatchObject({ rows: [{ who: "You" }, { who: "The owner" }] });
 });
 
 test("a world without history asks for no file", async () => {

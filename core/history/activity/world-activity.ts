@@ -12,6 +12,7 @@ import { readEntryFile } from "../../disk/world-file-access.ts";
 import { readCommittedWorldHistory } from "../../saving/persistence-dispatcher.ts";
 import type { JournalOperationRecord } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
+import { authorOfSetsIn } from "../set-authors.ts";
 import { currentPath, rowOf } from "./activity-words.ts";
 
 export const ACTIVITY_ROW_LIMIT = 500;
@@ -40,7 +41,8 @@ export async function readWorldActivity(
     await inPortions(paths, async (path) => [path, await recordInFile(root, path)] as const),
   );
   const hidden = hiddenEntries(newest, records, threshold);
-  const rows = newest.map((set) => rowOf(set, namesToday(set, records), hidden));
+  const reader = await authorOfSetsIn(root);
+  const rows = newest.map((set) => rowOf(set, namesToday(set, records), hidden, reader));
   return { outcome: "ok", rows, total: sets.length };
 }
 

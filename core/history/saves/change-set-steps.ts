@@ -11,18 +11,20 @@ import { abandonChangeSet, appendOperations, openChangeSet } from "../journal/ch
 import { type Baseline, ensureObjectBaselines } from "../journal/revision-catch-up.ts";
 import { RevisionStateError } from "../journal/revision-state-error.ts";
 import type { RevisionState } from "../journal/revision-state.ts";
+import { authorOfSetsIn } from "../set-authors.ts";
 
-export function newHeader(
+export async function newHeader(
+  root: string,
   { world_uid, canonicalRevision }: RevisionState,
   { intent, source, proposal }: Pick<ChangeSetHeader, "intent" | "source" | "proposal">,
-): ChangeSetHeader {
+): Promise<ChangeSetHeader> {
   return {
     changeset_uid: mintChangesetUid(),
     schema_version: REVISION_CONTRACT_VERSION,
     world_uid,
     intent,
     source,
-    author: "local-owner",
+    author: await authorOfSetsIn(root),
     timestamp: new Date().toISOString(),
     baseCanonicalRevision: canonicalRevision,
     ...(proposal && { proposal }),

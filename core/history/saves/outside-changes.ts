@@ -68,7 +68,7 @@ export function recordOutsideChanges(
   return provingFramesOnce(root, async () => {
     const state = await settledState(root);
     if ("status" in state) return false;
-    const header = newHeader(state, told);
+    const header = await newHeader(root, state, told);
     const operations = changes.map(({ draft }) => ({
       operation_uid: mintOperationUid(),
       derivation: "authored" as const,

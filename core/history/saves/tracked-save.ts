@@ -61,7 +61,8 @@ export function persistTrackedCrossFamilyIntentLocked(
   return provingFramesOnce(root, async () => {
     const admitted = await admitIntent(root, intent, maps, attestation);
     if ("status" in admitted) return admitted;
-    return land(root, admitted, newHeader(admitted.state, { ...intent, source: admitted.source }));
+    const { state, source } = admitted;
+    return land(root, admitted, await newHeader(root, state, { ...intent, source }));
   });
 }
 

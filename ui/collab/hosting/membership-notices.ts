@@ -47,7 +47,7 @@ const LOCAL_WORDS: Record<LocalReason, Words> = {
 export const NOT_A_MEMBER_NOW: RoomNotice = {
   ...IDLE,
   headline: "You sent this world’s owner changes from here, but this account is not a member now.",
-  detail: "What you wrote is still on this computer.",
+  detail: "What you wrote is still on this computer, under Sent changes.",
   whatNow: "To send more, ask the owner for a new invitation.",
 };
 

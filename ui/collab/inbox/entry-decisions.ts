@@ -134,6 +134,8 @@ export const HELD_ADVICE: Record<HoldCause | "other", string> = {
   relocation:
     "Tavro cannot rename or move an entry for someone else yet. If you agree, make the same change yourself and press Check again; otherwise press Keep mine to decline it.",
   gone: "If you want this change, bring the entry back from the Bin and press Check again; otherwise press Keep mine to decline it.",
+  unmarked:
+    "If you want this entry, ask its author to tick “I made this entry myself” and to send it again. Press Keep mine to decline this change.",
   files: "Nothing is decided yet. Press Check again in a while, or press Keep mine to decline this change.",
   other:
     "Tavro will not apply this change, and nothing in your entry has been touched. Press Keep mine to decline it, or sort out what is described above and press Check again.",

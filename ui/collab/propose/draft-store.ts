@@ -96,6 +96,8 @@ function changeDesk(key: string, change: (draft: ProposalDraft) => ProposalDraft
   else void openDesk(key).then(apply);
 }
 
+export const ANOTHER_IS_BEGUN = "You are writing another proposal. Send it or empty it first.";
+
 /** Puts a proposal that came back on the desk. Answers whether the disk has it; null when another one lies there. */
 export async function takeUpProposal(world: string, returned: ProposalDraft): Promise<boolean | null> {
   const key = deskKeyOf(world);

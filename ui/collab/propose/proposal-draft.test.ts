@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { mergeVerdictRecords } from "../../../common/collab/verdicts.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { readOutboxListing } from "./outbox-listing.ts";
 import {
@@ -12,7 +13,7 @@ import {
   withoutFile,
   withText,
 } from "./proposal-draft.ts";
-import { decisionOf, entryDecisionSentence, mergeVerdictRecords, openFieldsOf } from "./sent-verdicts.ts";
+import { decisionOf, entryDecisionSentence, openFieldsOf } from "./sent-verdicts.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
 
 const MIRA: DraftEntry = {

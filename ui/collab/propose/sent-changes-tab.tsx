@@ -1,6 +1,12 @@
 import { useState } from "react";
+import { useNavigate } from "react-router";
 
-import type { RecordedVerdictSummary, VerdictLookupResult } from "../../../common/collab/verdicts.ts";
+import type { DraftToWriteOn } from "../../../common/collab/submission.ts";
+import {
+  mergeVerdictRecords,
+  type RecordedVerdictSummary,
+  type VerdictLookupResult,
+} from "../../../common/collab/verdicts.ts";
 import { counted } from "../../../common/display-words.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -12,9 +18,10 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { asSentence } from "../as-sentence.ts";
 import { VodezizEvizCard } from "../vodeziz-eviz-card.tsx";
+import { tabRoute } from "../vodeziz-eviz-route.ts";
+import { ANOTHER_IS_BEGUN, takeUpProposal } from "./draft-store.ts";
 import { SentChangeEntryRow } from "./sent-change-entry-row.tsx";
 import type { SentChange } from "./sent-changes.ts";
-import { mergeVerdictRecords } from "./sent-verdicts.ts";
 import { refusalSentence } from "./submit-answers.ts";
 import { useSentChanges, useVerdictOn } from "./use-sent-changes.ts";
 import "./propose.css";
@@ -73,7 +80,32 @@ function SentChangeCard({ change }: { change: SentChange }) {
       ) : (
         <Spinner>Asking what the owner decided…</Spinner>
       )}
+      {result?.notTaken && <NotTaken draft={result.notTaken} world={change.world} />}
     </VodezizEvizCard>
+  );
+}
+
+function NotTaken({ draft, world }: { draft: DraftToWriteOn; world: string }) {
+  const [isRefused, setRefused] = useState(false);
+  const navigate = useNavigate();
+  async function writeAgain(): Promise<void> {
+    if ((await takeUpProposal(world, draft)) === null) setRefused(true);
+    else await navigate(tabRoute("propose"));
+  }
+  return (
+    <>
+      <p>What the owner has not taken is still on this computer.</p>
+      {isRefused && (
+        <SeverityNotice severity="warn" live>
+          {ANOTHER_IS_BEGUN}
+        </SeverityNotice>
+      )}
+      <div className="hvk-actions">
+        <Button icon="pencil" onClick={() => void writeAgain()}>
+          Write it again
+        </Button>
+      </div>
+    </>
   );
 }
 

@@ -1,18 +1,9 @@
 /** What the owner decided on a sent change, entry by entry. */
 import type { OutboxItemView } from "../../../common/collab/submission.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
-import { type RecordedVerdictSummary, withLaterRuling } from "../../../common/collab/verdicts.ts";
-import { byCodeUnits } from "../../../common/text-order.ts";
 import type { SentChange } from "./sent-changes.ts";
 
 export type EntryDecision = "accepted" | "rejected" | "partial" | "undecided";
-
-export interface VerdictSummary {
-  objects: ObjectVerdict[];
-  decidedAt: string;
-  recordedAt: string;
-  note: string | null;
-}
 
 /** Newest first: what this window sent in this world, and what the outbox delivered without the window's knowing. */
 export function sentChangesOf(
@@ -37,34 +28,6 @@ export function sentChangesOf(
   return [...remembered, ...others]
     .filter((change) => change.world === world && !unsent.has(change.changesetUid))
     .toSorted((a, b) => b.sentAt.localeCompare(a.sentAt));
-}
-
-interface Ruling extends Pick<RecordedVerdictSummary, "recordedAt" | "proposalAttestation"> {
-  verdict: ObjectVerdict;
-}
-
-/** What was decided about an older version of the proposal says nothing of this one. */
-function rulingAfter(earlier: Ruling | undefined, later: Ruling): Ruling {
-  return earlier?.proposalAttestation === later.proposalAttestation
-    ? { ...later, verdict: withLaterRuling(earlier.verdict, later.verdict) }
-    : later;
-}
-
-/** The owner may decide parts of a change at different times. Of each entry the latest ruling counts. */
-export function mergeVerdictRecords(records: readonly RecordedVerdictSummary[]): VerdictSummary {
-  const summary = { decidedAt: "", recordedAt: "", note: null as string | null };
-  const latest = new Map<string, Ruling>();
-  const inOrder = records.toSorted((a, b) => byCodeUnits(a.recordedAt, b.recordedAt));
-  for (const { objects, recordedAt, decidedAt, note = null, proposalAttestation } of inOrder) {
-    if (recordedAt > summary.recordedAt) Object.assign(summary, { recordedAt, note });
-    if (decidedAt > summary.decidedAt) summary.decidedAt = decidedAt;
-    for (const verdict of objects) {
-      const known = latest.get(verdict.objectUid);
-      if (known?.recordedAt === recordedAt) continue;
-      latest.set(verdict.objectUid, rulingAfter(known, { verdict, recordedAt, proposalAttestation }));
-    }
-  }
-  return { ...summary, objects: [...latest.values()].map(({ verdict }) => verdict) };
 }
 
 /** What the owner has left for later. */

@@ -9,7 +9,7 @@ import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { asSentence } from "../as-sentence.ts";
 import { tabRoute } from "../vodeziz-eviz-route.ts";
-import { takeUpProposal } from "./draft-store.ts";
+import { ANOTHER_IS_BEGUN, takeUpProposal } from "./draft-store.ts";
 import {
   discardConfirmation,
   discardResultNotice,
@@ -90,7 +90,7 @@ export function useOutbox() {
       return refuse(asSentence(`This proposal cannot be written again: ${returned.reason}`));
     const { intent, aiAssisted, entries } = returned;
     const isKept = await takeUpProposal(world, { intent, aiAssisted, entries });
-    if (isKept === null) return refuse("You are writing another proposal. Send it or empty it first.");
+    if (isKept === null) return refuse(ANOTHER_IS_BEGUN);
     if (isKept) {
       forgetSentChange(changesetUid);
       await bridge()

@@ -17,7 +17,7 @@ import {
   keptDraftsOf,
   recoveryDraftKey,
 } from "../../store/kept-drafts.ts";
-import { followMovedWorlds } from "../../store/world-identity-store.ts";
+import { followMovedWorlds, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { findWorkOfLostFolders, takeKeptWorkAlong } from "./moved-world.ts";
 
@@ -75,6 +75,24 @@ test("a world that is still in its folder keeps what was typed there, though ano
   await tavro.bridge.recentFoldersAdd(original);
   await look();
   expect((await allKeptDrafts()).map(({ world }) => world)).toEqual([original]);
+});
+
+test("what was proposed and sent follows its person to the folder that they choose over another", async () => {
+  followMovedWorlds(takeKeptWorkAlong);
+  await using tavro = await pageOnCore({ files: { ...IDENTITY, "places/quay.md": "Wet." } });
+  const copy = `${tavro.folder}/copy`;
+  await cp(tavro.world, copy, { recursive: true });
+  changeDraft(tavro.world, (draft) => ({ ...draft, intent: "Say when the ferry runs" }));
+  const sent = { changesetUid: "pv2-1", intent: "Mend", sentAt: "2026-01-01", entryCount: 1, newEntries: [] };
+  rememberSentChange({ ...sent, world: tavro.world });
+  tavro.drop(copy);
+  await act(() => useWorldStore.getState().loadInto(copy, { activate: true }));
+  await expect
+    .poll(() => useWorldManifestStore.getState().resolution?.state, { timeout: 10_000 })
+    .toBe("duplicate-location");
+  await act(() => useWorldManifestStore.getState().useThisLocation());
+  expect((await loadKeptProposal(deskKeyOf(copy))).intent).toBe("Say when the ferry runs");
+  expect(rememberedChanges()).toMatchObject([{ ...sent, world: copy }]);
 });
 
 test("a backup copy that is opened while the drive is away does not take what was typed from the original", async () => {

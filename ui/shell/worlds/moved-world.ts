@@ -11,11 +11,16 @@ import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 /**
  * The window keeps unsaved work, and how a person left some screens, under the folder of their world. When the folder was
  * moved or renamed, this takes it all along. But the folder can also be on a drive that is not connected, and the world
- * that was opened a copy of it: then what was typed is in both. A world that is still in its folder keeps everything.
+ * that was opened a copy of it: then what was typed is in both. A world that is still in its folder keeps everything, unless
+ * the person has chosen that it lives in the other one now.
  */
-export async function takeKeptWorkAlong(from: string, to: string): Promise<void> {
+export async function takeKeptWorkAlong(
+  from: string,
+  to: string,
+  { isChosen = false }: { isChosen?: boolean } = {},
+): Promise<void> {
   try {
-    const left = await bridge().recentFoldersWhereabouts(from);
+    const left = isChosen ? "away" : await bridge().recentFoldersWhereabouts(from);
     if (left === "here" || left === "unknown") return;
     const mayComeBack = left === "away";
     await moveKeptDrafts(from, to, { mayComeBack });
