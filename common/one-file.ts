@@ -76,6 +76,7 @@ export const SETTINGS_FILE_PLACES = {
   "installed-packs": "_config/installed-packs.yaml",
   "name-patterns": "_world/name-patterns.yaml",
   "world-profile": "_config/world-profile.yaml",
+  "imported-notes": "_world/imported-notes.yaml",
 } as const;
 export type SingletonFamily = keyof typeof SETTINGS_FILE_PLACES;
 

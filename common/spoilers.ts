@@ -27,6 +27,16 @@ export const UNHIDEABLE_FIELDS: ReadonlySet<string> = new Set([
   "pack_origin",
 ]);
 
+/** Fields without an eye of their own, and the one whose eye hides them too: they would tell what it keeps. */
+const HIDDEN_WITH: ReadonlyMap<string, string> = new Map([
+  ["class_stats", "classes"],
+  ["class_values", "classes"],
+  ["class_entries", "classes"],
+  ["class_show_total", "classes"],
+  ["faction_memberships", "factions"],
+  ["recurrence", "date_start"],
+]);
+
 export const HIDDEN_BLOCK_MARKER = "[spoiler:hidden]";
 
 /** Whether an entry's `world` passes the world filter; "all" and an empty filter let every entry pass. */
@@ -221,7 +231,12 @@ export function toggleFieldHidden(entry: FrontMatter, key: string): Record<strin
 
 export function fieldVisible(entry: FrontMatter, key: string, threshold: SpoilerThreshold): boolean {
   const level = fieldSpoilerLevel(entry, key);
-  return level !== "unreadable" && spoilerVisible(level, threshold);
+  const leader = HIDDEN_WITH.get(key);
+  return (
+    level !== "unreadable" &&
+    spoilerVisible(level, threshold) &&
+    (leader === undefined || fieldVisible(entry, leader, threshold))
+  );
 }
 
 /**

@@ -75,7 +75,12 @@ test("a name is linked, the format changes only on a yes, and the export takes w
 
   choose("Format", "screenplay");
   await press("Make it a screenplay");
-  await screen.findByTestId("desk-script");
+  const script = await screen.findByTestId("desk-script");
+  script.focus();
+  // Tab gives the next element, and leads out of the script only right after Escape, which leaves the caret where it is.
+  const keys = ["Tab", "Escape", "Tab", "Tab"];
+  expect(keys.map((key) => fireEvent.keyDown(script, { key }))).toEqual([false, true, true, false]);
+  expect(document.activeElement).toBe(script);
   await press("Save");
   await expect
     .poll(() => tavro.read("documents/chalk.md"))

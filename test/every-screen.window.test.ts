@@ -135,6 +135,8 @@ test(
       ...ROUTES,
       ...TYPES.map(({ id }) => `/entries/open-${id}`),
       "/entries/hidden-character",
+      "/entries/friend",
+      "/entries/apprentice",
       "/data-table?type=character",
       "/vocabulary/open-language",
     ];

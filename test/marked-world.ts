@@ -40,6 +40,32 @@ const HIDDEN_WITHIN = `- Said.\n\n  > [spoiler:hidden] ${MARKER}\n\n> Said.\n>\n
  */
 const ODD_WAYS = `\n\nSaid.[^1] [they][spy] <a href="#/entries/hidden-character">they</a> [[hidden-character|]]\n\n[^1]: > [spoiler:hidden] ${MARKER}\n\n[spy]: #/entries/hidden-character\n`;
 
+/** In a label, a link is no link on the page, and its words name what it leads to. */
+const HIDDEN_LINK = `[[hidden-character|${MARKER}]]`;
+
+/** What single types have beside their fields. */
+const OWN_KEYS: Readonly<Record<string, object>> = {
+  event: { participants: [{ character: "[[hidden-character]]", role: MARKER }] },
+  class: {
+    class_stats: [{ key: "might", label: HIDDEN_LINK, type: "number", default: 1 }],
+    class_levels: [
+      {
+        title: HIDDEN_LINK,
+        features: [
+          { id: "gift", type: "text", name: HIDDEN_LINK, description: "" },
+          { id: "rise", type: "affect_stat", stat: "might", op: "add", value: 1 },
+          { id: "pick", type: "choose_type", count: 1, entry_type: "spell", label: HIDDEN_LINK },
+        ],
+      },
+    ],
+  },
+  language: {
+    translator_enabled: true,
+    registers: [{ id: "court", name: HIDDEN_LINK }],
+    translation_modes: [{ id: "free", name: HIDDEN_LINK }],
+  },
+};
+
 const withPassage = (words: string): string => `${words}\n\n> [spoiler:hidden]\n> ${MARKER}\n`;
 
 function sampleOf(field: SchemaFieldDef, words: string): unknown {
@@ -86,7 +112,7 @@ export function markedWorld(): Record<string, string> {
         label: MARKER,
       })),
       ...(type === "map" && { drawing: DRAWING }),
-      ...(type === "language" && { translator_enabled: true }),
+      ...OWN_KEYS[type],
     };
     const pictures = type === "character" ? "" : "[[open-picture]]\n\n[[open-view]]\n\n";
     const hidden = {
@@ -117,6 +143,22 @@ export function markedWorld(): Record<string, string> {
     relationships: [{ person: "[[open-character]]", type: "child", label: MARKER }],
     field_spoilers: { relationships: "hidden" },
   };
+  const held = [{ id: "a", class: "[[open-class]]", level: 1 }];
+  const friend = {
+    id: "friend",
+    name: "Friend",
+    classes: held,
+    relationships: [{ person: "[[apprentice]]", type: "custom", label: HIDDEN_LINK }],
+  };
+  const apprentice = {
+    id: "apprentice",
+    name: "Apprentice",
+    classes: held,
+    class_stats: { might: MARKER },
+    class_values: { skills: { added: [MARKER] } },
+    class_entries: [MARKER],
+    field_spoilers: { classes: "hidden" },
+  };
   const stamp = { kind: "stamp", id: "s", stamp: `image:${HIDDEN_PICTURE}`, x: 1, y: 1 };
   const layers = [{ id: "layer-1", name: "Layer 1", visible: true, items: [stamp] }];
   const word = { headword: "Veth", meanings: [{ english: `name of [[hidden-character|${MARKER}]]` }] };
@@ -125,6 +167,8 @@ export function markedWorld(): Record<string, string> {
     ...(Object.fromEntries(assets) as Record<string, string>),
     "_schemas/ledger.yaml": dump(LEDGER),
     "characters/closed-character.md": `---\n${dump(closed)}---\n`,
+    "characters/friend.md": `---\n${dump(friend)}---\n`,
+    "characters/apprentice.md": `---\n${dump(apprentice)}---\n`,
     [DRAWING]: EMPTY_SVG.replace("/>", `>${drawingBlock({ version: 1, width: 9, height: 9, layers })}</svg>`),
     "languages/open-language/vocabulary/veth.md": `---\n${dump(word)}---\n`,
     [PICTURE]: EMPTY_SVG,

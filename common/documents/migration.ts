@@ -51,3 +51,6 @@ export interface MigrationSourceBundle {
 export type MigrationReadAnswer =
   | { ok: true; bundle: MigrationSourceBundle }
   | { ok: false; reason: "not-found" | "bad-zip" | "unsupported" | "empty"; message: string };
+
+/** Where the note lay that an entry was made from, by the entry's `object_uid`. */
+export type ImportedNotes = Readonly<Record<string, string>>;

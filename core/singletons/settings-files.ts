@@ -16,6 +16,7 @@ import type { SingletonPreparation } from "../saving/singleton-save.ts";
 import { parseActiveCalendarStrict, planActiveCalendarSet } from "./active-calendar.ts";
 import { parseEventTypesStrict, planEventTypesWrite } from "./event-types.ts";
 import { crossRefIgnores, loreReviewIgnores, namingIgnores, ruleIntegrityIgnores } from "./ignore-lists.ts";
+import { importedNotesFile } from "./imported-notes.ts";
 import {
   parseInstalledPacksStrict,
   planInstalledPacksAction,
@@ -42,6 +43,7 @@ export const SETTINGS_FILES: Readonly<Record<SingletonFamily, SettingsFile>> = {
   "sim-presets": simPresetsFile,
   "name-patterns": namePatternsFile,
   "world-profile": worldProfileFile,
+  "imported-notes": importedNotesFile,
   "ignores:crossref": crossRefIgnores,
   "ignores:naming": namingIgnores,
   "ignores:lore-review": loreReviewIgnores,

@@ -7,11 +7,12 @@ import { TextAsWritten } from "../entries/entry-body.tsx";
 import { linkedId, textOf } from "../store/rules/stored-shapes.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
 import { useEntryWords } from "../graphs/editor/entry-words.ts";
+import { findLinkedEntry } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
-import { withHiddenUnnamed } from "../store/rules/visible-entries.ts";
+import { isEntryHidden, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { useReader, useShownEntry } from "../store/use-visible-entries.ts";
 import { officeTitle, periodText } from "../views/trees/organisation-dialogs.tsx";
 import { Facts } from "../widgets/facts.tsx";
@@ -91,11 +92,16 @@ function Panel({ title, facts }: { title: string; facts: Parameters<typeof Facts
 }
 
 function People(props: { title: string; rows: unknown; about: (row: Record<string, unknown>) => ReactNode }) {
+  const { entries, threshold } = useReader();
   const facts = recordsIn(props.rows).flatMap((row) => {
     const id = wikiLinkTarget(row["character"]);
-    return id === null
-      ? []
-      : [[<LinkToEntry key={id} id={id} types={["character"]} />, props.about(row)] as const];
+    if (id === null) return [];
+    const character = findLinkedEntry(entries, id, ["character"]);
+    // What a hidden one did there would tell who it is.
+    const isHidden = character !== undefined && isEntryHidden(character, threshold);
+    return [
+      [<LinkToEntry key={id} id={id} types={["character"]} />, isHidden ? null : props.about(row)] as const,
+    ];
   });
   return <Panel title={props.title} facts={facts} />;
 }

@@ -1,8 +1,10 @@
 import { useMemo } from "react";
 
+import type { FrontMatter } from "../../common/entries.ts";
 import { type LanguageEntry, readLanguageEntry } from "../../common/languages/language-entry.ts";
+import { mapStringsDeep } from "../../common/unknown-values.ts";
 import { fileIdOf, type LoadedEntry } from "../store/loaded-entry.ts";
-import { shownEntry } from "../store/rules/visible-entries.ts";
+import { shownEntry, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { useReader, useVisibleEntriesOfType } from "../store/use-visible-entries.ts";
 
 export interface WorldLanguage extends LanguageEntry {
@@ -22,7 +24,10 @@ export function useLanguages(): readonly WorldLanguage[] {
           const id = fileIdOf(row);
           // These two decide what is offered and what is saved, so hiding them must not switch them off.
           const { translator_enabled, writing_system } = readLanguageEntry(row.entry, id);
-          const shown = readLanguageEntry(shownEntry(row, reader).entry, id);
+          const fields = mapStringsDeep(shownEntry(row, reader).entry, (text) =>
+            withHiddenUnnamed(text, reader),
+          );
+          const shown = readLanguageEntry(fields as FrontMatter, id);
           return { ...shown, translator_enabled, writing_system, id, row };
         })
         .sort((one, other) => one.name.localeCompare(other.name)),

@@ -96,6 +96,17 @@ test("an import reads what people type, takes no id that is in use, and says wha
   ]);
 });
 
+test.each([
+  [{ notes: "Wet." }, "Wet.", undefined],
+  [{ notes: "It floods.", description: "Wet." }, "Wet.", "It floods."],
+  [{ notes: "Wet.", "designer's notes": "It floods." }, "Wet.", "It floods."],
+  [{ notes: "It floods.", "designer's notes": "In May.", text: "Wet." }, "Wet.", "It floods.\n\nIn May."],
+])("of the columns %j, only what is for readers becomes the text", (columns, body, notes) => {
+  const read = readJsonImport("a.json", JSON.stringify([{ name: "Weir", ...columns }]));
+  const [weir] = buildImportPlan(read, target);
+  expect([weir?.entry?.body, weir?.entry?.base["designer_notes"]]).toEqual([body, notes]);
+});
+
 test("a cell leads to the entry of its name, in the pack or further down the sheet", () => {
   const type: Schema = {
     ...PLACE,

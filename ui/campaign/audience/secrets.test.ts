@@ -559,6 +559,19 @@ test("a class choice is offered without spoilers, taken in once, only from its o
   ]);
 });
 
+test("classes that are hidden on their character tell the player nothing, also of what was added by hand", () => {
+  const rows = [
+    row("tamsin", {
+      classes: [{ class: "[[knight]]", level: 1 }],
+      class_values: { skills: { added: ["SECRET"] } },
+      field_spoilers: { classes: "hidden" },
+    }),
+    row("knight", { class_levels: [{ features: [] }] }, "", "class"),
+  ];
+  const campaign = changePlayer(withRuth(), "ruth", (ruth) => ({ ...ruth, primaryEntryUid: "uid-tamsin" }));
+  expect(sent(campaign, rows, RUTH).character).toMatchObject({ classes: [], heldValues: [] });
+});
+
 test("one player who fills the ledger does not push out what the others wrote in it", () => {
   const wrote = (participantUid: string, body: string, uid = body) => ({
     contributionUid: uid,

@@ -89,6 +89,10 @@ const namesFor = (context: PlayerSheetContext, links: readonly unknown[], type?:
     return (row && nameFor(context, row)) ?? [];
   });
 
+/** A link may stand in the name of a stat or in a question, too. */
+const wordsFor = ({ source, viewer }: PlayerSheetContext, text: string): string =>
+  proseForAudience(text, source, viewer);
+
 function describeFeatureForPlayer(
   context: PlayerSheetContext,
   held: EvaluatedFeature,
@@ -96,7 +100,10 @@ function describeFeatureForPlayer(
 ): FeatureLine[] {
   const { feature, answer } = held;
   const { ctx } = context.facts;
-  const line = (label: string, detail: string) => [detail === "" ? { label } : { label, detail }];
+  const line = (name: string, detail: string) => {
+    const label = wordsFor(context, name);
+    return [detail === "" ? { label } : { label, detail }];
+  };
   const gains = (names: string[]) => (names.length === 0 ? [] : line("Gains", names.join(", ")));
   switch (feature.type) {
     case "text":
@@ -157,7 +164,7 @@ function pendingChoices(context: PlayerSheetContext, state: ClassEvaluation): Pe
         feature: feature.id,
         className: held.className,
         level: levelNumber,
-        label: choiceFeatureLabel(feature, facts.ctx.enumLists),
+        label: wordsFor(context, choiceFeatureLabel(feature, facts.ctx.enumLists)),
         count: Math.max(1, feature.count),
         ...(isValueChoice(feature)
           ? { values: choiceOptions(feature, facts.ctx, facts.rows).map(({ value }) => value) }
@@ -224,6 +231,7 @@ function statText(context: PlayerSheetContext, { def, effective }: EvaluatedStat
 /** A class that is a spoiler to this player, a curse say, is not on their sheet, and neither is what it gives. */
 function evaluateForPlayer({ facts, characterUid, viewer, access }: PlayerSheetContext): ClassEvaluation {
   const { entry } = facts.characters.get(characterUid)!;
+  const open = fieldVisible(entry, "classes", viewer.threshold) ? entry : {};
   const isKnown = ([id]: [string, unknown]) => {
     const row = findEntryById(facts.rows, id, "class");
     return (
@@ -231,10 +239,10 @@ function evaluateForPlayer({ facts, characterUid, viewer, access }: PlayerSheetC
     );
   };
   const classes = new Map([...facts.ctx.classes].filter(isKnown));
-  const rows = fieldVisible(entry, "classes", viewer.threshold) ? readClassRows(entry) : [];
+  const rows = readClassRows(open);
   // A row without an id of its own is told by its place among all, which must not change with what is left out.
   const known = rows.filter(({ assignment }) => assignment && classes.has(classIdOf(assignment)));
-  return evaluateClasses({ ...entry, classes: known.map(({ stored }) => stored) }, { ...facts.ctx, classes });
+  return evaluateClasses({ ...open, classes: known.map(({ stored }) => stored) }, { ...facts.ctx, classes });
 }
 
 export function playerSheet(
@@ -269,7 +277,7 @@ export function playerSheet(
         .filter(({ key }) =>
           ["class_stats", key].every((field) => fieldVisible(row.entry, field, viewer.threshold)),
         )
-        .map((stat) => ({ label: stat.def.label, value: statText(context, stat) })),
+        .map((stat) => ({ label: wordsFor(context, stat.def.label), value: statText(context, stat) })),
     }),
     ...(shows.proficiencies && {
       heldValues: [...state.heldValues].map(([listId, values]) => ({

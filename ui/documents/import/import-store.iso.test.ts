@@ -15,12 +15,23 @@ test("whoever has left the page hears that the import has ended", async () => {
   const parse = convertExport({ tool: "obsidian", files: [], skipped: [] });
   const settings = { onConflict: "skip", otherType: null } as const;
   useImportStore.setState({
-    step: { kind: "review", label: "notes", token: "t", parse, guesses: [], choices: new Map(), settings },
+    step: {
+      kind: "review",
+      label: "notes",
+      token: "t",
+      parse,
+      notes: {},
+      guesses: [],
+      choices: new Map(),
+      settings,
+    },
   });
   await land({
     assets: [],
     hiddenAssets: new Set(),
-    creates: [{ type: "document", assets: [], body: "", base: { id: "port", name: "Port" } }],
+    creates: [
+      { index: 0, id: "port", type: "document", assets: [], body: "", base: { id: "port", name: "Port" } },
+    ],
     overwrites: [],
     skips: [],
     counts: { keepProperties: 0, tableRows: 0, unresolvedLinks: 0 },

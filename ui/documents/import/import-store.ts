@@ -1,16 +1,19 @@
 /** The import under way. It outlives the screen: a look at the library loses no choice and stops no landing. */
 import { create } from "zustand";
 
-import type { MigrationTool } from "../../../common/documents/migration.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import type { ImportedNotes, MigrationTool } from "../../../common/documents/migration.ts";
+import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
+import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { ImportParse } from "./import-parse.ts";
 import { landImport, type ImportResult } from "./land-import.ts";
+import { noteSource } from "./review/earlier-import.ts";
 import type { ImportPlan } from "./review/plan-import.ts";
 import { guessTypes, type ImportSettings, type RowChoices } from "./review/review-rows.ts";
 import { convertExport } from "./sources/convert-export.ts";
@@ -22,6 +25,8 @@ export interface Review {
   label: string;
   token: string;
   parse: ImportParse;
+  /** Those of earlier imports. */
+  notes: ImportedNotes;
   guesses: (string | null)[];
   choices: ReadonlyMap<number, RowChoices>;
   settings: ImportSettings;
@@ -76,6 +81,8 @@ export async function chooseExport(tool: MigrationTool, mode: "folder" | "file")
         parse.notices.join(" ") || `Tavro found no notes in "${label}". Is it the export of another tool?`;
       return show({ kind: "choosing", problem });
     }
+    const { items: notes } = await fetchSingletonWithToken<ImportedNotes>("imported-notes");
+    if (own !== attempt) return;
     const { schemas } = useSchemasStore.getState();
     const settings = {
       onConflict: "skip",
@@ -86,6 +93,7 @@ export async function chooseExport(tool: MigrationTool, mode: "folder" | "file")
       label,
       token: answer.bundle.token,
       parse,
+      notes,
       guesses: guessTypes(parse, schemas),
       choices: new Map(),
       settings,
@@ -132,6 +140,8 @@ export async function land(plan: ImportPlan): Promise<void> {
   );
   release(review.token);
   if (own !== attempt) return;
+  await rememberNotes(review, plan, new Set(result.landedIds));
+  if (own !== attempt) return;
   show({ kind: "done", parse: review.parse, result });
   const isWhole = result.failed.length + result.assetFailures.length === 0;
   sayIfElsewhere({
@@ -144,6 +154,36 @@ export async function land(plan: ImportPlan): Promise<void> {
     await bridge()
       .importReviewApplied(result.landedIds.slice(0, 500))
       .catch(() => undefined);
+}
+
+async function rememberNotes(review: Review, plan: ImportPlan, landed: ReadonlySet<string>): Promise<void> {
+  const { entries, persistCrossFamily } = useWorldStore.getState();
+  try {
+    const { items: known, token } = await fetchSingletonWithToken<ImportedNotes>("imported-notes");
+    const notes: Record<string, string> = {};
+    for (const { type, id, index } of [...plan.creates, ...plan.overwrites]) {
+      const uid = landed.has(id) && findEntryById(entries, id, type)?.entry["object_uid"];
+      const source = noteSource(review, review.parse.items[index]!);
+      if (isFilledText(uid) && known[uid] !== source) notes[uid] = source;
+    }
+    if (Object.keys(notes).length === 0) return;
+    await persistCrossFamily({
+      intent: "Remember which notes were imported",
+      subsystem: "ui:import",
+      authored: [
+        {
+          family: "singleton",
+          action: { family: "imported-notes", action: { notes } },
+          expected: token,
+          derivation: "authored",
+        },
+      ],
+      entryEdits: [],
+    });
+  } catch (error) {
+    // The notes are in. The next import tells most of them by their words.
+    console.warn("[devadidov] the places of the imported notes were not saved:", error);
+  }
 }
 
 export function stopLanding(): void {

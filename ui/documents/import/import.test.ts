@@ -5,7 +5,9 @@ import type { Schema } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import type { NewEntry } from "../../store/world-state.ts";
+import { rowOf } from "../testing.ts";
 import { landImport, mergeImportedFields } from "./land-import.ts";
+import { findEarlierImport } from "./review/earlier-import.ts";
 import { planImport } from "./review/plan-import.ts";
 import { guessTypes, reviewRows } from "./review/review-rows.ts";
 import { bbcodeToMarkdown } from "./sources/bbcode.ts";
@@ -48,7 +50,8 @@ async function imported(tool: MigrationTool, texts: Record<string, string>, entr
   }));
   const parse = convertExport({ tool, files, skipped: [] });
   const settings = { onConflict: "skip", otherType: "document" } as const;
-  const rows = reviewRows(parse, guessTypes(parse, SCHEMAS), new Map(), settings, entries);
+  const earlier = findEarlierImport({ label: "", parse }, entries, {});
+  const rows = reviewRows(parse, guessTypes(parse, SCHEMAS), new Map(), settings, earlier);
   const plan = planImport(parse, rows, settings, {
     entries,
     schemas: SCHEMAS,
@@ -253,10 +256,33 @@ test("an entry that the world has is left alone, and links lead to it", async ()
     type: "document",
     relativePath: "document/mine.md",
     entry: { id: "mine", name: "port" },
+    body: "",
   } as LoadedEntry;
   const { made, result } = await imported("obsidian", { "Mine.md": "[[Port]]", "Port.md": "Theirs" }, [mine]);
   expect(made).toMatchObject([{ base: { id: "mine-2" }, body: "[[mine]]\n" }]);
   expect(result).toMatchObject({ skipped: 1, overwritten: 0 });
+});
+
+test("of namesakes that came in before their places were remembered, each is known by its own words", () => {
+  const note = (folder: string, ...lines: string[]) => ({
+    path: `${folder}/Session.md`,
+    size: 0,
+    text: ["## Loot", ...lines].join("\n\n"),
+  });
+  const files = [note("A", "No fight."), note("B", "The flood came.", "More."), note("C", "The ebb came.")];
+  const parse = convertExport({ tool: "obsidian", files, skipped: [] });
+  const entries = [
+    rowOf("session-2", { name: "Session" }, "## Loot\n\nThe ebb came."),
+    rowOf("session", { name: "Session" }, "## Loot\n\nThe flood came."),
+  ];
+  const settings = { onConflict: "overwrite", otherType: "document" } as const;
+  const earlier = findEarlierImport({ label: "", parse }, entries, {});
+  const rows = reviewRows(parse, [null, null, null], new Map(), settings, earlier);
+  expect(rows.map(({ status, existing }) => [status, existing?.entry.id])).toEqual([
+    ["new", undefined],
+    ["conflict", "session"],
+    ["conflict", "session-2"],
+  ]);
 });
 
 test("a batch that fails is reported, and the others land", async () => {

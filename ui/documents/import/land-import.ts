@@ -121,16 +121,11 @@ export async function landImport(
     );
   }
 
-  for (const { type, entryId, entryName, patch, assets, body } of plan.overwrites) {
+  for (const { type, id, entryName, patch, assets, body } of plan.overwrites) {
     const overwrite = async () => {
-      await operations.overwrite(
-        type,
-        entryId,
-        finished(patch, assets),
-        withLinksFitForTables(resolved(body)),
-      );
+      await operations.overwrite(type, id, finished(patch, assets), withLinksFitForTables(resolved(body)));
       result.overwritten += 1;
-      result.landedIds.push(entryId);
+      result.landedIds.push(id);
     };
     await step(1, overwrite, (message) => result.failed.push({ name: entryName, message }));
   }

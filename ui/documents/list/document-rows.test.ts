@@ -33,3 +33,23 @@ test("chapters stand under their book in order, and documents in a ring are list
     "-ring-b 0",
   ]);
 });
+
+test("a copy that a cloud drive left stands under its original, and is no chapter", () => {
+  const one = { name: "One", part_of: "[[book]]", chapter_order: 1 };
+  const rows = documentRows([
+    rowOf("one (Ada's conflicted copy)", one, "five six"),
+    rowOf("one", one, "two"),
+    rowOf("one-2", one, "three"),
+    rowOf("book (1)", { name: "book" }, "seven"),
+    rowOf("book", {}, "one"),
+  ]);
+  expect(
+    rows.map(({ document, chapters, words, isCopy }) => [document.entry.id, chapters, words, isCopy]),
+  ).toEqual([
+    ["book", 2, 3, false],
+    ["book (1)", 0, 1, true],
+    ["one", 0, 1, false],
+    ["one (Ada's conflicted copy)", 0, 2, true],
+    ["one-2", 0, 1, false],
+  ]);
+});

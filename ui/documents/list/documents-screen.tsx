@@ -7,6 +7,7 @@ import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 import { deskRoute } from "../../store/entry-route.ts";
+import { fileIdOf } from "../../store/loaded-entry.ts";
 import { useReader, useShownEntries } from "../../store/use-visible-entries.ts";
 import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -141,12 +142,15 @@ export function DocumentsScreen() {
   );
 }
 
-function NameCell({ row: { document, depth } }: { row: DocumentRow }) {
+function NameCell({ row: { document, depth, isCopy, hasNamesake } }: { row: DocumentRow }) {
   const summary = maskedExcerpt(document.entry["summary"], useReader(), 200);
   return (
     <div className="documents-list__name" style={{ "--depth": depth } as CSSProperties}>
       <a href={`#${deskRoute(document.entry.id)}`}>{nameOfDocument(document)}</a>
       {summary && <p className="hvk-note">{summary}</p>}
+      {hasNamesake && (
+        <p className="hvk-note">{`${isCopy ? "A copy, in" : "In"} the file “${fileIdOf(document)}”`}</p>
+      )}
     </div>
   );
 }

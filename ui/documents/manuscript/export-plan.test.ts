@@ -25,8 +25,13 @@ const entries = [
   rowOf("map", { type: "asset", name: "the map", file_path: "images/map.png" }),
 ];
 
-function exported(scope: "document" | "book", threshold: SpoilerThreshold, document = first) {
-  const plan = planExport({ document, entries }, scope, threshold);
+function exported(
+  scope: "document" | "book",
+  threshold: SpoilerThreshold,
+  document = first,
+  world = entries,
+) {
+  const plan = planExport({ document, entries: world }, scope, threshold);
   const manuscript = buildManuscript(plan.document, plan.book, plan.chapters, {
     ...plan,
     scope,
@@ -48,6 +53,13 @@ test("a book holds nothing above the chosen level, and says what it left out", (
     "Links to 1 hidden entry read “Hidden entry”.",
     "Links to 1 missing entry print the file name in place of the name.",
   ]);
+});
+
+test("a copy that a cloud drive left of a chapter is not printed, and is named", () => {
+  const copy = rowOf("first (1)", { ...first.entry, id: "first (1)" }, first.body);
+  const { text, leftOut } = exported("book", "teased", first, [...entries, copy]);
+  expect(text.match(/^# Chalk$/gm)).toHaveLength(1);
+  expect(leftOut[0]).toBe("1 copy of a chapter is left out (first (1)).");
 });
 
 test("with everything asked for, the chapters of a part follow it and hidden passages read as prose", () => {

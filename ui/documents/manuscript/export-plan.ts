@@ -6,11 +6,11 @@ import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { isNamedByFile } from "../../editing/assets/asset-entries.ts";
 import { assetKindOf, isImageKind, isUnseenPhoto } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { HIDDEN_ENTRY, hiddenFiles, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
-import { bookOf, chaptersOf, isScreenplay, partsOf } from "../books.ts";
+import { bookOf, chaptersOf, copiesOf, isScreenplay, partsOf } from "../books.ts";
 import type { NameOf } from "../link-names.ts";
 import { scriptToProse } from "../screenplay/script-and-prose.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
@@ -101,6 +101,11 @@ export function planExport(
   const missing = [...named].filter((id) => !nameOf(id)).length;
 
   const leftOut: string[] = [];
+  const copies = parts.flatMap((part) => copiesOf(part, documents));
+  if (copies.length > 0)
+    leftOut.push(
+      `${counted(copies.length, "copy of a chapter is", "copies of chapters are")} left out (${copies.map(fileIdOf).join(", ")}).`,
+    );
   if (hiddenChapters > 0) leftOut.push(`${counted(hiddenChapters, "chapter is", "chapters are")} left out.`);
   if (hidesSomething) leftOut.push("Hidden passages are left out.");
   if (links.some(({ id }) => isPicture(id))) leftOut.push("Pictures are left out.");

@@ -27,6 +27,30 @@ test("what other programs write is taken as it comes", () => {
   expect(pastedHtml(unfinished)).toBe(unfinished);
 });
 
+test("words that a word processor hides stay hidden, and none are lost", () => {
+  const hidden = (words: string) => `<span style='display:none;mso-hide:all'>${words}</span>`;
+  const html = [
+    "<html><head><style>span.Secret\n\t{mso-style-name:Secret;\n\tdisplay:none;}</style></head><body>",
+    `<p>She ${hidden("never ")}${hidden("<b>truly</b>")}smiled.${hidden("A lie.")}</p>`,
+    `<h1 style="display: none">The end</h1>`,
+    item(1, "·", `one${hidden("!")}`),
+    item(1, "·", "two"),
+    `<p><span class="Secret">He did it.</span></p>`,
+    `<p><a>Tides<span style='display:none;mso-hide:screen'>. 7</span></a></p>`,
+    "</body></html>",
+  ].join("");
+  const passage = (words: string) => `<blockquote><p>[spoiler:hidden] ${words}</p></blockquote>`;
+  expect(pastedHtml(html).replaceAll(/<!--.*?-->/g, "")).toBe(
+    [
+      `<p>She smiled.</p>${passage("never <b>truly</b> A lie.")}`,
+      passage("The end"),
+      `<ul><li>one</li><li>two</li></ul>${passage("!")}`,
+      passage("He did it."),
+      "<p><a>Tides</a></p>",
+    ].join(""),
+  );
+});
+
 test("a heading is not bold on top of it, and emphasis stays", () => {
   const page = `<h2 id="a" style="color: rgb(0, 0, 0); font-weight: 700;">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`;
   expect(pastedHtml(page)).toBe(`<h2 id="a">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`);

@@ -1,5 +1,6 @@
 import { MAY_KEEP } from "./kept-passages.ts";
 import { withFootnotes } from "./pasted-footnotes.ts";
+import { withWordsHidden } from "./pasted-hidden-words.ts";
 import { withWordLists } from "./pasted-lists.ts";
 import { withMarkdownTables } from "./pasted-tables.ts";
 
@@ -8,7 +9,7 @@ const LOOK_OF_BLOCK = /(<(?:h[1-6]|blockquote)\b[^<>]*?)\sstyle=(?:"[^"]*"|'[^']
 
 /** HTML from other programs, in the few forms that the editor has. `around` is the text that it is pasted into. */
 export function pastedHtml(html: string, around = ""): string {
-  const words = withFootnotes(html.replace(LOOK_OF_BLOCK, "$1"), around);
+  const words = withFootnotes(withWordsHidden(html).replace(LOOK_OF_BLOCK, "$1"), around);
   return withSceneBreaks(withMarkdownTables(withWordLists(withHiddenLines(words))));
 }
 

@@ -116,7 +116,9 @@ export function Feature(props: {
   const links = feature.type === "grant_entries" ? feature.entries : (answer?.entries ?? []);
   return (
     <div className="editors-chips">
-      <span>{summary}</span>
+      <span>
+        <TextAsWritten text={summary} />
+      </span>
       {links.map((link) => (
         <ClassEntryChip key={link} link={link} />
       ))}

@@ -2,6 +2,7 @@ import { useCallback, useMemo } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
+import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -12,28 +13,51 @@ import {
   type ClassContext,
 } from "../../store/rules/classes/class-data.ts";
 import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, type Reader, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
-/** The classes, pick lists and entry names of the open world. */
+/** The classes, pick lists and entry names of the open world. What a class calls its parts names nothing hidden. */
 export function useClassContext(): ClassContext {
   useLoaded(useEnumListsStore);
   const lists = useEnumListsStore((state) => state.lists);
-  const entries = useWorldStore((world) => world.entries);
-  return contextFor(entries, lists);
+  return contextFor(useReader(), lists);
 }
 
-const contexts = new WeakMap<readonly LoadedEntry[], { lists: readonly EnumList[]; context: ClassContext }>();
+interface KnownContext {
+  lists: readonly EnumList[];
+  threshold: Reader["threshold"];
+  context: ClassContext;
+}
+const contexts = new WeakMap<readonly LoadedEntry[], KnownContext>();
 
 /** Many small parts of one page ask; the world is walked once. */
-function contextFor(entries: readonly LoadedEntry[], lists: readonly EnumList[]): ClassContext {
+function contextFor(reader: Reader, lists: readonly EnumList[]): ClassContext {
+  const { entries, threshold } = reader;
   const known = contexts.get(entries);
-  if (known?.lists === lists) return known.context;
-  const context = classContextOf(entries, lists);
-  contexts.set(entries, { lists, context });
+  if (known?.lists === lists && known.threshold === threshold) return known.context;
+  const whole = classContextOf(entries, lists);
+  const shown = (entry: FrontMatter) =>
+    threshold === "all" ? entry : (withPartsUnnamed(entry, reader) as FrontMatter);
+  const classes = new Map([...whole.classes].map(([id, entry]) => [id, shown(entry)]));
+  const context = { ...whole, classes };
+  contexts.set(entries, { lists, threshold, context });
   return context;
+}
+
+/** The names of stats and features, the titles of levels and the words of questions. None of them is ever saved from here. */
+function withPartsUnnamed(value: unknown, reader: Reader): unknown {
+  if (Array.isArray(value)) return value.map((item) => withPartsUnnamed(item, reader));
+  if (!isMapping(value)) return value;
+  const parts = Object.entries(value).map(([key, part]) => [
+    key,
+    isText(part) && ["label", "name", "title"].includes(key)
+      ? withHiddenUnnamed(part, reader)
+      : withPartsUnnamed(part, reader),
+  ]);
+  return Object.fromEntries(parts);
 }
 
 /** Whether the reader chose to see an entry, of one type or as links mean it. One that does not exist has nothing to hide. */

@@ -127,6 +127,23 @@ test("a viewer gets neither hidden fields nor texts that are hidden altogether",
   expect(entryFieldsForThreshold({ a: 1, field_spoilers: { a: "secret" } }, "all")).toEqual({});
 });
 
+test("what one eye hides leaves under no other key", () => {
+  const entry = {
+    classes: [{ class: "[[assassin]]", level: 3 }],
+    class_stats: { stealth: 9 },
+    class_values: { skills: ["Poisons"] },
+    class_entries: ["[[shadow-step]]"],
+    class_show_total: true,
+    factions: ["[[guild-of-knives]]"],
+    faction_memberships: [{ faction: "[[guild-of-knives]]", role: "Blade" }],
+    date_start: "12 Thaw 300",
+    recurrence: { frequency: "monthly", pattern: { kind: "day_of_month", day: 12 } },
+    field_spoilers: { classes: "hidden", factions: "hidden", date_start: "hidden" },
+  };
+  expect(entryFieldsForThreshold(entry, "public")).toEqual({});
+  expect(entryFieldsForThreshold(entry, "all")).toEqual(entry);
+});
+
 test("toggling hides a field, and shows one that is hidden in any way", () => {
   expect(toggleFieldHidden({}, "born")).toEqual({ born: "hidden" });
   expect(toggleFieldHidden({ field_spoilers: { born: "public" } }, "born")).toEqual({ born: "hidden" });

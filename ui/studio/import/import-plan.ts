@@ -26,14 +26,15 @@ const keysOf = (...names: string[]) => new Set(names.map(nameKey));
 const IGNORED = keysOf("", "object_uid", "pack_origin", "updated", "world", "images", "hero_image");
 const NAME_KEYS = keysOf("name", "title", "entry name");
 const TYPE_KEYS = keysOf("entry_type", "kind of entry");
-const BODY_KEYS = keysOf("body", "body text", "text", "content", "description", "notes");
+const BODY_KEYS = keysOf("body", "body text", "text", "content", "description");
 
+const DESIGNER_NOTES: SchemaFieldDef = { id: "designer_notes", name: "Designer's notes", type: "long_text" };
 /** What every entry may have, whatever its type. */
 const COMMON_FIELDS: readonly SchemaFieldDef[] = [
   { id: "aliases", name: "Other names", type: "tags" },
   { id: "tags", name: "Tags", type: "tags" },
   { id: "summary", name: "Summary", type: "long_text" },
-  { id: "designer_notes", name: "Designer's notes", type: "long_text" },
+  DESIGNER_NOTES,
   { id: "spoiler_level", name: "Spoiler level", type: "text" },
 ];
 
@@ -41,7 +42,11 @@ export type ColumnRole =
   | { kind: "unused" | "name" | "id" | "type" | "body" }
   | { kind: "field"; field: SchemaFieldDef };
 
-export function importColumnRole(column: string, schema: Schema): ColumnRole {
+function importColumnRole(
+  column: string,
+  schema: Schema,
+  notes: ColumnRole = { kind: "unused" },
+): ColumnRole {
   const key = nameKey(column);
   const named = (fields: readonly SchemaFieldDef[]) =>
     fields.find(({ id, name }) => nameKey(id) === key || nameKey(name) === key);
@@ -52,8 +57,20 @@ export function importColumnRole(column: string, schema: Schema): ColumnRole {
   const field = named(schema.fields.filter(({ type }) => type !== "image_asset"));
   if (field) return { kind: "field", field };
   if (BODY_KEYS.has(key)) return { kind: "body" };
+  if (key === "notes") return notes;
   const common = named(COMMON_FIELDS);
   return common ? { kind: "field", field: common } : { kind: "unused" };
+}
+
+/** Notes are the text where there is no other. Beside one they are the designer's, and no reader gets them. */
+function roleOfNotes({ body }: ImportRecord, columns: readonly string[], schema: Schema): ColumnRole {
+  const holdsText = (column: string) => {
+    const role = importColumnRole(column, schema);
+    return role.kind === "field"
+      ? role.field.type === "long_text" && role.field !== DESIGNER_NOTES
+      : role.kind === "body";
+  };
+  return body || columns.some(holdsText) ? { kind: "field", field: DESIGNER_NOTES } : { kind: "body" };
 }
 
 function importedValue(
@@ -162,8 +179,10 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
     const [fields, notes] = [new Map<string, unknown>(), [] as string[]];
     const cells: [SchemaFieldDef, unknown][] = [];
     const own = { name: "", id: "", body: record.body ?? "" };
+    const type = schema ?? target.defaultType;
+    const notesRole = roleOfNotes(record, read.columns, type);
     for (const [column, value] of Object.entries(record.values)) {
-      const role = importColumnRole(column, schema ?? target.defaultType);
+      const role = importColumnRole(column, type, notesRole);
       const namesItsType =
         nameKey(column) === "type" &&
         schema &&
@@ -197,9 +216,12 @@ export function buildImportPlan(read: ImportRead, target: ImportTarget): ImportP
     return () => {
       for (const [column, value] of fields) fields.set(column, withNewIds(value));
       for (const [field, value] of cells) {
-        const read = importedValue(field, withNewIds(value), idOfEntryNamed);
-        fields.set(field.id, read.value ?? fields.get(field.id));
-        if (read.leftOut) notes.push(read.leftOut);
+        const { value: read, leftOut } = importedValue(field, withNewIds(value), idOfEntryNamed);
+        const before = fields.get(field.id);
+        // They may have a column beside one that is called "Notes".
+        const isMore = field === DESIGNER_NOTES && isText(before) && isText(read);
+        fields.set(field.id, isMore ? `${before}\n\n${read}` : (read ?? before));
+        if (leftOut) notes.push(leftOut);
       }
       const filled = [...fields].filter(([, value]) => value !== undefined);
       const base = { ...Object.fromEntries(filled), id, name: own.name };

@@ -69,14 +69,15 @@ export function familyEdges(
     targetHandle: "top",
     className: `tree-edge ${COUPLE.className}`,
   }));
-  const plain = family.plainEdges.map((edge): Edge => {
+  const plain = family.plainEdges.map((edge, index): Edge => {
     const via = routeOf(connections, edge);
     const waypoints = via.flatMap((id) => places.get(id) ?? []).map(middleOfJunction);
     const isStep = edge.category === "parent-child" && waypoints.length === 0;
     const data: RoutedEdgeData = { waypoints, cards, label: edgeLabel(edge), kin: edge };
     const isDirected = edge.category === "mentor-student" || edge.category === "liege-vassal";
     return {
-      id: edge.id,
+      // Its own id has the label in it, which may name somebody hidden, and the page holds the id.
+      id: `${edge.source}|${edge.target}|${index}`,
       source: edge.source,
       target: edge.target,
       data,

@@ -1,6 +1,9 @@
 import { Handle, Position, type NodeProps } from "@xyflow/react";
 
 import { junctionAcceptsConnection, type TreeJunction } from "../../../common/tree-layouts.ts";
+import { TextAsWritten } from "../../entries/entry-body.tsx";
+import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
@@ -29,14 +32,15 @@ export function junctionNode(junction: TreeJunction): TreeNode {
     data: junction as unknown as Record<string, unknown>,
     ...JUNCTION_NODE,
     ariaRole: "button",
-    ariaLabel: `Junction (${junction.type})`,
+    ariaLabel: "Junction",
   };
 }
 
 export function JunctionNode({ data }: NodeProps) {
   const { type } = data as unknown as TreeJunction;
+  const kind = withHiddenUnnamed(type, useReader());
   return (
-    <Tooltip text={`Junction (${type})`}>
+    <Tooltip text={`Junction (${kind})`}>
       <span className="tree-junction" data-junction={type.startsWith("custom-") ? "custom" : type} />
     </Tooltip>
   );
@@ -103,7 +107,7 @@ export function JunctionInspector({ junction, edges, nameOf, arrangement, onClos
               )
             }
           >
-            {nameOf(source)} – {nameOf(target)} ({roleOfOther(edge, source)})
+            {nameOf(source)} – {nameOf(target)} (<TextAsWritten text={roleOfOther(edge, source)} />)
           </TickBox>
         );
       })}

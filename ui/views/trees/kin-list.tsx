@@ -4,8 +4,11 @@ import { withReason } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { itemsOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { TextAsWritten } from "../../entries/entry-body.tsx";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
+import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { changeNewest } from "../../store/newest-rows.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
@@ -91,6 +94,7 @@ export interface KinListProps {
 export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const { id } = row.entry;
   const targets = useLinkTargets();
+  const reader = useReader();
   const nameOf = (personId: string) => targets.get(personId, CHARACTERS.target_types)?.name ?? personId;
   const [personId, setPersonId] = useState<string | null>(null);
   const [kind, setKind] = useState(NOT_CHOSEN);
@@ -106,7 +110,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
     }
   };
   const remove = async (edge: KinEdge, other: LoadedEntry | undefined) => {
-    const question = `“${other ? nameOf(other.entry.id) : ""}” will no longer be recorded as ${roleOfOther(edge, id)} of “${row.entry.name}”, on either entry.`;
+    const question = `“${other ? nameOf(other.entry.id) : ""}” will no longer be recorded as ${withHiddenUnnamed(roleOfOther(edge, id), reader)} of “${row.entry.name}”, on either entry.`;
     const words = { title: "Remove this connection?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
     if (!other || !(await confirmDialog(question, words))) return;
     setRemoval(null);
@@ -126,7 +130,9 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
                 <button type="button" className="hvk-button hvk-button--link" onClick={() => onGoTo(otherId)}>
                   {nameOf(otherId)}
                 </button>
-                <span className="hvk-note">{roleOfOther(edge, id)}</span>
+                <span className="hvk-note">
+                  <TextAsWritten text={roleOfOther(edge, id)} />
+                </span>
                 <IconButton
                   icon="x"
                   small

@@ -2,6 +2,7 @@ import { BaseEdge, useInternalNode, type EdgeProps } from "@xyflow/react";
 import { useMemo } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
+import { TextAsWritten } from "../../entries/entry-body.tsx";
 import { wayAround } from "./way-around.ts";
 
 export interface RoutedEdgeData extends Record<string, unknown> {
@@ -36,7 +37,7 @@ export function RoutedEdge({ id, source, target, data, markerEnd }: EdgeProps) {
       <BaseEdge id={id} path={path} {...(markerEnd && { markerEnd })} />
       {label && (
         <text className="tree-edge__label" x={place.x} y={place.y - 5} textAnchor="middle">
-          {label}
+          <TextAsWritten text={label} />
         </text>
       )}
     </>

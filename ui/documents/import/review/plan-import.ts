@@ -18,10 +18,14 @@ import { wikiLink } from "../../../store/rules/wiki-links.ts";
 import type { ImportParse } from "../import-parse.ts";
 import { assetsIn } from "../sources/convert-export.ts";
 import { fitFields, type FittingWorld } from "./fit-fields.ts";
-import { actionOf, nameKey, type ImportSettings, type ReviewRow } from "./review-rows.ts";
+import { nameKey } from "./earlier-import.ts";
+import { actionOf, type ImportSettings, type ReviewRow } from "./review-rows.ts";
 
 interface PlannedEntry {
+  /** The place of its note in the export. */
+  index: number;
   type: string;
+  id: string;
   /** Those that it shows openly, which join its pictures. */
   assets: number[];
   body: string;
@@ -32,7 +36,7 @@ export interface ImportPlan {
   /** Used by private notes and hidden passages only. */
   hiddenAssets: Set<number>;
   creates: (PlannedEntry & { base: FrontMatter & { id: string; name: string } })[];
-  overwrites: (PlannedEntry & { entryId: string; entryName: string; patch: FrontMatter })[];
+  overwrites: (PlannedEntry & { entryName: string; patch: FrontMatter })[];
   skips: number[];
   counts: { keepProperties: number; tableRows: number; unresolvedLinks: number };
 }
@@ -134,12 +138,12 @@ export function planImport(
       ...(mapStringsDeep(fitted.fields, linked) as FrontMatter),
       ...(item.isPrivate && { spoiler_level: "hidden" }),
     };
-    const entry = { type: schema.id, assets, body: linked(fitted.body) };
     const { id } = targets[row.index]!;
+    const entry = { index: row.index, type: schema.id, id, assets, body: linked(fitted.body) };
     // First in the file, and not to be replaced by a field.
     const naming = { id, name: row.name };
     if (action === "create") plan.creates.push({ ...entry, base: { ...naming, ...fields, ...naming } });
-    else plan.overwrites.push({ ...entry, entryId: id, entryName: row.name, patch: fields });
+    else plan.overwrites.push({ ...entry, entryName: row.name, patch: fields });
   }
   return {
     ...plan,

@@ -2,6 +2,7 @@ import { useState } from "react";
 
 import { counted } from "../../../../common/display-words.ts";
 import { MIGRATION_TOOL_LABELS } from "../../../../common/documents/migration.ts";
+import type { SpoilerThreshold } from "../../../../common/settings.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../../store/use-visible-entries.ts";
 import { Button } from "../../../widgets/button.tsx";
@@ -143,6 +144,14 @@ export function ReviewPage({ review }: { review: Review }) {
   );
 }
 
+function existingWords(
+  { existing, file }: Extract<ReviewRow, { status: "conflict" }>,
+  threshold: SpoilerThreshold,
+): string {
+  if (isEntryHidden(existing, threshold)) return `"${HIDDEN_ENTRY}"`;
+  return `"${existing.entry.name}"${file === undefined ? "" : ` (${file})`}`;
+}
+
 function Row({
   row,
   review: { parse, settings },
@@ -159,8 +168,7 @@ function Row({
   const facts = [
     fields.size > 0 && counted(fields.size, "property", "properties"),
     pictures > 0 && counted(pictures, "picture"),
-    row.status === "conflict" &&
-      `you already have "${isEntryHidden(row.existing, threshold) ? HIDDEN_ENTRY : row.existing.entry.name}"`,
+    row.status === "conflict" && `you already have ${existingWords(row, threshold)}`,
   ];
   const choice = row.conflict ?? settings.onConflict;
   return (

@@ -1,10 +1,9 @@
 /** What the person decides about each proposed entry. */
-import { typedName } from "../../../../common/plain-punctuation.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import type { Schema } from "../../../../common/schemas.ts";
-import type { LoadedEntry } from "../../../store/loaded-entry.ts";
-import { asText } from "../../../store/rules/stored-values.ts";
+import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import type { ImportParse } from "../import-parse.ts";
+import { nameKey, type EarlierImport } from "./earlier-import.ts";
 import { guessEntryType } from "./guess-type.ts";
 
 export const CONFLICT_LABELS = {
@@ -31,7 +30,12 @@ export interface RowChoices {
 
 export type ReviewRow = Required<RowChoices> & { index: number; name: string } & (
     | { status: keyof typeof STATUS_LABELS; existing?: LoadedEntry | undefined }
-    | { status: "conflict"; existing: LoadedEntry }
+    | {
+        status: "conflict";
+        existing: LoadedEntry;
+        /** The name of its file, when others are called the same. */
+        file?: string;
+      }
   );
 
 export function guessTypes({ items }: ImportParse, schemas: readonly Schema[]): (string | null)[] {
@@ -40,28 +44,38 @@ export function guessTypes({ items }: ImportParse, schemas: readonly Schema[]): 
   return items.map(({ typeWords }) => guessEntryType(typeWords, forNotes));
 }
 
-export const nameKey = (name: unknown): string => typedName(asText(name));
-
 export function reviewRows(
   { items }: ImportParse,
   guesses: readonly (string | null)[],
   choices: ReadonlyMap<number, RowChoices>,
   { otherType }: ImportSettings,
-  entries: readonly LoadedEntry[],
+  { made, others, hasNamesake }: EarlierImport,
 ): ReviewRow[] {
-  // Each entry of the world answers for one row: of two notes called the same, the second may still be new.
-  const namesakes = groupBy(entries, ({ type, entry }) => `${type}|${nameKey(entry.name)}`);
-  return items.map(({ name }, index) => {
+  const rows = items.map(({ name }, index) => {
+    const own = made.get(index);
     const {
-      typeId = guesses[index] ?? otherType,
+      typeId = own?.type ?? guesses[index] ?? otherType,
       include = true,
       conflict = null,
     } = choices.get(index) ?? {};
-    const row = { index, name, typeId, include, conflict };
-    const existing = namesakes.get(`${typeId}|${nameKey(name)}`)?.shift();
-    if (!include) return { ...row, status: "left-out", existing };
-    if (typeId === null) return { ...row, status: "needs-type" };
-    return existing ? { ...row, status: "conflict", existing } : { ...row, status: "new" };
+    return { index, name, typeId, include, conflict };
+  });
+  const existing = new Map([...made].filter(([index, { type }]) => type === rows[index]!.typeId));
+  const unmet = rows.filter(({ index }) => !existing.has(index));
+  const namesakes = groupBy(others, ({ type, entry }) => `${type}|${nameKey(entry.name)}`);
+  for (const [key, alike] of groupBy(unmet, ({ typeId, name }) => `${typeId}|${nameKey(name)}`)) {
+    const entries = namesakes.get(key) ?? [];
+    // With one more or less of them, nothing tells which is meant. What is new replaces nobody's text.
+    if (entries.length === alike.length)
+      for (const [place, { index }] of alike.entries()) existing.set(index, entries[place]!);
+  }
+  return rows.map((row) => {
+    const entry = existing.get(row.index);
+    if (!row.include) return { ...row, status: "left-out", existing: entry };
+    if (row.typeId === null) return { ...row, status: "needs-type" };
+    if (!entry) return { ...row, status: "new" };
+    const file = hasNamesake(entry) && { file: fileIdOf(entry) };
+    return { ...row, status: "conflict", existing: entry, ...file };
   });
 }
 

@@ -7,18 +7,23 @@ import { useEventTypesStore } from "../../../store/event-types-store.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
 import { land, type Review } from "../import-store.ts";
+import { findEarlierImport } from "./earlier-import.ts";
 import { importNotices } from "./import-notices.ts";
 import { planImport } from "./plan-import.ts";
 import { reviewRows } from "./review-rows.ts";
 
-export function useReview({ parse, guesses, choices, settings }: Review) {
+export function useReview({ label, parse, notes, guesses, choices, settings }: Review) {
   const entries = useWorldStore((state) => state.entries);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const eventTypes = useEventTypesStore((state) => state.types);
   const schemas = useSchemasStore((state) => state.schemas);
+  const earlier = useMemo(
+    () => findEarlierImport({ label, parse }, entries, notes),
+    [label, parse, entries, notes],
+  );
   const rows = useMemo(
-    () => reviewRows(parse, guesses, choices, settings, entries),
-    [parse, guesses, choices, settings, entries],
+    () => reviewRows(parse, guesses, choices, settings, earlier),
+    [parse, guesses, choices, settings, earlier],
   );
   const planNow = useMemo(() => {
     const dateIn = (text: string, field: SchemaFieldDef) => dateForField(text, field, calendar);

@@ -120,10 +120,18 @@ test("lines that another program broke within a paragraph are not joined", () =>
   expect(written(editor)).toContain("FADE OUT.\nINT. ROOM\n\nHe sits.");
 });
 
-test("a passage stays hidden when it comes from an editor of code, which copies each line by itself", () => {
+test.each([
+  [
+    "an editor of code, which copies each line by itself",
+    "<div><div>&gt; [spoiler:hidden] Odo did it.</div><div>&gt; Mara knows.</div></div>",
+  ],
+  [
+    "a word processor",
+    `<p><span style="display:none;mso-hide:all">Odo did it.</span></p><p style="mso-hide:all">Mara knows.</p>`,
+  ],
+])("a passage stays hidden when it comes from %s", (_program, html) => {
   const [script, chapter] = [open(""), prose("")];
-  for (const { view } of [script, chapter])
-    view.pasteHTML("<div><div>&gt; [spoiler:hidden] Odo did it.</div><div>&gt; Mara knows.</div></div>");
+  for (const { view } of [script, chapter]) view.pasteHTML(html);
   for (const text of [written(script), blocksToMarkdown(chapter.state.doc.children)]) {
     expect(text).toMatch(/Odo did it[^]*Mara/);
     expect(stripSpoilerBlocks(text, "public").trim()).toBe("");

@@ -6,6 +6,7 @@ import type { EditorView } from "@tiptap/pm/view";
 import { markerInPlaceOf } from "../../../../common/kept-passages.ts";
 import { MAY_KEEP } from "../../../editing/rich-text/kept-passages.ts";
 import { joinHiddenLines } from "../../../editing/rich-text/pasted-html.ts";
+import { withWordsHidden } from "../../../editing/rich-text/pasted-hidden-words.ts";
 import { elementTypeOf } from "../editor-document.ts";
 import { isSpoken } from "../elements.ts";
 import { blockKind, isParenthetical, parseScript } from "../read-script.ts";
@@ -31,7 +32,7 @@ const LINES = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, div, blockquote";
 
 /** Other programs give each element a paragraph, and say nowhere which it is. */
 export function namedElements(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, "text/html");
+  const { body } = new DOMParser().parseFromString(withWordsHidden(html), "text/html");
   // A screenplay of ours does.
   if (body.querySelector("[data-script]")) return html;
   if (MAY_KEEP.test(body.textContent)) {
