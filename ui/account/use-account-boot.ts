@@ -4,6 +4,7 @@ import type { DataRouter } from "react-router";
 
 import type { AuthCallbackOutcome } from "../../common/account/account.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { leaveForms } from "../services/close-guard.ts";
 import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { ACCOUNT_ROUTES, noteAddress, returnRoute } from "./account-routes.ts";
 import { useAccountStore } from "./account-store.ts";
@@ -28,7 +29,7 @@ export function useAccountBoot(router: DataRouter): void {
       router.subscribe(({ location }) => noteAddress(location)),
       bridge().onAccountCallback((outcome) => {
         mayResume = false;
-        showOutcome(outcome, router.navigate);
+        showOutcome(outcome, (route, options) => leaveForms(() => router.navigate(route, options)));
       }),
       keepAccountFresh(),
     ];

@@ -5,12 +5,14 @@ import type { CloseRequest } from "../../common/bridge/application.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Popover } from "../widgets/popover.tsx";
-import { DialogHost, useDialogsStore } from "./dialogs.tsx";
+import { ToastPlace } from "../widgets/toast.tsx";
+import { confirmDialog, DialogHost, useDialogsStore } from "./dialogs.tsx";
 import {
   confirmLeave,
   confirmLeaveForms,
   confirmLeaveScreen,
   confirmLeaveWorld,
+  leaveForms,
   pushLeaveGuard,
   useWindowCloseGuard,
   type CloseGuardOptions,
@@ -259,4 +261,38 @@ test("a small form asks about the words in it as a dialog does, and then leaves 
   rerender(form(false));
   await settled();
   expect(told).toEqual([false, false]);
+});
+
+test("what lies over a small form can be answered, and leads away only once its words may go", async () => {
+  const go = vi.fn<() => void>();
+  render(
+    <>
+      <Popover modal open onOpenChange={() => {}} label="Relate" trigger={<button>Relate</button>}>
+        <textarea aria-label="Notes" />
+      </Popover>
+      <ToastPlace>
+        <button>Undo</button>
+      </ToastPlace>
+      <DialogHost />
+    </>,
+  );
+  await settled();
+  type("Notes", "Since the flood.");
+  const press = async (name: string) => {
+    fireEvent.click(screen.getByText(name));
+    await settled();
+    return screen.queryByText("Discard your changes?") !== null;
+  };
+  void confirmDialog("Dictation uses a speech model.", { okLabel: "Open Settings" });
+  await settled();
+  expect([await press("Undo"), await press("Open Settings")]).toEqual([false, false]);
+  for (const [choice, times] of [
+    ["Keep editing", 0],
+    ["Discard", 1],
+  ] as const) {
+    leaveForms(go);
+    await settled();
+    await press(choice);
+    expect(go).toHaveBeenCalledTimes(times);
+  }
 });

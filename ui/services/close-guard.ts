@@ -37,6 +37,8 @@ export interface CloseGuardOptions {
   /** A save is under way. The next one waits for it, and then saves what was typed meanwhile. */
   isSaving?: boolean | undefined;
   discard?: (() => unknown) | undefined;
+  /** What cannot be saved now is kept, and found again: the person may leave without a question. */
+  isKept?: (() => Promise<boolean>) | undefined;
   /** True when the person may leave; without it they are asked what becomes of the changes. */
   confirmLeave?: LeaveGuard["confirmLeave"] | undefined;
 }
@@ -258,16 +260,19 @@ export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions =
       async save() {
         await running.current;
         const { current } = latest;
-        return !current.dirty || ((await current.options.save?.()) ?? false);
+        if (!current.dirty || (await current.options.save?.())) return true;
+        return (await current.options.isKept?.()) ?? false;
       },
       discard: () => latest.current.options.discard?.(),
     };
     const letGo = holdScreen(
       {
         ...handlers,
-        confirmLeave: (letGo) =>
-          latest.current.options.confirmLeave?.(letGo) ??
-          askToLeave(handlers, { canSave: hasHandlers, letGo }),
+        async confirmLeave(letGo) {
+          const { options } = latest.current;
+          if (await options.isKept?.()) return true;
+          return options.confirmLeave?.(letGo) ?? askToLeave(handlers, { canSave: hasHandlers, letGo });
+        },
       },
       canSave && hasHandlers,
     );
@@ -322,6 +327,15 @@ let formsWithWords = 0;
 /** Whether the way back, which no button of the form took, may pass over what was typed there. */
 export const confirmLeaveForms = async (): Promise<boolean> =>
   formsWithWords === 0 || LOST_WITH_IT.confirmLeave();
+
+/**
+ * For every way to another screen that is open over a form, and is not what the form itself ends with: a link, a toast, a
+ * question's button. The screen's own unsaved work, the frame asks about.
+ */
+export function leaveForms(go: () => unknown): void {
+  if (formsWithWords === 0) go();
+  else void LOST_WITH_IT.confirmLeave().then((mayGo) => mayGo && go());
+}
 
 export const hasFormWithWords = (): boolean => formsWithWords > 0;
 

@@ -162,13 +162,16 @@ test("a copy that has the id of a note which left before it is not shown any mor
   expect(world().entries.map(({ relativePath }) => relativePath)).toEqual(["places/mill copy.md"]);
 });
 
-test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
+const RINGER = { id: "a1", class: "[[bell-ringer]]", level: 4 };
+
+test("a class leaves its holders with it, and comes back whatever they were changed to meanwhile", async () => {
   const holder = (name: string, more = {}) =>
-    entryText({ name, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] });
+    entryText({ name, ...more, classes: [RINGER], class_stats: { ropes: 7 } });
   await using _tavro = await worldOnCore({
-    "classes/bell-ringer.md": entryText({}),
+    "classes/bell-ringer.md": entryText({ class_stats: [{ key: "ropes", type: "number" }] }),
     "characters/hesper.md": holder("hesper"),
     "characters/tam.md": holder("tam"),
+    "characters/odo.md": holder("odo"),
     // A level that nobody knows hides from everybody.
     "characters/iven.md": holder("iven", { spoiler_level: "utmost" }),
   });
@@ -180,14 +183,22 @@ test("a class leaves its holders with it, and comes back to those who did not ch
   const tam = row("character", "tam");
   const other = { id: "a2", class: "[[ferryman]]", level: 1 };
   await world().updateEntry({ ...tam, entry: { ...tam.entry, classes: [other] } });
-  const { id, scope, token } = await binRow("bell-ringer");
-  expect(await world().restoreTrashItem(id, scope, token)).toEqual({
+  const restore = async (label: string) => {
+    const { id, scope, token } = await binRow(label);
+    return world().restoreTrashItem(id, scope, token);
+  };
+  await world().trashEntries([row("character", "odo")]);
+  expect(await restore("bell-ringer")).toEqual({
     outcome: "ok",
-    reattached: ["hesper"],
-    reattachSkipped: ["Hidden entry", "tam"],
+    reattached: ["hesper", "Hidden entry", "tam"],
+    reattachSkipped: ["odo"],
   });
-  expect(row("character", "hesper").entry["classes"]).toHaveLength(1);
-  expect(row("character", "iven").body).toBe("He rings no more.");
+  const back = { classes: [RINGER], class_stats: { ropes: 7 } };
+  await restore("odo");
+  expect(row("character", "odo").entry).toMatchObject(back);
+  expect(row("character", "hesper").entry).toMatchObject(back);
+  expect(row("character", "iven")).toMatchObject({ body: "He rings no more.", entry: back });
+  expect(row("character", "tam").entry).toMatchObject({ ...back, classes: [RINGER, other] });
 });
 
 const FIGHTER = { id: "a1", class: "[[fighter]]", level: 3 };

@@ -18,7 +18,7 @@ import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { byCodeUnits } from "../../common/text-order.ts";
-import { listOrNone, textOrEmpty } from "../../common/unknown-values.ts";
+import { isFilledText, listOrNone, textOrEmpty } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
@@ -31,6 +31,7 @@ import {
   entryKey,
   type EntryRecord,
   fileIdOf,
+  isRowOf,
   isSameFile,
   type LoadedEntry,
   packRefOf,
@@ -46,12 +47,7 @@ import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.t
 import { readEntryRows } from "./read-entries.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
-import {
-  charactersHoldingClass,
-  detachClass,
-  differsOnlyByClasses,
-  reattachClass,
-} from "./rules/classes/classes.ts";
+import { charactersHoldingClass, detachClass, reattachClass } from "./rules/classes/classes.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
@@ -304,7 +300,7 @@ export interface ReattachRecord {
   name: string;
   /** The text is left out where there is too much of it: it is the same before and after. */
   before: { entry: FrontMatter; body?: string };
-  /** The core notes here what it then wrote: a character that is no longer so has been changed since. */
+  /** The core notes here what it then wrote. Without that, the character still has the class. */
   afterByteHash: string | null;
 }
 
@@ -425,6 +421,18 @@ interface ClassLink {
   record: ReattachRecord;
 }
 
+/** The character as it is now, under whatever name. What has the name of one that is gone never had its class. */
+function holderOf(
+  { type, id, before }: ReattachRecord,
+  entries: readonly LoadedEntry[],
+): LoadedEntry | undefined {
+  const { byKey, byType } = entryIndexOf(entries);
+  const named = byKey.get(entryKey(type, id));
+  if (named && isRowOf(before.entry, named)) return named;
+  const { object_uid: uid } = before.entry;
+  return isFilledText(uid) ? byType.get(type)?.find(({ entry }) => entry["object_uid"] === uid) : undefined;
+}
+
 function classLinksOf(
   { id: itemId, trashedAt, files, extra }: TrashItem,
   entries: readonly LoadedEntry[],
@@ -470,20 +478,28 @@ async function returnToPacks(items: readonly TrashItem[]): Promise<string[]> {
 
 /** The classes that came back to a character, by its key. In another version than this one, somebody has edited it since. */
 const cameBack = new Map<string, { version: string; links: readonly ClassLink[] }>();
-resetWithWorld(() => cameBack.clear());
+/** Classes that came back while their character was away, as in the Bin. */
+let waiting: readonly ClassLink[] = [];
+resetWithWorld(() => {
+  cameBack.clear();
+  waiting = [];
+});
 
 /**
- * Gives restored classes back to everyone who lost them and was not changed since, except by the loss and the return of
- * other classes. One of those that came back before may have waited for the class that brought it, or that it brought.
+ * Gives restored classes back to everyone who lost them, with all that was entered for them, and leaves what was changed
+ * since. One of those that came back before may have waited for the class that brought it, or that it brought.
  */
 async function reattachClassLinks(
   { get }: StoreAccess,
   world: WorldMark,
   items: readonly TrashItem[],
 ): Promise<{ link: ClassLink; name: string; isBack: boolean }[]> {
-  if (!items.some(({ files }) => files.some((file) => file.role === "entry" && file.type === "class")))
-    return [];
-  const links = items.flatMap((item) => classLinksOf(item, get().entries));
+  const hasClass = items.some(({ files }) =>
+    files.some((file) => file.role === "entry" && file.type === "class"),
+  );
+  if (!hasClass && waiting.length === 0) return [];
+  const links = [...waiting, ...items.flatMap((item) => classLinksOf(item, get().entries))];
+  waiting = [];
   const holders = groupBy(links, ({ record: { type, id } }) => entryKey(type, id));
   if (holders.size + cameBack.size === 0) return [];
   await useEnumListsStore.getState().load();
@@ -491,10 +507,12 @@ async function reattachClassLinks(
   const { spoilerThreshold } = useSettingsStore.getState().view;
   const answers: { link: ClassLink; name: string; isBack: boolean }[] = [];
   for (const key of new Set([...holders.keys(), ...cameBack.keys()])) {
-    const holderNow = () => entryIndexOf(get().entries).byKey.get(key);
-    const row = holderNow();
     const [own, known] = [holders.get(key) ?? [], cameBack.get(key)];
+    const [{ record }] = [...own, ...(known?.links ?? [])] as [ClassLink];
+    const holderNow = () => holderOf(record, get().entries);
+    const row = holderNow();
     const earlier = known && known.version === row?.byteHash ? known.links : [];
+    if (!row && world.isStillOpen()) waiting = [...waiting, ...own];
     let entry = row?.entry;
     const back = new Set<ClassLink>();
     // What was lost last comes back first, and so each class finds its place among the others. Of those lost at once, one
@@ -502,14 +520,8 @@ async function reattachClassLinks(
     const inTurn = [...own, ...earlier].toSorted((one, other) => byCodeUnits(other.trashedAt, one.trashedAt));
     for (const link of [...inTurn, ...inTurn]) {
       const { before, afterByteHash } = link.record;
-      if (!row || !entry || afterByteHash === null) continue;
-      const isUntouched =
-        row.byteHash === afterByteHash ||
-        (differsOnlyByClasses(before.entry, row.entry) && (before.body ?? row.body) === row.body);
-      const gotOthersBack = earlier.length + back.size > 0;
-      const next = isUntouched
-        ? reattachClass(before.entry, entry, context, link.classId, gotOthersBack)
-        : null;
+      if (!entry || afterByteHash === null) continue;
+      const next = reattachClass(before.entry, entry, context, link.classId);
       if (!next) continue;
       entry = next as EntryRecord;
       back.add(link);

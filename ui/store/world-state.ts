@@ -108,7 +108,7 @@ export interface RestoreAnswer {
   outcome: "ok" | Extract<TrashRestoreAnswer, { ok: false }>["reason"];
   /** The characters that were given a restored class back. */
   reattached: readonly string[];
-  /** The characters that were changed since they lost it, and were left as they are. */
+  /** The characters that have gone since they lost it, or could not be saved. */
   reattachSkipped: readonly string[];
   /** Why nothing came back, in the core's words. */
   detail?: string;

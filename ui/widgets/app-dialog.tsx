@@ -1,9 +1,10 @@
 import { Dialog as Base } from "@base-ui/react/dialog";
-import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useRef, useState, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { focusAtOnce } from "./focus-at-once.ts";
 import { handBack } from "./hand-back.ts";
 import { useListsFirst } from "./lists-first.ts";
+import { usePlaceOnTop } from "./place-on-top.ts";
 import { isSecondPress, useOwnPressesOnly } from "./second-press.ts";
 import { useTypedWords } from "./typed-words.ts";
 
@@ -27,21 +28,6 @@ export interface AppDialogProps {
 
 const FLOATING = "[role=menu], [role=dialog], [role=alertdialog]";
 
-/** The open dialogs, the topmost last. Escape is heard by all of them and meant for one. */
-let open: readonly symbol[] = [];
-
-function usePlaceOnTop(): () => boolean {
-  const self = useRef(Symbol("dialog"));
-  useEffect(() => {
-    const own = self.current;
-    open = [...open, own];
-    return () => {
-      open = open.filter((other) => other !== own);
-    };
-  }, []);
-  return () => open.at(-1) === self.current;
-}
-
 /**
  * A question or a small form over the window. Mount it while it is open. The focus goes to the element
  * with `data-autofocus`, else to the first control, and returns to where it was.
@@ -61,7 +47,7 @@ export function AppDialog(props: AppDialogProps) {
   } = props;
   const sheet = useRef<HTMLDivElement>(null);
   const [opener] = useState(() => document.activeElement);
-  const isOnTop = usePlaceOnTop();
+  const isOnTop = usePlaceOnTop({ isOpen: true });
   const words = useTypedWords(!quick);
   const isForList = useListsFirst();
   const ownPressesOnly = useOwnPressesOnly();

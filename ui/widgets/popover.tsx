@@ -4,6 +4,7 @@ import { useRef, type ReactElement, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { handBack } from "./hand-back.ts";
 import { useListsFirst } from "./lists-first.ts";
+import { usePlaceOnTop } from "./place-on-top.ts";
 import { isSecondPress } from "./second-press.ts";
 import { useTypedWords } from "./typed-words.ts";
 
@@ -27,12 +28,19 @@ export function Popover(props: PopoverProps) {
   const opener = useRef<HTMLButtonElement>(null);
   const words = useTypedWords(modal && open === true);
   const isForList = useListsFirst();
+  const isOnTop = usePlaceOnTop({ isOpen: modal && open === true });
+  /** A question asked from the form, or news that came meanwhile: the form waits until that is dealt with. */
+  const isForWhatLiesOver = ({ reason, event: { target } }: { reason: string; event: Event }) =>
+    modal &&
+    (!isOnTop() ||
+      reason === "focus-out" ||
+      (target instanceof Element && target.closest(".hvk-toasts") !== null));
   return (
     <Base.Root
       open={open}
       onOpenChange={(opens, details) => {
         if (isForList(details)) return;
-        if (!opens && isSecondPress(details)) return details.cancel();
+        if (!opens && (isSecondPress(details) || isForWhatLiesOver(details))) return details.cancel();
         if (opens || !words.areThere()) return onOpenChange?.(opens);
         details.cancel();
         void words.mayDiscard().then((may) => may && onOpenChange?.(false));

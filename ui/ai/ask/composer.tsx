@@ -88,6 +88,7 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
             value: draft,
             onChange: setDraft,
             label: "Dictate",
+            controlId: INPUT_ID,
             drawListening: (input) => <SanctumWaveform {...input} />,
           })}
         </span>

@@ -53,7 +53,7 @@ async function readCharacters(): Promise<void> {
   await press("Read 3 entries");
 }
 
-test("a reading goes on past a failure, adds the failed entry later, and a stopped one keeps what it reached", async () => {
+test("a reading goes on past a failure, adds the failed entry later, and replaces what is known only by what it reached", async () => {
   await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
   tavro.broker.script(
     "lore-review",
@@ -73,14 +73,15 @@ test("a reading goes on past a failure, adds the failed entry later, and a stopp
   await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
   await lists("of Bel", "of Ash");
 
-  const answer = gate();
-  tavro.broker.script("lore-review", () => answer.passed.then(() => found("again")));
+  const [refused, answer] = [{ refuse: "rate_limited" } as const, gate()];
+  tavro.broker.script("lore-review", refused, () => answer.passed.then(() => found("again")));
   await press("Read 3 entries");
-  await expect.poll(() => tavro.broker.calls).toHaveLength(5);
+  await expect.poll(() => tavro.broker.calls).toHaveLength(6);
+  await lists("of Bel", "of Ash");
   await press("Stop");
   answer.open();
   await screen.findByRole("button", { name: "Read 3 entries" });
-  expect([titles(), tavro.broker.calls.length]).toEqual([["again"], 5]);
+  expect([titles(), tavro.broker.calls.length]).toEqual([["again"], 6]);
 });
 
 test("findings can be cleared", async () => {

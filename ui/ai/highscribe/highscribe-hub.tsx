@@ -21,7 +21,7 @@ export function HighscribeHub() {
   const ai = useAiStatus();
   const warnings = useWorldWarnings();
   const findings = useHubFindings(warnings);
-  // A run drops the findings of the last one before it scans, so it does not start on a mere hope.
+  // Without the service a run would only list failures, one for each entry.
   const canScan = ai.status?.kind === "eligible";
 
   const label = (words: string, kind: "lore" | "rule") => {

@@ -55,7 +55,7 @@ export interface ScanRun<Target> {
   isStopping: boolean;
   /** Null when the last run had no failure. */
   failed: ScanFailureRecord<Target> | null;
-  /** Begins from no findings, unless it is told to add to the stored ones. */
+  /** Once something has been read, the findings of earlier runs go, unless it is told to add to them. */
   run: (targets: readonly Target[], options?: { keepFindings: boolean }) => Promise<void>;
   /** The target that is being scanned is finished first. */
   stop: () => void;
@@ -66,6 +66,7 @@ interface RunParts<Target, Finding> {
   noun: "scan" | "check";
   findings: () => WorldDataState & {
     findings: readonly Finding[];
+    last_scan_at: string | null;
     replaceFromScan(scanId: string, findings: readonly Finding[]): Promise<void>;
   };
   /** Under the ids that the target has. */
@@ -112,9 +113,11 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
       const folder = useWorldStore.getState().path;
 
       try {
-        const found = keepFindings ? await storedFindings(parts) : [];
+        const stored = storedFindings(parts);
+        const found = keepFindings ? await stored : await stored.catch(() => []);
         if (!isSameWorld()) return;
-        await parts.findings().replaceFromScan(scanId, found);
+        // Nothing is read whose findings could not be kept.
+        await parts.findings().replaceFromScan(parts.findings().last_scan_at ?? scanId, found);
       } catch (error) {
         console.warn(`${parts.logTag} replaceFromScan(clear) failed:`, error);
         if (!isSameWorld()) return;
@@ -130,6 +133,7 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
 
       const failed: ScanFailureRecord<Target> = { failures: [], targets: [], total };
       const scanned: Target[] = [];
+      let keepsStored = keepFindings;
       for (const [current, target] of targets.entries()) {
         if (!isSameWorld()) return;
         if (get().isStopping) break;
@@ -138,9 +142,12 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
         try {
           const answer = await scanIfThere(target);
           if (!isSameWorld()) return;
-          // To those that are stored, since an entry of theirs may have been given another file name meanwhile.
-          const found = [...parts.findings().findings, ...answer.findings];
-          await parts.findings().replaceFromScan(scanId, found);
+          if (!answer.error || answer.findings.length > 0) {
+            // To those that are stored, since an entry of theirs may have been given another file name meanwhile.
+            const found = [...(keepsStored ? parts.findings().findings : []), ...answer.findings];
+            await parts.findings().replaceFromScan(scanId, found);
+            keepsStored = true;
+          }
           failure = answer.error;
         } catch (error) {
           console.warn(`${parts.logTag} scan failed for ${parts.logNameOf(target)}:`, error);

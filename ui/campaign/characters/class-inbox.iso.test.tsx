@@ -3,6 +3,7 @@ import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { addPlayer, changePlayer } from "../audience/roster.ts";
 // Compiled now, and not while the test waits for its first button.
 import "../campaign-screen.tsx";
@@ -72,6 +73,8 @@ test("a player's choice is saved onto their character, and what they chose is sh
     recordedLevels: [{ level: 1 }],
   });
   await screen.findByText(/Told directly/);
+  // The entry that was open last was being written in.
+  useEntryModeStore.getState().setMode("edit");
   await tavro.go(screen.getByRole("link", { name: "Level up…" }).getAttribute("href")!.slice(1));
   expect((await screen.findByRole("dialog")).textContent).toContain("Warden");
 });

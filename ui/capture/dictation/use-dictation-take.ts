@@ -3,6 +3,7 @@ import { useLocation, useNavigate } from "react-router";
 import { create } from "zustand";
 
 import { messageOf } from "../../../common/unknown-values.ts";
+import { leaveForms } from "../../services/close-guard.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -55,7 +56,7 @@ export function useDictationTake(field: Field) {
           okLabel: "Open Settings",
           cancelLabel: "Not now",
         });
-        if (goes) void navigate(VOICE_TO_TEXT_ROUTE);
+        if (goes) leaveForms(() => navigate(VOICE_TO_TEXT_ROUTE));
       }
     } catch (error) {
       // Whoever leaves in silence has nothing to hear about.

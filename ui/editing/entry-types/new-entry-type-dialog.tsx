@@ -72,9 +72,7 @@ export function NewEntryTypeDialog({ schemas, builtIn, onClose }: NewEntryTypeDi
           {missing.map(({ id, name: typeName }, index) => (
             <span key={id}>
               {index > 0 && ", "}
-              <a href={`#${entryTypeRoute(id)}`} onClick={onClose}>
-                {typeName}
-              </a>
+              <a href={`#${entryTypeRoute(id)}`}>{typeName}</a>
             </span>
           ))}
           .

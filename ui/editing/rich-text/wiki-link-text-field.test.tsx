@@ -127,15 +127,27 @@ test("a name without an entry can get one while it is being linked", async () =>
 });
 
 test("words that were to become a link and did not are as they were", () => {
-  const text = "The **old *harbour*** town";
+  const text = "The **old *harbour*** of [[anna]] town";
   const editor = open(text);
-  act(() => void editor.commands.setTextSelection({ from: 5, to: 16 }));
-  act(() => linkSelection(editor));
-  act(() => linkSelection(editor));
+  const { dom } = editor.view;
+  const beginLink = () => {
+    act(() => void editor.commands.setTextSelection({ from: 5, to: 21 }));
+    act(() => linkSelection(editor));
+    act(() => linkSelection(editor));
+    expect(reported.at(-1)).toContain("[[anna]]");
+  };
+  beginLink();
   act(() => void editor.commands.insertContent("s"));
-  expect(reported.at(-1)).toContain("old harbours");
-  fireEvent.keyDown(editor.view.dom, { key: "Escape" });
-  expect(reported.at(-1)).toBe(text);
+  expect(reported.at(-1)).toContain("[[anna]]s");
+  for (const leave of [
+    () => fireEvent.keyDown(dom, { key: "Escape" }),
+    () => act(() => void editor.commands.setTextSelection(2)),
+    () => fireEvent.blur(dom),
+  ]) {
+    leave();
+    expect(reported.at(-1)).toBe(text);
+    beginLink();
+  }
 });
 
 const table = "<table><tr><th>Day</th><th>Tide</th></tr><tr><td>First</td><td>Low | slack</td></tr></table>";

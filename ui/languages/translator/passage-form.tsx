@@ -98,13 +98,15 @@ export function PassageForm({ languages, language, canUseAi }: PassageFormProps)
           options={DEPTHS}
           onChange={(chosen) => set({ depth: chosen })}
         />
-        <span className="hvk-note">How much of a large vocabulary is sent along.</span>
-        <span className="hvk-end" />
-        {running && (
+        {running ? (
+          // Beside Translate it would push that out of its place, and take the second press of a double click.
           <Button look="quiet" onClick={cancelTranslation}>
             Cancel
           </Button>
+        ) : (
+          <span className="hvk-note">How much of a large vocabulary is sent along.</span>
         )}
+        <span className="hvk-end" />
         <Button
           look="primary"
           type="submit"

@@ -105,7 +105,7 @@ export function restoreProblem(
 
 /** Of characters who had a class that is back. */
 export const withoutClassSentence = (names: readonly string[]): string =>
-  `Changed meanwhile, so left without the class: ${names.join(", ")}.`;
+  `Left without the class, for they are not here now or could not be saved: ${names.join(", ")}.`;
 
 export function purgeProblem(item: TrashItem, { removed, detail }: TrashPurgeAnswer): string | null {
   if (removed) return null;

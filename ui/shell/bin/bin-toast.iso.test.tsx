@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { rm } from "node:fs/promises";
+
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test } from "vitest";
@@ -41,16 +43,17 @@ test("Undo brings back all it can, and names what it could not", async () => {
   expect(await tavro.read("places/mill.md")).toContain("Another mill.");
 });
 
-test("Undo names a character who was changed meanwhile, and so did not get the class back", async () => {
+test("Undo names a character who has gone meanwhile, and so did not get the class back", async () => {
   const classes = [{ id: "a1", class: "[[guard]]", level: 2 }];
   await using tavro = await removeAll({
     "classes/guard.md": entryText({ name: "Guard" }),
     "characters/oda.md": entryText({ name: "Oda", classes }),
   });
-  const { getEntryById, updateEntry } = useWorldStore.getState();
-  await act(() => updateEntry({ ...getEntryById("oda", "character")!, body: "She left the guard." }));
-  fireEvent.click(await screen.findByTestId("bin-toast-undo"));
-  await screen.findByText("Changed meanwhile, so left without the class: Oda.");
+  const undo = await screen.findByTestId("bin-toast-undo");
+  await rm(`${tavro.world}/characters/oda.md`);
+  await act(() => useWorldStore.getState().takeInChanges());
+  fireEvent.click(undo);
+  await screen.findByText(/^Left without the class.*: Oda\.$/);
   expect(await tavro.read("classes/guard.md")).toContain("Guard");
 });
 

@@ -8,6 +8,7 @@ import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
 import { useToastTimer } from "../../widgets/toast-timer.ts";
+import { leaveForms } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { withoutClassSentence } from "./bin-rows.ts";
@@ -73,10 +74,12 @@ export function BinToast() {
             <Button
               look="link"
               data-testid="bin-toast-open"
-              onClick={() => {
-                dismiss();
-                void navigate(BIN_ROUTE);
-              }}
+              onClick={() =>
+                leaveForms(() => {
+                  dismiss();
+                  void navigate(BIN_ROUTE);
+                })
+              }
             >
               Open the Bin
             </Button>

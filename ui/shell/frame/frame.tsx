@@ -25,7 +25,7 @@ import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
 import { showSameForm } from "../../widgets/routes.ts";
-import { keepSecondPressesOnTheirScreen } from "../../widgets/second-press.ts";
+import { keepSecondPressesInPlace } from "../../widgets/second-press.ts";
 import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
 import {
@@ -33,6 +33,7 @@ import {
   confirmLeaveScreen,
   hasFormWithWords,
   hasLeaveGuard,
+  leaveForms,
   withdrawLeaveQuestion,
 } from "../../services/close-guard.ts";
 import { useUiStore } from "../../services/frame-state.ts";
@@ -55,21 +56,17 @@ import { DesktopErrorScreen } from "../start-screens.tsx";
 /** What stays around the screens of an open world. */
 export function Frame() {
   const navigate = useNavigate();
-  const go = useCallback((route: string) => void navigate(route), [navigate]);
-  const goFromOutside = useCallback(
-    (route: string) => void confirmLeaveForms().then((mayGo) => mayGo && go(route)),
-    [go],
-  );
+  const go = useCallback((route: string) => leaveForms(() => navigate(route)), [navigate]);
   useInAppLinks(go);
-  useEntryLinksFromOutside(goFromOutside);
-  useInvitationLinksFromOutside(goFromOutside);
-  useDiscordNews(goFromOutside);
+  useEntryLinksFromOutside(go);
+  useInvitationLinksFromOutside(go);
+  useDiscordNews(go);
   useKeyboardShortcuts();
   useViewMemoryScope();
   useVisits();
   useFocusAfterLeaving(useLocation().pathname);
   useEffect(keepKeyboardPlace, []);
-  useEffect(keepSecondPressesOnTheirScreen, []);
+  useEffect(keepSecondPressesInPlace, []);
   useSpellCheckerWorldNames();
   useOtherEnglishNotice();
   useAccountStandingNotices();

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type KeyboardEvent } from "react";
+import { useEffect, useRef, type KeyboardEvent } from "react";
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
@@ -11,8 +11,11 @@ import type { WorldBuilderQuestion } from "../../../common/world-builder/questio
 import type { AnswerValue, QuestionStatus } from "../session/session.ts";
 import type { WorldBuilderSnapshot } from "../snapshot.ts";
 import { AnswerForm } from "./answer-form.tsx";
+import { useAnswerDraft } from "./use-answer-draft.ts";
 
 export interface QuestionStepProps {
+  /** Names what is being asked. Whoever comes back may ask it in another session. */
+  place: string;
   question: Pick<WorldBuilderQuestion, "text" | "hint" | "answer">;
   /** Where this question stands. */
   progress: string;
@@ -30,15 +33,18 @@ export interface QuestionStepProps {
 
 /** One question with what is being typed in answer. Each question has a step of its own. */
 export function QuestionStep(props: QuestionStepProps) {
-  const { question, progress, earlier, snapshot, isBusy, onAnswer, onPass } = props;
-  const [draft, setDraft] = useState(() => draftOf(earlier));
+  const { place, question, progress, earlier, snapshot, isBusy, onAnswer, onPass } = props;
+  const { draft, change, letGo } = useAnswerDraft(place, draftOf(earlier));
   const answer = answerFromDraft(question, draft);
   const isUnkept =
     answer !== undefined &&
     JSON.stringify(answer) !== JSON.stringify(answerFromDraft(question, draftOf(earlier)));
-  const keep = async () => answer !== undefined && !isBusy && onAnswer(answer);
-  const discard = () => setDraft(draftOf(earlier));
-  useWindowCloseGuard(isUnkept, { canSave: true, isSaving: isBusy, save: keep, discard });
+  async function keep(): Promise<boolean> {
+    const isKept = answer !== undefined && !isBusy && (await onAnswer(answer));
+    if (isKept) await letGo();
+    return isKept;
+  }
+  useWindowCloseGuard(isUnkept, { canSave: true, isSaving: isBusy, save: keep, discard: letGo });
 
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
@@ -101,7 +107,7 @@ export function QuestionStep(props: QuestionStepProps) {
           calendar={props.calendar}
           draft={draft}
           snapshot={snapshot}
-          onChange={(part) => setDraft({ ...draft, ...part })}
+          onChange={change}
         />
       </WizardPage>
     </form>

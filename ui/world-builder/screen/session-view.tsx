@@ -137,6 +137,7 @@ export function SessionView({ session: stored, sessions, around }: SessionViewPr
           {suggestion ? (
             <QuestionStep
               key={suggestion.key}
+              place={`${session.id} ${suggestion.key}`}
               onlySkips
               question={{ text: suggestion.question, hint: suggestion.why, answer: { type: "long-text" } }}
               progress={`Suggested by Tavro AI · ${suggestion.entries[0]?.name ?? ""}`}
@@ -235,10 +236,12 @@ function CurrentQuestion({ running, around }: { running: RunningSession; around:
     (key) => statuses[key] === "answered" && around.library.byId.get(key)?.follow_ups.includes(question.id),
   );
   const reason = led ? "Follows from your answer" : `${running.left} still open`;
+  // What is typed stays with its subject, which may have another place in a session that changed elsewhere.
+  const key = `${subject.kind === "world" ? "" : `${subject.type}/${subject.id}`} ${question.id}`;
   return (
     <QuestionStep
-      // What is typed stays with its subject, which may have another place in a session that changed elsewhere.
-      key={`${subject.kind === "world" ? "" : `${subject.type}/${subject.id}`} ${question.id}`}
+      key={key}
+      place={key}
       question={{ ...question, text: questionText(question, name) }}
       progress={`${entry ? name : subjectLabel(subject)} · ${entry ? "" : `${humanizeLabel(question.category)} · `}${reason}`}
       earlier={answers[question.id]}

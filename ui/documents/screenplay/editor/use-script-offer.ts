@@ -78,13 +78,11 @@ export function useScriptOffer(editor: Editor) {
   }
 
   function onKey({ key, shiftKey }: KeyboardEvent): boolean {
-    if (key === "Escape") {
-      // Tab belongs to the script, so this is the keyboard's way out of it.
-      if (offer) setOffer(null);
-      else editor.view.dom.blur();
-      return offer !== null;
-    }
     if (!offer || shiftKey) return false;
+    if (key === "Escape") {
+      setOffer(null);
+      return true;
+    }
     const { suggestions, chosen } = offer;
     if (key === "ArrowDown") setOffer({ suggestions, chosen: ((chosen ?? -1) + 1) % suggestions.length });
     else if (key === "ArrowUp") setOffer({ suggestions, chosen: (chosen || suggestions.length) - 1 });

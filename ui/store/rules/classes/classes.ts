@@ -300,58 +300,60 @@ export function detachClass(character: FrontMatter, ctx: ClassContext, classId: 
   return removeClassAssignment(kept, ctx, held.assignment.id);
 }
 
-/** What losing a class and getting it back changes in a character. */
-const CLASS_KEYS: ReadonlySet<string> = new Set(["classes", "class_stats", "class_entries", "class_values"]);
-
-/** Whether the two differ only in what classes give, so that nobody has edited the one since it was the other. */
-export function differsOnlyByClasses(before: FrontMatter, now: FrontMatter): boolean {
-  const keys = new Set([...Object.keys(before), ...Object.keys(now)]);
-  return [...keys].every(
-    // A record that went through JSON knows no dates.
-    (key) => key === "updated" || CLASS_KEYS.has(key) || textOf(before[key]) === textOf(now[key]),
-  );
-}
+/** A row of a character's classes, whatever was changed in it. Ids written by hand may repeat in another version. */
+const classRowKey = ({ stored, assignment }: ClassRow): string =>
+  assignment ? `${assignment.id} ${classIdOf(assignment)}` : textOf(stored);
 
 const textOf = (value: unknown) => JSON.stringify(value);
 
 /**
- * Undoes `detachClass` in a character as it is now: `before` is what it was when it lost the class, and it may have lost
- * others since. What else it holds counts as the user's own change, for which the answer is null, unless it `gotOthersBack`.
+ * Undoes `detachClass` in a character as it is now: `before` is what it was when it lost the class. It may have lost others
+ * since, and whatever the person changed stays as they left it. Null when there is no such class.
  */
 export function reattachClass(
   before: FrontMatter,
   now: FrontMatter,
   ctx: ClassContext,
   classId: string,
-  gotOthersBack: boolean,
 ): FrontMatter | null {
   if (!ctx.classes.has(classId)) return null;
   const detached = detachClass(before, ctx, classId);
-  const textsOf = (character: FrontMatter) =>
-    new Set(readClassRows(character).map(({ stored }) => textOf(stored)));
-  const [kept, held, known] = [detached, now, before].map(textsOf);
-  const others = readClassRows(now).filter(({ stored }) => !known!.has(textOf(stored)));
-  if (others.length > 0 && !gotOthersBack) return null;
+  const rowsOf = (character: FrontMatter) =>
+    new Map(readClassRows(character).map((row) => [classRowKey(row), row]));
+  const [kept, held, known] = [rowsOf(detached), rowsOf(now), rowsOf(before)];
+  const others = [...held].flatMap(([key, row]) => (known.has(key) ? [] : [row]));
+  const chosenAnew = new Set(others.map(({ assignment }) => assignment && classIdOf(assignment)));
 
   const missing = new Set<string>();
-  const back = readClassRows(before).filter(({ stored, assignment }) => {
-    if (held!.has(textOf(stored))) return true;
-    if (!assignment) return false;
+  const back = [...known].flatMap(([key, row]) => {
+    const { assignment } = row;
+    const newest = held.get(key);
+    if (newest || !assignment) return newest ?? [];
     const isBack =
-      !kept!.has(textOf(stored)) &&
+      !kept.has(key) &&
       ctx.classes.has(classIdOf(assignment)) &&
+      !chosenAnew.has(classIdOf(assignment)) &&
       // What another class brought comes back with that one.
       !missing.has(assignment.via_assignment ?? "");
     if (!isBack) missing.add(assignment.id);
-    return isBack;
+    return isBack ? row : [];
   });
-  if (!back.some(({ assignment }) => assignment && classIdOf(assignment) === classId)) return now;
+  const rows = [...back, ...others];
+  if (!rows.some(({ assignment }) => assignment && classIdOf(assignment) === classId)) return now;
 
-  let next = withRows(now, [...back, ...others]);
+  let next = withRows(now, rows);
   const [stats, statsNow] = [before["class_stats"], now["class_stats"]];
-  // What the person had entered for the stats of a class went with it.
+  // What the person had entered for the stats of a class went with it. What a class that stayed has no more, they took out.
   if (isMapping(stats)) {
-    next = withKey(next, "class_stats", { ...stats, ...(isMapping(statsNow) && statsNow) });
+    const stayed = [...held].flatMap(([key, { assignment }]) =>
+      kept.has(key) ? statKeysOf(assignment, ctx) : [],
+    );
+    const lost = Object.entries(stats).filter(([key]) => !stayed.includes(key));
+    next = withKey(
+      next,
+      "class_stats",
+      filledRecord(Object.entries({ ...Object.fromEntries(lost), ...(isMapping(statsNow) && statsNow) })),
+    );
   }
   // What the class had left behind it gives itself again, also a chosen class that was not there at the time.
   const alone = { ...ctx, classes: new Map([[classId, ctx.classes.get(classId)!]]) };
