@@ -40,6 +40,18 @@ export function parseMarkdownUncached(text: string): MarkdownParse {
   }
 }
 
+/**
+ * Whether a text ends before its front matter does. So does every file that another program has just emptied, to write it
+ * anew: what stands in it by now is no version of it. Who only left out the line that ends the front matter has written on.
+ */
+export function breaksOffEarly(text: string): boolean {
+  if (text.trim() === "") return true;
+  if (!/^\uFEFF?(?:-{1,3}\r?$|---\r?\n)/.test(text) || splitFrontMatter(text).block !== null) return false;
+  const lastLine = text.lastIndexOf("\n") + 1;
+  const mayBeField = /^\S*$|^\s|^- |:/.test(text.slice(lastLine));
+  return mayBeField && parseMarkdownUncached(`${text.slice(0, lastLine)}---\n`).parseErrors.length === 0;
+}
+
 function parseBlock(block: string): FrontMatter {
   const parsed = loadFrontMatter(block) ?? {};
   // Read as an empty mapping, a list would be gone after the next save.

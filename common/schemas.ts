@@ -368,6 +368,8 @@ export type TemplateApplyResult =
 export type NewWorldFolderState =
   /** Already a world. */
   | { state: "doverodiz" }
+  /** Such as its `characters`: what is written there would become an entry of this world. */
+  | { state: "part-of-world"; world: string }
   | {
       state: "new";
       folderName: string;

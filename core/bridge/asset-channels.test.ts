@@ -117,7 +117,7 @@ test("a pasted picture has no file, and comes in all the same", async () => {
   const request = { lane: "image", destSubfolder: "assets", sourcePath: "../Old map.png" };
   const bytes = new TextEncoder().encode("map");
   expect(await ask(bridgeCalls.assetsImportIntent, { ...request, bytes })).toMatchObject({
-    relativePath: "images/assets/image..-Old-map.png",
+    relativePath: "images/assets/image..-Old-map-60be9861.png",
   });
   expect(await ask(bridgeCalls.assetsImportIntent, { ...request, bytes: "map" })).toMatchObject({
     ok: false,

@@ -42,7 +42,10 @@ test("only a new word of the person's own counts as coined, and a refusal is an 
     ok: false,
     error: expect.stringContaining("already exists"),
   });
-  expect(await save("tesh", {}, "")).toEqual({ ok: false, error: expect.stringContaining("not a token") });
+  expect(await save("tesh", {}, "")).toEqual({
+    ok: false,
+    error: expect.stringContaining("must carry the token"),
+  });
   expect(await save("../x", {})).toMatchObject({ ok: false });
   await expect(save("tesh", "no mapping")).rejects.toThrow("carries its frontmatter");
   expect(achievements).toEqual(["language_word_coined"]);

@@ -207,12 +207,12 @@ test("nor can a request of one kind bring in an earlier version, or speak for th
 
 test.each([
   [readEntryIntentRequest, [{ type: "place", id: "home" }], "member 0 carries no frontmatter"],
-  [readEntryIntentRequest, [effectOf(1), loneEntry], "not EARLIER"],
-  [readEntryIntentRequest, [loneEntry, effectOf()], "must name the authored mutation"],
+  [readEntryIntentRequest, [effectOf(1), loneEntry], "must name an EARLIER authored member"],
+  [readEntryIntentRequest, [loneEntry, effectOf()], "must name an EARLIER authored member"],
   [
     readEntryIntentRequest,
     [loneEntry, effectOf(0), effectOf(1)],
-    "a cause that is not an authored operation",
+    "member 2: a generated member must name an EARLIER authored member",
   ],
   [readOneFileIntentRequest, [{ ...pickList, producedBy: "historical" }], "never 'historical'"],
   [readOneFileIntentRequest, [{ ...pickList, derivation: "automatic-system" }], "states no user derivation"],

@@ -8,6 +8,7 @@ import type { OneFileIntentMember, OneFileIntentRequest, OneFileObjectKind } fro
 import type { EntryIntentMember, EntryIntentRequest } from "../../common/persistence.ts";
 import { hasText, isMapping, isText, shown } from "../../common/unknown-values.ts";
 import {
+  causeProblem,
   isRemoval,
   isReturn,
   trashItemHintProblem,
@@ -28,9 +29,9 @@ export function readEntryIntentRequest(raw: unknown): EntryIntentRequest | { err
   for (const [index, member] of (members as unknown[]).entries()) {
     const answer = readEntry(member);
     if (typeof answer === "string") return { error: `member ${index} ${answer}` };
-    const badCause = causeProblem(answer, read);
-    if (badCause) return { error: `'${answer.type}/${answer.id}' ${badCause}` };
     read.push(answer);
+    const badCause = causeProblem(read, index);
+    if (badCause) return { error: `member ${index}: ${badCause}` };
   }
   return { intent, subsystem, members: read };
 }
@@ -55,18 +56,6 @@ function readEntry(raw: unknown): EntryIntentMember | string {
     ...(expectedByteHash === undefined ? {} : { expectedByteHash }),
     ...(causedByIndex === undefined ? {} : { causedByIndex: causedByIndex as number }),
   };
-}
-
-function causeProblem(
-  { derivation, causedByIndex: cause }: EntryIntentMember,
-  earlier: readonly EntryIntentMember[],
-): string | null {
-  if (derivation === "authored") {
-    return cause === undefined ? null : "is authored, so it has no causing operation";
-  }
-  if (cause === undefined) return "is generated, so it must name the authored mutation that caused it";
-  if (cause >= earlier.length) return `names a cause at index ${cause}, which is not EARLIER in the set`;
-  return earlier[cause]?.derivation === "authored" ? null : "names a cause that is not an authored operation";
 }
 
 // ---- Objects that have a file each -------------------------------------------------------------------------

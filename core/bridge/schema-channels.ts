@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { schemaCalls } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { wasSupplied } from "../base/supplied-paths.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { isBundledSchemaId } from "../formats/entry-types/built-in-schemas.ts";
 import { readGameSystemState } from "../formats/entry-types/game-system-config.ts";
 import { createWorldWithTemplate, inspectNewWorldFolder } from "../schemas/new-world.ts";
@@ -126,9 +126,11 @@ function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaCh
     return applyTemplateToFreshWorld(requireWorldRoot(), templateId);
   });
 
-  registry.handle(calls.gameSystemInspectFolder, (folder) => {
+  registry.handle(calls.gameSystemInspectFolder, async (folder) => {
     if (!wasSupplied(folder)) return { state: "unreadable", detail: "choose the folder again" };
-    return inspectNewWorldFolder(folder, { protectedPaths: services.protectedPaths() });
+    const found = await inspectNewWorldFolder(folder, { protectedPaths: services.protectedPaths() });
+    if (found.state === "part-of-world") supplyPath(found.world);
+    return found;
   });
 
   registry.handle(calls.gameSystemCreateWorld, (folder, name, templateId, presetId) => {

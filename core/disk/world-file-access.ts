@@ -161,7 +161,9 @@ export async function requireWorldThere(worldRoot: string): Promise<void> {
     throw new Error(problem, { cause: error });
   });
   if (isThere) return;
-  throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
+  throw new Error(
+    `The folder of this world is not there: ${worldRoot}. Bring it back, or open the world where it is now.`,
+  );
 }
 
 /** A world that was renamed or deleted while it was open must not come back as a folder with one file. */

@@ -108,6 +108,12 @@ test("every file that names the entry follows, and keeps what else is in it", as
   expect(await follow()).toEqual({ worldPaths: [], changed: [], failed: [] });
 });
 
+test("pictures that were painted for an entry are offered under its new name", async () => {
+  await put("_assets/generated/rule/old/batch-0/candidate-00.png", "painted");
+  expect(await follow()).toEqual({ worldPaths: [], changed: ["picture candidates"], failed: [] });
+  expect(await documentIn("_assets/generated/rule/new/batch-0/candidate-00.png")).toBe("painted");
+});
+
 test("the regions of a map lead to the entry under its new name, and its picture stays", async () => {
   const file = "images/maps/coast.map.svg";
   const drawing = (id: string) => ({

@@ -1,7 +1,7 @@
 /*
  * Carries an entry's new id into the files that name it and are no part of the rename's own save: what is pinned for the
  * assistant, the findings of earlier checks, the author's files, the World Builder's sessions, the play-tests of a rule,
- * the regions of maps, and this computer's tree layouts.
+ * the regions of maps, picture candidates, and this computer's tree layouts.
  *
  * The rename has landed and stands, whatever becomes of this. Each file is a step of its own: a step that fails is
  * reported and the next ones still run.
@@ -9,6 +9,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { candidatesFolder } from "../../common/ai/pictures/image-candidates.ts";
 import { SESSIONS_DIRNAME } from "../../common/campaign/proving-ground/session.ts";
 import {
   type EntryRenameFollowUpRequest,
@@ -132,6 +133,11 @@ async function stepsOf(
     label: "map drawings",
     needsUniqueId: true,
     run: (worldPaths) => editMapDrawings(root, renamed, worldPaths),
+  });
+  steps.push({
+    label: "picture candidates",
+    needsUniqueId: false,
+    run: () => moveCandidates(root, renamed),
   });
   if (dataFolder !== undefined) {
     steps.push({
@@ -329,6 +335,17 @@ async function moveBrief(
   worldPaths.push(from);
   await renamePatiently(join(root, from), join(root, to));
   worldPaths.push(to);
+  return 1;
+}
+
+/** Scratch files, of which no history is kept. */
+async function moveCandidates(
+  root: string,
+  { type, fromId, toId }: EntryRenameFollowUpRequest,
+): Promise<number> {
+  const [from, to] = [fromId, toId].map((id) => resolveInsideRoot(root, candidatesFolder(type, id)));
+  if (!from || !to || !(await canReach(from)) || (await canReach(to))) return 0;
+  await renamePatiently(from, to);
   return 1;
 }
 

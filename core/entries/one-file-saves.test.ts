@@ -134,21 +134,21 @@ test.each<[string, string | Buffer | null, Partial<OneFileIntentMember>, string,
 );
 
 test.each<[OneFileIntentMember[], string]>([
-  [[], "an intent carries at least one object"],
-  [[member("a"), member("b")], "member 0: every member of a multi-object intent must carry the token"],
+  [[], "an intent carries at least one member"],
+  [[member("a"), member("b")], "member 0: every member of a cross-family intent must carry the token"],
   [
     [member("a", { expected: "x" }), member("a", { expected: "x" })],
     "member 1: _enums/a.yaml is named twice",
   ],
   [
     [member("a", { derivation: "generated", causedByIndex: 0 })],
-    "member 0: a generated member must name an earlier",
+    "member 0: a generated member must name an EARLIER",
   ],
   [[member("a", { causedByIndex: 0 })], "member 0: only a generated member names a cause"],
   [[member("a", { writer: "schema" })], "member 0: the schema writer does not write 'enum_list' objects"],
   [[member("a", { writer: "toString" as "schema" })], "member 0: 'toString' is not a one-file writer"],
   [[member("../a")], "member 0: '../a' is not a usable object id"],
-  [[member("a", { expected: "" })], "member 0: the expected token is not a token"],
+  [[member("a", { expected: "" })], "member 0: every member of a cross-family intent must carry the token"],
 ])("an intent that makes no sense is refused before anything is read (%#)", async (members, error) => {
   expect(await persistOneFileIntent(world, intent(...members))).toMatchObject({
     ok: false,

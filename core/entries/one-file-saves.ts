@@ -13,7 +13,6 @@ import { tokenOfText } from "../disk/byte-token.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
 import { oneFileObjectPath } from "../formats/one-file-address.ts";
 import { NOTHING_REPLACED } from "../saving/landing-answer.ts";
-import { oneFileIntentProblems } from "../saving/one-file-intent.ts";
 import { causeOfRefusal } from "../saving/refusal-cause.ts";
 import { persistBuiltCrossFamilyIntent, type SaveWords } from "./cross-family/cross-family-landing.ts";
 
@@ -44,14 +43,12 @@ export async function persistOneFileIntent(
   root: string,
   request: OneFileIntentRequest,
 ): Promise<OneFileIntentOutcome> {
-  const problem = oneFileIntentProblems(request);
-  if (problem) return { ok: false, status: "invalid-intent", ...problem };
   const { intent, subsystem, members } = request;
   const build = async () => {
     const objects: OneFileMember[] = [];
     for (const member of members) {
-      // An old save of a single object brings no token, and replaces what is there.
-      const expected = member.expected ?? (await tokenOnDisk(root, member.address));
+      // An old save of a single object brings no token, and replaces what is there. Of several, the planning refuses that.
+      const expected = member.expected ?? (members.length > 1 ? "" : await tokenOnDisk(root, member.address));
       objects.push({ family: "one-file", ...member, expected });
     }
     return { ok: true, intent: { intent, subsystem, members: objects } } as const;
@@ -78,7 +75,11 @@ export async function saveOneFileObject(
   if (!outcome.ok) throw causeOfRefusal(outcome) ?? new OneFileIntentRefused(outcome.status, outcome.error);
 }
 
-/** Of a file that cannot be read, the planning says so. */
-function tokenOnDisk(root: string, address: OneFileObjectAddress): Promise<ByteToken> {
-  return readPriorBytes(join(root, oneFileObjectPath(address))).then(tokenOfText, () => UNREAD);
+/** Of a file that cannot be read, or an address that names none, the planning says so. */
+async function tokenOnDisk(root: string, address: OneFileObjectAddress): Promise<ByteToken> {
+  try {
+    return tokenOfText(await readPriorBytes(join(root, oneFileObjectPath(address))));
+  } catch {
+    return UNREAD;
+  }
 }

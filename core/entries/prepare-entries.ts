@@ -4,13 +4,13 @@
  */
 import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import { ABSENT, type PersistenceStatus, UNREAD } from "../../common/persistence.ts";
-import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
-import { shown } from "../../common/unknown-values.ts";
+import { breaksOffEarly, type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { ownValue, shown } from "../../common/unknown-values.ts";
 import { isNothingThere } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
 import { entryByteHash, persistedIdentityOf } from "../disk/byte-token.ts";
-import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
+import { isValidObjectUid, OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
 import { readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { keepComments } from "../formats/commented-front-matter.ts";
 import { type FolderMap, serializeMarkdown } from "../formats/entry-file-format.ts";
@@ -110,7 +110,7 @@ async function prepareEntry(root: string, mutation: EntryMutation): Promise<Entr
     final = restored;
   } else {
     const onDisk = current
-      ? { present: true as const, value: current.data[OBJECT_UID_FIELD] }
+      ? { present: true as const, value: current.data[OBJECT_UID_FIELD] ?? formerUid(mutation, currentBytes) }
       : { present: false as const };
     final = finaliseBytes(mutation, resolveObjectUidForWrite(onDisk, mutation.newUid), currentBytes);
   }
@@ -131,6 +131,12 @@ async function prepareEntry(root: string, mutation: EntryMutation): Promise<Entr
       },
     },
   };
+}
+
+/** Whoever writes back what stood in a file that another program emptied knows best whose it was. */
+function formerUid({ frontmatter }: EntryMutation, currentBytes: string | null): unknown {
+  const uid = ownValue(frontmatter, OBJECT_UID_FIELD);
+  return breaksOffEarly(currentBytes ?? "") && isValidObjectUid(uid) ? uid : undefined;
 }
 
 /**

@@ -19,6 +19,7 @@ import {
   splitRelativePath,
 } from "./entry-file-format.ts";
 import {
+  breaksOffEarly,
   CLOSED_FILE,
   LONGEST_MARKDOWN,
   LONGEST_YAML,
@@ -354,4 +355,18 @@ test("a path is built only from a known type and an id that names one file", asy
   expect(await entryExists(world, "place", "inn")).toBe(true);
   expect(await entryExists(world, "place", "ghost")).toBe(false);
   expect(splitRelativePath("places\\Inn.MD")).toEqual({ folder: "places", id: "Inn" });
+});
+
+test.each([
+  ["", true],
+  ["\uFEFF--", true],
+  ["---\nid: tide\nna", true],
+  ["---\r\nid: tide\r\nname: The Ti", true],
+  ["---\nid: tide\n---\n", false],
+  ["---\nid: tide\n\nThe sea was in.\n", false],
+  ["---\nid: tide\n\nThe sea was in.", false],
+  ["- a list", false],
+  ["A cook.", false],
+])("%j is what is left of an emptied file: %s", (text, isIt) => {
+  expect(breaksOffEarly(text)).toBe(isIt);
 });

@@ -33,7 +33,6 @@ import { readEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { commitPaths } from "../git/repository.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
-import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { afterOneFileLanding } from "../saving/one-file-writers.ts";
 import { worldFileText } from "../formats/world-identity-file.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
@@ -284,10 +283,7 @@ async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Pro
     const migrated = given.map(({ record, objectUid }) => ({ relativePath: record.relativePath, objectUid }));
     await afterOneFileLanding(
       root,
-      migrated.flatMap(({ relativePath }) => {
-        const address = oneFileAddressOfPath(relativePath);
-        return address ? [{ writer: address.kind, address }] : [];
-      }),
+      migrated.map(({ relativePath }) => relativePath),
     );
     const isComplete = completion !== null && completion.problem === null;
     const changed = writes.map(({ relativePath }) => relativePath);

@@ -3,6 +3,8 @@
  * its objects has no identity, so they are given one as soon as they are met. Until somebody changes them in Tavro they
  * are no part of the history, like all that is older than it.
  */
+import type { ObjectIdentityRecord } from "../../common/identity.ts";
+import { breaksOffEarly } from "../../common/markdown-text.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
@@ -10,9 +12,12 @@ import { discardStaged, finaliseStagedWrites, stagePreparedWrites } from "../dis
 import { generateObjectUid } from "../disk/object-uid.ts";
 import type { PreparedWrite } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
+import { factsOf, isSettled } from "../formats/file-readings.ts";
 import { beginWithIdentity, giveIdentity, mendIdentity, reidentifyBytes } from "../formats/identity-line.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import type { IdentityOccupancy } from "../world/occupancy/identity-occupancy.ts";
 import { inspectIdentityPath } from "../world/occupancy/identity-scan.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import {
@@ -33,7 +38,13 @@ export async function identifyNewcomersLocked(root: string): Promise<void> {
     const found = await inspectIdentityPath(root, path, folderToType);
     if (found.kind !== "record") return null;
     const { record } = found;
-    const uid = newIdentityOf(record, worldUid, occupancy);
+    const isEmptied =
+      record.state === "no-frontmatter" && breaksOffEarly((await readEntryFile(root, path)) ?? "");
+    const facts = isEmptied && factsOf(root, path);
+    // Another program may be about to write into it, and would not find it again.
+    if (facts && !isSettled(facts)) return null;
+    const uid =
+      (isEmptied && formerIdentityOf(record, occupancy)) || newIdentityOf(record, worldUid, occupancy);
     if (record.state === "missing") return prepareIdentity(root, record, giveIdentity, uid);
     if (record.state === "malformed") return prepareIdentity(root, record, mendIdentity, uid);
     return record.state === "no-frontmatter" ? prepareIdentity(root, record, beginWithIdentity, uid) : null;
@@ -42,6 +53,15 @@ export async function identifyNewcomersLocked(root: string): Promise<void> {
   if (writes.length > 0 && !(await writeIdentities(root, writes))) return;
   // No history begins before every object has its identity, but git or a backup may bring back a manifest from before that.
   await recordIdentityMigration(root, IDENTITY_MIGRATION_OBJECTS);
+}
+
+/** A file that was emptied is still that of the same object, unless this has another file by now. */
+function formerIdentityOf(
+  { relativePath }: ObjectIdentityRecord,
+  { formerlyAt, holdersOf, reservedBy }: IdentityOccupancy,
+): string | null {
+  const uid = formerlyAt?.(relativePath);
+  return uid !== undefined && holdersOf(uid).length === 0 && !reservedBy(uid) ? uid : null;
 }
 
 /**

@@ -6,13 +6,12 @@ import path from "node:path";
 import type {
   OneFileIntentMember,
   OneFileIntentOutcome,
-  OneFileIntentRequest,
   OneFileListing,
   OneFileObjectAddress,
   OneFileObjectKind,
 } from "../../common/one-file.ts";
 import { ABSENT, type ByteToken, type PersistenceStatus, UNREAD } from "../../common/persistence.ts";
-import { hasText, messageOf, shown } from "../../common/unknown-values.ts";
+import { messageOf, shown } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
@@ -51,17 +50,17 @@ function refuse(status: PersistenceStatus, error: string, member?: number, cause
  */
 export async function planOneFileMembersLocked(
   root: string,
-  request: Pick<OneFileIntentRequest, "members">,
+  wanted: readonly OneFileIntentMember[],
 ): Promise<{ ok: true; members: PreparedOneFileMember[] } | Refusal> {
   const targets: CurrentTarget[] = [];
-  for (const [index, member] of request.members.entries()) {
+  for (const [index, member] of wanted.entries()) {
     const target = await readTarget(root, member, index);
     if ("ok" in target) return target;
     targets.push(target);
   }
 
   const members: PreparedOneFileMember[] = [];
-  for (const [index, member] of request.members.entries()) {
+  for (const [index, member] of wanted.entries()) {
     const prepared = await prepareMember(root, member, targets[index] as CurrentTarget, index);
     if ("ok" in prepared) return prepared;
     members.push(prepared);
@@ -152,27 +151,22 @@ export function identityInBytes(kind: OneFileObjectKind, bytes: string): unknown
 
 // ---- Requests ----------------------------------------------------------------------------------------------
 
-/** What is wrong with an intent as such, before anything is read. Null when it can be planned. */
-export function oneFileIntentProblems(
-  request: OneFileIntentRequest,
-): { error: string; member?: number } | null {
-  const { intent, subsystem, members } = request;
-  if (!hasText(intent)) return { error: "every intent states the user action it serves" };
-  if (!hasText(subsystem)) return { error: "every intent names the subsystem acting" };
-  if (!Array.isArray(members) || members.length === 0)
-    return { error: "an intent carries at least one object" };
-
+/** What is wrong with the targets, before anything is read. */
+export function oneFileTargetsProblem(
+  members: readonly Pick<OneFileIntentMember, "writer" | "address">[],
+): { error: string; position: number } | null {
   const named = new Set<string>();
-  for (const [index, member] of members.entries()) {
-    const problem =
-      targetProblem(member, named) ?? tokenProblem(member, members.length) ?? causeProblem(members, index);
-    if (problem) return { error: `member ${index}: ${problem}`, member: index };
+  for (const [position, member] of members.entries()) {
+    const problem = targetProblem(member, named);
+    if (problem) return { error: problem, position };
   }
-
   return null;
 }
 
-function targetProblem({ writer, address }: OneFileIntentMember, named: Set<string>): string | null {
+function targetProblem(
+  { writer, address }: Pick<OneFileIntentMember, "writer" | "address">,
+  named: Set<string>,
+): string | null {
   if (!isOneFileWriter(writer)) return `'${shown(writer)}' is not a one-file writer`;
   const kind: unknown = address.kind;
   if (!isOneFileObjectKind(kind) || ONE_FILE_WRITER_KIND[writer] !== kind) {
@@ -189,27 +183,6 @@ function targetProblem({ writer, address }: OneFileIntentMember, named: Set<stri
   }
   named.add(relativePath);
   return null;
-}
-
-function tokenProblem({ expected }: OneFileIntentMember, memberCount: number): string | null {
-  if (expected === undefined) {
-    return memberCount > 1
-      ? "every member of a multi-object intent must carry the token of the bytes it was built from"
-      : null;
-  }
-  return typeof expected === "string" && expected !== "" ? null : "the expected token is not a token";
-}
-
-function causeProblem(members: OneFileIntentMember[], index: number): string | null {
-  const { derivation, causedByIndex } = members[index] as OneFileIntentMember;
-  if (derivation === "authored") {
-    return causedByIndex === undefined ? null : "only a generated member names a cause";
-  }
-  const isEarlier = Number.isInteger(causedByIndex) && (causedByIndex as number) < index;
-  const cause = isEarlier ? members[causedByIndex as number] : undefined;
-  return cause?.derivation === "authored"
-    ? null
-    : "a generated member must name an earlier authored member as its cause";
 }
 
 // ---- Listing -----------------------------------------------------------------------------------------------

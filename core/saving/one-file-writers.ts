@@ -12,6 +12,7 @@ import type {
 import type { RelationshipEdgeDraft } from "../../common/relationships.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
+import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 
 export interface OneFileMemberToPrepare {
@@ -109,12 +110,12 @@ export async function prepareOneFileMember(
   return WRITERS[writer].prepare(member);
 }
 
-/** Runs inside the world's lock, once the members' files hold their new text. */
-export async function afterOneFileLanding(
-  root: string,
-  members: readonly { writer: OneFileWriter; address: OneFileObjectAddress }[],
-): Promise<void> {
-  for (const { writer, address } of members) await WRITERS[writer].afterLanding?.(root, address);
+/** Runs inside the world's lock, once the files at these world-relative paths are as they were to be, or gone. */
+export async function afterOneFileLanding(root: string, relativePaths: readonly string[]): Promise<void> {
+  for (const path of relativePaths) {
+    const address = oneFileAddressOfPath(path);
+    if (address) await WRITERS[address.kind].afterLanding?.(root, address);
+  }
 }
 
 /** The family's own preparer judges the rest of the object. */

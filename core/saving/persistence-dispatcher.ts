@@ -21,8 +21,6 @@ import {
   worldOpenCompatibility,
 } from "../disk/lineage-fence.ts";
 import type { PersistenceRoute } from "../disk/lineage-fence.ts";
-import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
-import { afterOneFileLanding } from "./one-file-writers.ts";
 import { savedStatusOf } from "./landing-answer.ts";
 import { withRefusalCause } from "./refusal-cause.ts";
 import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
@@ -35,9 +33,7 @@ import type {
   ToleratedCollision,
   TrackedCrossFamilyOutcome,
   TrackedIntent,
-  TrackedMember,
   TrackedMemberResult,
-  TrackedOneFileMember,
   TrackedPersistence,
   TrackedRefusal,
 } from "./tracked-persistence.ts";
@@ -207,20 +203,8 @@ export function dispatchBuiltCrossFamilyIntent<Intent extends TrackedIntent>(
 
     const outcome = await recordLocked(root, opened, built.intent);
     if (!isLanded(outcome)) return crossFamilyRefusal(outcome);
-    await afterOneFileLanding(root, built.intent.members.flatMap(landedOneFileObject));
     return { ok: true, ...savedStatusOf(outcome), results: outcome.results };
   });
-}
-
-/** The one-file object that a member wrote, if it wrote one; giving a file a new identity writes its object too. */
-function landedOneFileObject(member: TrackedMember): Pick<TrackedOneFileMember, "writer" | "address">[] {
-  if (member.family === "one-file") {
-    const { writer, address } = member as TrackedOneFileMember;
-    return [{ writer, address }];
-  }
-  if (member.family !== "reidentify") return [];
-  const address = oneFileAddressOfPath((member as TrackedMember & { relativePath: string }).relativePath);
-  return address ? [{ writer: address.kind, address }] : [];
 }
 
 // ---- A collaborator's proposal -----------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 // engine, so they are handed over when the application starts instead of being imported. Imports nothing but types.
 
 import type { SetAside } from "../../common/world.ts";
-import type { CrossFamilyIntent, CrossFamilyMember, LandedMember, MemberOf } from "./cross-family-types.ts";
+import type { CrossFamilyIntent, LandedMember } from "./cross-family-types.ts";
 
 /** The proof, made inside the world's lock, that every object of the world has an identity of its own. */
 export interface IdentityAttestation {
@@ -31,8 +31,6 @@ export interface ToleratedCollision {
 export const ADOPT_CURRENT = "adopt-current";
 
 /** A recorded save takes the same members as any other, and answers each of them in the same words. */
-export type TrackedMember = CrossFamilyMember;
-export type TrackedOneFileMember = MemberOf<"one-file">;
 export type TrackedIntent = CrossFamilyIntent;
 export type TrackedMemberResult = LandedMember;
 

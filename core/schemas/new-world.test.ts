@@ -47,6 +47,17 @@ test("the folder where a person keeps their worlds is not one itself", async () 
   expect(await inspectNewWorldFolder(folder)).toEqual({ state: "doverodiz" });
 });
 
+test("a folder inside a world belongs to it, but not all that lies in a folder of the computer's own", async () => {
+  await put("World/_schemas/place.yaml", "World/characters/ann.md", "World/exports/old/a.txt");
+  const inside = { state: "part-of-world", world: at("World") };
+  expect(await inspectNewWorldFolder(at("World", "characters"))).toEqual(inside);
+  expect(await inspectNewWorldFolder(at("World", "exports", "old"))).toEqual(inside);
+  const own = { protectedPaths: [at("World")] };
+  expect(await inspectNewWorldFolder(at("World", "exports"), own)).toMatchObject({ state: "new" });
+  const made = await createWorldWithTemplate(at("World", "characters"), "New", "default");
+  expect(made).toMatchObject({ reason: "not-new" });
+});
+
 test("a world's name becomes a folder name that every system takes", () => {
   const cases: [name: string, folderName: string | null][] = [
     ["  Ærø: the *?* isle/. ", "Ærø- the - isle-"],

@@ -78,6 +78,8 @@ export async function inspectNewWorldFolder(
   }
   // Asked first, so that a world which already lives at one of the computer's own folders still opens.
   if (names.some(isWorldSignal)) return { state: "doverodiz" };
+  const world = await worldAround(folder, options.protectedPaths ?? []);
+  if (world !== null) return { state: "part-of-world", world };
 
   if (isComputersOwnFolder(folder, options.protectedPaths ?? [])) {
     const resolved = path.resolve(folder);
@@ -95,6 +97,15 @@ export async function inspectNewWorldFolder(
   // Where people keep their worlds, the next one belongs beside the others and not around them.
   if (probe.hasPassedWorld) return { state: "new", folderName, empty: false, ownFolderRequired: true };
   return { state: "new", folderName, empty: names.every((name) => name.startsWith(".")) };
+}
+
+/** In one of the computer's own folders, other things have their place beside a world that lives there. */
+async function worldAround(folder: string, protectedPaths: readonly string[]): Promise<string | null> {
+  for (let place = path.dirname(path.resolve(folder)); ; place = path.dirname(place)) {
+    if (isComputersOwnFolder(place, protectedPaths)) return null;
+    const names = await readdir(place).catch(() => []);
+    if (names.some(isWorldSignal)) return place;
+  }
 }
 
 const isWorldSignal = (name: string): boolean => WORLD_SIGNALS.includes(name);
@@ -134,6 +145,7 @@ export async function createWorldWithTemplate(
   const chosen = await inspectNewWorldFolder(folder, { protectedPaths });
   if (chosen.state === "unreadable") return refuse("unreadable", chosen.detail);
   if (chosen.state === "doverodiz") return refuse("not-new", "this folder already holds a world");
+  if (chosen.state === "part-of-world") return refuse("not-new", "this folder is a part of a world");
   const target = newWorldTargetFor(folder, name, chosen.ownFolderRequired);
   if (target === null) {
     return refuse("invalid-name", "the world needs a name made of letters or numbers");

@@ -2,7 +2,7 @@
 import { rm } from "node:fs/promises";
 
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
@@ -274,4 +274,26 @@ test("files that cannot be read are told of as the world opens, and the notice l
   );
   await screen.findByTestId("entry-unreadable");
   expect(tavro.address()).toContain("/entries/ann");
+});
+
+test("who goes elsewhere while an entry is on its way to the Bin stays there", async () => {
+  await using tavro = await pageOnCore({ files: { "places/quay.md": "Wet." } });
+  // The library is loaded by now, and a way back to it would not take long.
+  await screen.findByText("Wet.");
+  await tavro.go("/entries/quay");
+  fireEvent.click(await screen.findByRole("button", { name: /^Edit/ }));
+  const { trashEntries } = world();
+  let go = () => {};
+  const isGone = new Promise<void>((resolve) => (go = resolve));
+  useWorldStore.setState({ trashEntries: (...rows) => isGone.then(() => trashEntries(...rows)) });
+  onTestFinished(() => useWorldStore.setState({ trashEntries }));
+  await press("Move to Bin");
+  fireEvent.click(
+    within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Move to Bin" }),
+  );
+  await tavro.go("/timeline");
+  go();
+  await expect.poll(() => world().getEntryById("quay")).toBeUndefined();
+  await act(() => new Promise((later) => setTimeout(later, 300)));
+  expect(tavro.address()).toBe("/timeline");
 });

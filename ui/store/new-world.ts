@@ -23,6 +23,10 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
           if (purpose === "new-world" && !(await opensInstead(folder))) return;
           if (await mayLeaveWorld()) await get().loadInto(folder, { activate: true });
           return;
+        case "part-of-world":
+          if ((await opensWhole(folder, found.world)) && (await mayLeaveWorld()))
+            await get().loadInto(found.world, { activate: true });
+          return;
         case "new": {
           const { folderName, empty, ownFolderRequired = false } = found;
           return set({ newWorld: { folder, folderName, empty, ownFolderRequired } });
@@ -62,6 +66,12 @@ const opensInstead = (folder: string): Promise<boolean> =>
   confirmDialog(
     `There is a world in this folder already, or notes that would become one:\n${folder}\n\nFor a new world, choose an empty folder, or make one.`,
     { title: "Open this folder instead?", okLabel: "Open it", defaultFocus: "cancel" },
+  );
+
+const opensWhole = (folder: string, world: string): Promise<boolean> =>
+  confirmDialog(
+    `This folder is a part of a world:\n${folder}\n\nThe world is in:\n${world}\n\nFor another world, choose a folder outside of it.`,
+    { title: "Open the whole world?", okLabel: "Open it" },
   );
 
 export function newWorldRefusalText({

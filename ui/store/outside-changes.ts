@@ -1,7 +1,6 @@
-import { type ByteToken, UNREAD } from "../../common/persistence.ts";
+import { UNREAD } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { isRowOf, rowKey, toLoadedEntry } from "./loaded-entry.ts";
-import { deriveWorldState } from "./world-report.ts";
+import { readAgain, untilWhole } from "./whole-versions.ts";
 import { useWorldStore } from "./world-store.ts";
 
 /** A disk elsewhere in the network has a clock of its own. */
@@ -59,29 +58,18 @@ export function followOutsideChanges(): () => void {
 }
 
 const LOOK_EVERY_MS = 3000;
-const LOOK_AGAIN_MS = 500;
 
 /**
  * Whoever stays in Tavro has the entry that they open, and go on reading, as its file is by now: what they type into an older
  * text could only be saved over the newer one. Answers how to end it.
  */
 export function followFile(type: string, id: string): () => void {
-  let last: ByteToken | undefined;
+  const store = { get: useWorldStore.getState, set: useWorldStore.setState };
   async function look(): Promise<void> {
-    const { status, loadGeneration, getEntryById } = useWorldStore.getState();
+    const { status, getEntryById } = store.get();
     const row = status === "ready" ? getEntryById(id, type) : undefined;
-    const parsed = row && (await bridge().loadEntry(row.relativePath, row.byteHash));
-    const world = useWorldStore.getState();
-    // What Tavro saves meanwhile is shown by now.
-    if (!parsed || world.loadGeneration !== loadGeneration || !world.entries.includes(row)) return;
-    const read = toLoadedEntry(parsed);
-    const isWhole = read.body.length >= row.body.length || read.byteHash === last;
-    last = read.byteHash;
-    // Of a file that is still being written, only the beginning is there.
-    if (!isWhole) return void setTimeout(lookIfSeen, LOOK_AGAIN_MS);
-    const isSame = read.parseErrors.length === 0 && rowKey(read) === rowKey(row) && isRowOf(row.entry, read);
-    if (!isSame) return world.takeInChanges();
-    useWorldStore.setState(deriveWorldState(world.entries.map((one) => (one === row ? read : one))));
+    if (row) await readAgain(store, row);
+    await untilWhole(store);
   }
   // A file that another program holds is looked at again soon.
   const lookIfSeen = () => void (document.hidden || look().catch(() => undefined));

@@ -23,6 +23,7 @@ import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
 import { useWorldManifestStore } from "./world-identity-store.ts";
+import { untilWhole, withWholeTexts } from "./whole-versions.ts";
 import { WORLD_README } from "./world-readme.ts";
 import { refreshWorldData } from "./world-data.ts";
 import { currentReferenceData, deriveWorldState, prepareRows, worldStateOf } from "./world-report.ts";
@@ -105,7 +106,9 @@ async function readWorld(
     const snapshot = lease && (await bridge().loadWorldSnapshot(lease));
     // The core looks at another world by now, and the opening that made it do so is under way.
     if (!snapshot?.ok || isSuperseded()) return;
-    const rows = rowsOf(snapshot.entries, isOtherWorld ? [] : get().entries);
+    const shown = isOtherWorld ? [] : get().entries;
+    const rows = await withWholeTexts(rowsOf(snapshot.entries, shown), shown, { isShorterWhole: true });
+    if (isSuperseded()) return;
     const opened = worldStateOf(rows);
     await schemasRead;
 
@@ -118,6 +121,7 @@ async function readWorld(
     set({ ...opened, status: "ready", path, errorMessage: undefined, firstEntries: [] });
     tellOfUnreadable(rows);
     tellOfClosedFolders(snapshot.closedFolders);
+    void untilWhole({ get, set }).catch(() => undefined);
     void prepareFindings({ get, set });
     void lookForDamagedSettings({ get, set });
   } catch (error) {
@@ -159,10 +163,12 @@ async function readChanges({ get, set }: StoreAccess): Promise<void> {
   for (let readings = 0; readings < MOST_READINGS; readings++) {
     const { entries } = get();
     const snapshot = await bridge().loadWorldSnapshot(lease);
-    if (!snapshot.ok || isSuperseded()) return;
+    if (!snapshot.ok) return;
+    const read = await withWholeTexts(rowsOf(snapshot.entries, entries), entries);
+    if (isSuperseded()) return;
     if (get().entries !== entries) continue;
     const { closedFolders } = snapshot;
-    const rows = [...rowsOf(snapshot.entries, entries), ...rowsIn(closedFolders, entries)];
+    const rows = [...read, ...rowsIn(closedFolders, entries)];
     if (rows.length !== entries.length || rows.some((row, index) => row !== entries[index]))
       set(deriveWorldState(rows));
     tellOfUnreadable(rows);
@@ -170,6 +176,7 @@ async function readChanges({ get, set }: StoreAccess): Promise<void> {
     break;
   }
   await referencesRead;
+  await untilWhole({ get, set });
 }
 
 /** Most worlds are there sooner. */

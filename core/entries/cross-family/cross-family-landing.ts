@@ -7,7 +7,6 @@ import { rmdir } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
-import type { OneFileObjectAddress, OneFileWriter } from "../../../common/one-file.ts";
 import {
   ABSENT,
   AT_NEXT_OPENING,
@@ -99,7 +98,7 @@ export async function persistBuiltCrossFamilyIntentLocked(
     };
   }
 
-  await afterOneFileLanding(root, members.flatMap(landedOneFileObject));
+  await afterOneFileLanding(root, landing.touchedPaths);
   await pruneEmptyFolders(root, members);
   if (members.some(({ family }) => TRASH_LIFECYCLE_FAMILIES.includes(family))) notifyTrashChanged("world");
 
@@ -154,14 +153,6 @@ function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {
 }
 
 // ---- After the landing -------------------------------------------------------------------------------------
-
-function landedOneFileObject(
-  member: PlannedCrossFamilyMember,
-): { writer: OneFileWriter; address: OneFileObjectAddress }[] {
-  if (member.family === "one-file") return [{ writer: member.writer, address: member.prepared.address }];
-  const address = "oneFileObject" in member ? member.oneFileObject : undefined;
-  return address ? [{ writer: address.kind, address }] : [];
-}
 
 /** A folder that something appeared in since the planning stays, with what is in it. */
 export async function pruneEmptyFolders(

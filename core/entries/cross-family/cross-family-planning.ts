@@ -10,10 +10,9 @@
 import { join, posix } from "node:path";
 
 import type { CrossFamilyRefusal, SingletonAction } from "../../../common/cross-family.ts";
-import type { OneFileIntentRequest } from "../../../common/one-file.ts";
 import { ABSENT, type PersistenceFamily, type PersistenceStatus } from "../../../common/persistence.ts";
 import { codeOrMessage, messageOf } from "../../../common/unknown-values.ts";
-import { oneFileIntentProblems, planOneFileMembersLocked } from "../../saving/one-file-intent.ts";
+import { oneFileTargetsProblem, planOneFileMembersLocked } from "../../saving/one-file-intent.ts";
 import { planReidentifyLocked } from "./reidentify-plan.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { planSingletonAction } from "../../singletons/settings-files.ts";
@@ -148,27 +147,16 @@ async function planRelabels({ root, intent, typeToFolder, planned }: Planning) {
 async function planOneFiles({ root, intent, planned }: Planning) {
   const objects = membersOf(intent, "one-file");
   if (objects.length === 0) return null;
-  const request: OneFileIntentRequest = {
-    intent: intent.intent,
-    subsystem: intent.subsystem,
-    members: objects.map(({ member: { writer, address, data, expected } }) => ({
-      writer,
-      address,
-      data,
-      expected,
-      derivation: "authored",
-    })),
-  };
-  const indexOf = (position: number | undefined) =>
-    position === undefined ? undefined : objects[position]?.index;
-  const problem = oneFileIntentProblems(request);
-  if (problem) return refuse("invalid-intent", problem.error, indexOf(problem.member));
-  const answer = await planOneFileMembersLocked(root, request);
+  const members = objects.map(({ member }) => member);
+  const problem = oneFileTargetsProblem(members);
+  if (problem) {
+    const { index } = objects[problem.position]!;
+    return refuse("invalid-intent", `member ${index}: ${problem.error}`, index);
+  }
+  const answer = await planOneFileMembersLocked(root, members);
   if (!answer.ok) {
-    return withRefusalCause(
-      refuse(answer.status, answer.error, indexOf(answer.member)),
-      causeOfRefusal(answer),
-    );
+    const index = answer.member === undefined ? undefined : objects[answer.member]?.index;
+    return withRefusalCause(refuse(answer.status, answer.error, index), causeOfRefusal(answer));
   }
   for (const [position, prepared] of answer.members.entries()) {
     const { index, member } = objects[position]!;

@@ -64,7 +64,7 @@ function memberProblem(members: readonly CrossFamilyMember[], index: number): st
   const own =
     commonProblem(member) ??
     relabelProblem(member) ??
-    derivationProblem(members, index) ??
+    causeProblem(members, index) ??
     historicalProblem(member) ??
     firstOf(SHAPE_RULES, member);
   return own === null ? null : `member ${index}: ${own}`;
@@ -99,7 +99,11 @@ function relabelProblem(member: CrossFamilyMember): string | null {
   return isContentToken(expected) ? null : "a re-label carries the token of the file's bytes";
 }
 
-function derivationProblem(members: readonly CrossFamilyMember[], index: number): string | null {
+/** Whatever follows from another change of its intent names one that somebody made, and that stands before it. */
+export function causeProblem(
+  members: readonly Pick<CrossFamilyMember, "derivation" | "causedByIndex">[],
+  index: number,
+): string | null {
   const { derivation, causedByIndex: cause } = members[index]!;
   switch (derivation) {
     case "authored":

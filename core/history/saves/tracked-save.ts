@@ -26,7 +26,6 @@ import {
   TRASH_LIFECYCLE_FAMILIES,
 } from "../../entries/cross-family/cross-family-landing.ts";
 import type { AttestationRefusal } from "../../identity/identity-attestation.ts";
-import type { PlannedCrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { NOTHING_REPLACED } from "../../saving/landing-answer.ts";
 import { afterOneFileLanding } from "../../saving/one-file-writers.ts";
 import type { IdentityAttestation } from "../../saving/tracked-persistence.ts";
@@ -104,7 +103,7 @@ async function land(
   }
 
   await pruneEmptyFolders(root, members);
-  await afterOneFileLanding(root, members.flatMap(objectMovedByBin));
+  await afterOneFileLanding(root, landing.touchedPaths);
   if (isRecorded) {
     const detail = await unprovenOperation(root, operations);
     if (detail !== null) return { status: "interrupted-write", changesetUid, detail };
@@ -182,12 +181,6 @@ async function provenWithdrawal(
     case "record-failed":
       return refusal("write-failed", `${landing.message}. ${NOTHING_REPLACED}`);
   }
-}
-
-/** The dispatcher tells the writers of what was saved; of what the Bin took or gave back only the plan knows. */
-function objectMovedByBin(member: PlannedCrossFamilyMember) {
-  const address = member.family === "one-file-lifecycle" ? member.oneFileObject : undefined;
-  return address ? [{ writer: address.kind, address }] : [];
 }
 
 /** Why the set must not be committed; null when the disk holds all that it records. */

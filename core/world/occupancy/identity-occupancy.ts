@@ -29,6 +29,8 @@ export interface IdentityOccupancy {
   report: ObjectIdentityReport;
   /** The paths of the objects that have no valid identity, or cannot be read. */
   withoutIdentity: readonly string[];
+  /** What such an object had for its identity, as long as this was seen. */
+  formerlyAt?(relativePath: string): string | undefined;
   /** The live objects with this identity, sorted by path. */
   holdersOf(uid: string): readonly IdentityHolder[];
   reservedBy(uid: string): UidReservation | undefined;

@@ -66,6 +66,8 @@ interface OccupancyIndexState {
    * holds more than texts for each.
    */
   uids: Map<string, string | null>;
+  /** The identities that files have lost since the world was opened, by their paths. */
+  former: Map<string, string>;
   /** The path of the object with an identity; a list only where several share it. */
   holders: Map<string, string | readonly string[]>;
   reserved: ReadonlyMap<string, UidReservation>;
@@ -120,6 +122,7 @@ export async function occupancyForProof(root: string, folderToType: FolderMap): 
   } finally {
     if (underWay === mine) underWay = null;
   }
+  if (kept?.root === built.root) noteLostIdentities(built, kept);
   // The world may have been closed meanwhile: then this answers one proof and is not kept.
   if (built.status === "valid" && keyOf(root, folderToType) === key) current = built;
   else closeWatches(built);
@@ -157,6 +160,13 @@ const MANY_OBJECTS = 10_000;
 export function isKnownAsLarge(root: string): boolean {
   const place = resolve(root);
   return ahead?.root === place || (current?.root === place && current.uids.size > MANY_OBJECTS);
+}
+
+function noteLostIdentities(index: OccupancyIndexState, before: OccupancyIndexState): void {
+  for (const [path, uid] of index.uids) {
+    const former = uid === null && (before.uids.get(path) ?? before.former.get(path));
+    if (former) index.former.set(path, former);
+  }
 }
 
 function observeWorlds(): void {
@@ -204,7 +214,7 @@ async function settleReportedChanges(index: OccupancyIndexState): Promise<void> 
 }
 
 function viewOf(index: OccupancyIndexState): IdentityOccupancy {
-  const { uids, holders, folderToType, reserved, scanProblems } = index;
+  const { uids, former, holders, folderToType, reserved, scanProblems } = index;
   const holdersOf = (uid: string): IdentityHolder[] =>
     pathsOf(holders.get(uid))
       .toSorted(byCodeUnits)
@@ -225,6 +235,7 @@ function viewOf(index: OccupancyIndexState): IdentityOccupancy {
     get withoutIdentity() {
       return [...uids].flatMap(([path, uid]) => (typeof uid === "string" ? [] : path));
     },
+    formerlyAt: (path) => former.get(path),
     holdersOf,
     reservedBy: (uid) => reserved.get(uid),
   };
@@ -251,6 +262,7 @@ async function build(root: string, folderToType: FolderMap, key: string): Promis
     key,
     status: "building",
     uids: new Map(),
+    former: new Map(),
     holders: new Map(),
     reserved: new Map(),
     scanProblems: [],

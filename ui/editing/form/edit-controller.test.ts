@@ -97,7 +97,12 @@ test("a save waits for a program that has written only the beginning of the text
   const controller = edit();
   controller.setBody("The sea was out.");
   changeOnDisk({}, "The sea");
-  setTimeout(() => changeOnDisk({ tags: ["tide"] }, "The sea was in."), 100);
+  let tokens: Record<string, string> = { "places/harbour.md": "" };
+  core.answer("worldWrittenSince", () => async () => ({ entries: 2, tokens, othersMs: 0 }));
+  setTimeout(() => {
+    changeOnDisk({ tags: ["tide"] }, "The sea was in.");
+    tokens = {};
+  }, 100);
   expect(await controller.handleSave()).toBe(true);
   expect(core.file("place", "harbour")).toMatchObject({
     frontmatter: { tags: ["tide"] },

@@ -134,11 +134,6 @@ export interface EditControllerOptions {
 /** Another program may write again while a save is put on top of what it wrote. */
 const MORE_TRIES = 3;
 
-/** Some programs write a long text piece by piece, and one who reads it meanwhile finds its beginning. */
-const breaksOff = (text: string, known: string) => text.length < known.length && known.startsWith(text);
-const MOST_LOOKS = 4;
-const LOOK_AGAIN_MS = 500;
-
 /** One object, so that what shows how saving goes is not drawn again at every letter. */
 const IDLE: SaveState = { kind: "idle" };
 
@@ -233,14 +228,9 @@ export function createEntryEditController(
 
   /** Puts what was written here on what another program saved; false when that is for the person to decide. */
   async function catchUp(): Promise<boolean> {
-    let newer: LoadedEntry | undefined;
-    for (let looks = 0; looks < MOST_LOOKS; looks++) {
-      await useWorldStore.getState().takeInChanges();
-      if (!isOpenWorld()) return false;
-      newer = currentRow();
-      if (!newer || !breaksOff(newer.body, edit.loaded.body)) break;
-      await new Promise((later) => setTimeout(later, LOOK_AGAIN_MS));
-    }
+    await useWorldStore.getState().takeInChanges();
+    if (!isOpenWorld()) return false;
+    const newer = currentRow();
     if (newer && newer !== edit.loaded) putOn(newer, edit);
     return newer ? state.getState().conflict === null : state.getState().isGone;
   }

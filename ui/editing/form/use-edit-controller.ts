@@ -3,15 +3,18 @@ import { createContext, useContext, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { useStore } from "zustand";
 
+import { bridge } from "../../bridge/devadidov.ts";
 import { moveEntryToBin } from "../../entries/move-to-bin.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { finishField } from "../../widgets/typing-target.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryAddress } from "../../store/entry-address.ts";
-import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
+import { flushKeptDrafts, useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { changedPart } from "../rich-text/changed-part.ts";
 import {
@@ -34,18 +37,21 @@ export function useEntryEditController(
   { externallyManagedKeys, ownFiles }: Pick<EditControllerOptions, "externallyManagedKeys" | "ownFiles"> = {},
 ): EntryEditController {
   const navigate = useNavigate();
-  const [controller] = useState(() =>
-    createEntryEditController(entry, {
+  const [controller] = useState(() => {
+    const page = pageShown();
+    return createEntryEditController(entry, {
       externallyManagedKeys,
       ownFiles,
       openEntry: (type, id) => void navigate(entryRoute(id, type)),
       moveToBin: moveEntryToBin,
       leave: () => {
+        // The person may have gone elsewhere while it went.
+        if (pageShown() !== page) return;
         const go = (route: string) => void navigate(route);
         if (!goBack(entryAddress(entry.entry.id), go)) go(LIBRARY_ROUTE);
       },
-    }),
-  );
+    });
+  });
   useEffect(() => controller.connect(), [controller]);
 
   const dirty = useEditState(controller, (state) => state.dirty);
@@ -56,10 +62,30 @@ export function useEntryEditController(
       return controller.handleSave();
     },
     discard: () => controller.discard(),
+    isKept: isKeptForNewPlace,
   });
 
   useRestoreRequest(controller.draftKey, (loadedAs) => void restoreAndWriteOn(controller, loadedAs));
   return controller;
+}
+
+const pageShown = () => location.hash.split("?", 1)[0];
+
+/** Nothing can be saved into a world whose folder has left. What was typed follows it to where it is opened next. */
+async function isKeptForNewPlace(): Promise<boolean> {
+  const { path } = useWorldStore.getState();
+  const whereabouts = path === null ? "unknown" : await bridge().recentFoldersWhereabouts(path);
+  const isKept = whereabouts === "gone" || whereabouts === "away";
+  if (!isKept) return false;
+  // The window may be about to close.
+  await flushKeptDrafts();
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message:
+      "The folder of this world is not where it was, so your changes are not saved. Tavro keeps them, and offers them to you when you open the world again, also in another place.",
+    dedupeKey: "kept for a world's new place",
+  });
+  return true;
 }
 
 /** Who comes back after a crash writes on behind the last words, and not at the button that brought those back. */

@@ -76,6 +76,20 @@ test("a folder of notes does not become a world unasked when a new one was wante
   expect(useWorldStore.getState().path).toBeNull();
 });
 
+test("for a folder inside a world, that world opens once the person agrees", async () => {
+  core.answer("chooseDoverodizFolder", () => async () => "/home/nell/Sea/characters");
+  core.answer("gameSystemInspectFolder", () => async () => ({
+    state: "part-of-world",
+    world: "/home/nell/Sea",
+  }));
+  const picking = useWorldStore.getState().pickFolder();
+  await expect.poll(() => useDialogsStore.getState().active?.kind).toBe("confirm");
+  const { active } = useDialogsStore.getState();
+  if (active?.kind === "confirm") active.resolve(true);
+  await act(() => picking);
+  expect(useWorldStore.getState().path).toBe("/home/nell/Sea");
+});
+
 test("a new world takes the chosen folder's name, and with it the folder itself, only where nothing else lies", async () => {
   for (const [folderName, empty, name] of [
     ["Papers", false, ""],

@@ -281,6 +281,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       const files = [...current().files].toSorted(([one], [other]) => one.localeCompare(other));
       return { ok: true, entries: files.map(([path, file]) => parsed(path, file)) };
     },
+    worldWrittenSince: () => ({ entries: current().files.size, tokens: {}, othersMs: 0 }),
     loadEntry: (path: string) => {
       const file = current().files.get(path);
       return file ? parsed(path, file) : null;
