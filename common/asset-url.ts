@@ -10,10 +10,22 @@ export const CATALOGUE_ART_HOST = "catalogue";
 /** What is answered for a file that is there, but that another program holds. */
 export const HELD_STATUS = 503;
 
+const timesReplaced = new Map<string, number>();
+
+/**
+ * For whoever replaces a picture in its place, or all in a folder. A browser shows one again that the page has shown, and
+ * asks nobody whether it is still the same.
+ */
+export function renewAddresses(place: string): void {
+  timesReplaced.set(place, (timesReplaced.get(place) ?? 0) + 1);
+}
+
 /** The URL of a world file. Good for pictures and style sheets. */
 export function worldAssetUrlFor(relativePath: string): string {
-  const segments = relativePath.replaceAll("\\", "/").replace(/^\/+/, "").split("/");
-  return `${ASSET_SCHEME}://${ASSET_HOST}/${segments.map(encodeSegment).join("/")}`;
+  const path = relativePath.replaceAll("\\", "/").replace(/^\/+/, "");
+  const [, times] = [...timesReplaced].find(([place]) => path.startsWith(place)) ?? [];
+  const url = `${ASSET_SCHEME}://${ASSET_HOST}/${path.split("/").map(encodeSegment).join("/")}`;
+  return times === undefined ? url : `${url}?again=${times}`;
 }
 
 /**

@@ -19,6 +19,9 @@ export const isArtEligibleEntryType = (type: unknown): type is ArtEntry["type"] 
 /** The id names folders. */
 export const isSlug = (id: unknown): id is string => isText(id) && ENTRY_ID_RE.test(id);
 
+/** Holds all candidates of an entry, by its type and id; without them, those of the whole world. */
+export const candidatesFolder = (...entry: string[]): string => ["_assets/generated", ...entry].join("/");
+
 /** Every way in which painting, listing or promoting can fail. */
 export type ComfyFailureReason =
   | "offline"

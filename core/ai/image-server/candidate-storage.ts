@@ -5,11 +5,12 @@
 import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 
-import type {
-  ArtEntry,
-  CandidateTotals,
-  ConfirmResult,
-  EntryCandidateBatch,
+import {
+  type ArtEntry,
+  type CandidateTotals,
+  candidatesFolder,
+  type ConfirmResult,
+  type EntryCandidateBatch,
 } from "../../../common/ai/pictures/image-candidates.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { namesInFolder } from "../../base/files-if-present.ts";
@@ -19,12 +20,12 @@ import { failure } from "./image-server-failure.ts";
 export const twoDigits = (index: number): string => String(index).padStart(2, "0");
 
 // Each throws for a folder that leads out of the world.
-const resolveGeneratedRoot = (root: string, way = ""): string =>
-  resolveInsideRoot(root, `_assets/generated/${way}`);
-const resolveEntryGeneratedDir = (root: string, { type, id }: ArtEntry, way = ""): string =>
-  resolveGeneratedRoot(root, `${type}/${id}/${way}`);
-export const resolveBatchDir = (root: string, entry: ArtEntry, batchN: number): string =>
-  resolveEntryGeneratedDir(root, entry, `batch-${batchN}`);
+const resolveGeneratedRoot = (root: string, ...way: string[]): string =>
+  resolveInsideRoot(root, candidatesFolder(...way));
+const resolveEntryGeneratedDir = (root: string, { type, id }: ArtEntry): string =>
+  resolveGeneratedRoot(root, type, id);
+export const resolveBatchDir = (root: string, { type, id }: ArtEntry, batchN: number): string =>
+  resolveGeneratedRoot(root, type, id, `batch-${batchN}`);
 
 export const resolveCandidatePath = (batchDir: string, index: number): string =>
   join(batchDir, `candidate-${twoDigits(index)}.png`);

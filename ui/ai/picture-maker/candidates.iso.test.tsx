@@ -37,3 +37,35 @@ test("a server that stops in the middle says so, what it painted stays, and all 
     "ENOENT",
   );
 });
+
+test("an entry that has a picture at its top shows the new portrait instead", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(imageServerStandIn);
+  await using tavro = await pageOnCore({
+    files: {
+      "places/mill.md": "---\nname: The mill\nhero_image: '[[sails]]'\n---\n",
+      "assets/sails.md": "---\nname: Sails\nfile_path: images/assets/sails.png\n---\n",
+      "_assets/generated/place/mill/batch-0/candidate-00.png": "one",
+      "_assets/generated/place/mill/batch-0/candidate-01.png": "another",
+    },
+    route: "/entries/mill",
+    env: standIns.env,
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const choose = async (candidate: RegExp) => {
+    await press("Add a picture");
+    await press("Make a picture");
+    await press(candidate);
+  };
+  await choose(/^Make picture 1/);
+  await expect.poll(() => tavro.read("places/mill.md")).toContain("hero_image: '[[mill-2]]'");
+  expect(await tavro.read("assets/mill-2.md")).toContain("file_path: images/generated/place/mill.png");
+
+  // A browser would go on showing what lay at the same address.
+  const atTop = () => document.querySelector<HTMLImageElement>("img.editing-hero")?.src;
+  await expect.poll(atTop).toContain("place/mill.png");
+  const before = atTop();
+  await choose(/^Make picture 2/);
+  await expect.poll(() => tavro.read("images/generated/place/mill.png")).toBe("another");
+  await expect.poll(atTop).not.toBe(before);
+});

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { create } from "zustand";
 
 import {
+  candidatesFolder,
   type ComfyResult,
   type EntryBatchesResult,
   type EntryCandidateBatch,
@@ -10,16 +11,23 @@ import {
   isSlug,
   type ListEntryBatchesRequest,
 } from "../../../common/ai/pictures/image-candidates.ts";
+import { renewAddresses, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { ASSET_MANIFEST_PATH } from "../../../common/assets.ts";
 import { counted } from "../../../common/display-words.ts";
+import { pictureFieldOf } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { ensureAssetEntryForFile } from "../../editing/assets/asset-entries.ts";
 import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
+import { entryPicture } from "../../entries/entry-picture.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { asLongRun } from "../../services/long-runs.ts";
 import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { saveInWorld } from "../../store/world-commits.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
@@ -76,12 +84,13 @@ export function useCandidates(row: LoadedEntry, onPortrait: PictureMakerProps["o
       core.comfyPromoteCandidate({ ...request, batchN, candidateIdx }),
     );
     const { destination, frontmatterUpdated } = requireDone(answer);
+    const portrait = placeInWorld(destination, "images");
+    renewAddresses(portrait);
     // A form that is open lists the picture by then, and does not take it twice.
     await useWorldStore.getState().takeInChanges();
     await useAssetManifestStore.getState().refresh();
     if (useWorldStore.getState().path !== world) return;
-    const portrait = placeInWorld(destination, "images");
-    drawAnew(portrait);
+    await showAtTop(row, portrait);
     latest.current(portrait, frontmatterUpdated);
   }
 
@@ -99,6 +108,8 @@ export function useCandidates(row: LoadedEntry, onPortrait: PictureMakerProps["o
     );
     if (!isSure) return;
     requireDone(await saveInWorld([], "", (core) => core.comfyConfirmPack()));
+    // The next batch begins with the same names.
+    renewAddresses(candidatesFolder());
     forget();
   }
 
@@ -156,12 +167,17 @@ const placeInWorld = (file: string, folder: "images" | "_assets"): string => {
   return path.slice(path.lastIndexOf(`/${folder}/generated/`) + 1);
 };
 
-/** What is on screen goes on showing the file that lay there before, until its address is set once more. */
-function drawAnew(path: string): void {
-  for (const picture of document.images) {
-    const { src } = picture;
-    if (src.includes(path)) picture.src = src;
-  }
+/** An entry shows the picture that it names, else its first. The new one is the last. */
+async function showAtTop({ entry: { id }, type }: LoadedEntry, portrait: string): Promise<void> {
+  const { entries, path, updateEntry } = useWorldStore.getState();
+  const schema = schemaOf(useSchemasStore.getState().schemas, type);
+  const field = pictureFieldOf(schema);
+  const row = findEntryById(entries, id, type);
+  if (!row || !field) return;
+  const { src } = entryPicture(row, schema, entries, path, useAssetManifestStore.getState().assets);
+  if (src === worldAssetUrlFor(portrait)) return;
+  const link = wikiLink(await ensureAssetEntryForFile(portrait));
+  await updateEntry({ ...row, entry: { ...row.entry, [field]: link } });
 }
 
 const failed = (error: unknown) => ({ ok: false, message: messageOf(error) }) as const;

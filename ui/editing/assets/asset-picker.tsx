@@ -33,6 +33,8 @@ export interface ImageAssetPickerDialogProps {
   ownPicturesOf?: string | undefined;
   /** Its type, outside of its form. */
   ownerType?: string | undefined;
+  /** For a text, which no later portrait may change. */
+  forText?: boolean | undefined;
   /** Opens with the picture maker, and closes with it. */
   startsMaking?: boolean | undefined;
   /** Gets a wiki link to the asset entry. */
@@ -126,7 +128,7 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   if (canMake && isMaking) {
     return drawPictureMaker({
       entryId: ownPicturesOf,
-      owner,
+      owner: props.forText ? undefined : owner,
       onDismiss: props.startsMaking ? onDismiss : () => setMaking(false),
       // Should its entry fail to be made, the picker says so, with the picture among its tiles.
       onKept: (path, isListed) =>

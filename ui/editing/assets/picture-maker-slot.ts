@@ -5,7 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 
 export interface PictureMakerProps {
   entryId: string;
-  /** The entry as it is saved. */
+  /** The entry as it is saved, where a portrait is wanted. */
   owner: LoadedEntry | undefined;
   /** The picture is a file of the world now, at this path. `isListed`: also among the entry's own. */
   onKept: (path: string, isListed?: boolean) => void;

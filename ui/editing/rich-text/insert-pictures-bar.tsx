@@ -32,6 +32,7 @@ export function InsertPicturesBar({ editor, entryId }: InsertPicturesBarProps) {
       {isPicking && (
         <ImageAssetPickerDialog
           multiple
+          forText
           ownPicturesOf={entryId}
           onSelect={(link) => insert([wikiLinkTarget(link)].filter((id) => id !== null))}
           onSelectMany={insert}
