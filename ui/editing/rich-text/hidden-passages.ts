@@ -10,7 +10,15 @@ import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { isSpoiler, markerInPlaceOf } from "../../../common/kept-passages.ts";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { type Caret, dispatchIfAny, dropAs, sliceFromMarkdown } from "./clipboard.ts";
-import { keepHidden, type MarkerForm, pasteWhole, textAt, withMarkers, withWhole } from "./hide-again.ts";
+import {
+  keepHidden,
+  keepHiddenAtUndo,
+  type MarkerForm,
+  pasteWhole,
+  textAt,
+  withMarkers,
+  withWhole,
+} from "./hide-again.ts";
 import { keptLineAt, type Line, linesIn, linesOf, MAY_KEEP } from "./kept-passages.ts";
 
 const MARKER = /^\[spoiler:\w+\]\s*/;
@@ -325,6 +333,7 @@ export const hiddenPassages = Extension.create({
       ({ state, tr }) =>
         showPassage(state, tr),
   }),
+  onTransaction: keepHiddenAtUndo(FORM),
   addKeyboardShortcuts() {
     const erase = (isForwards: boolean) => () => {
       const { state, view, commands } = this.editor;

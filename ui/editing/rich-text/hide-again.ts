@@ -2,6 +2,7 @@
  * What was hidden stays so until somebody shows it, wherever an edit leaves it and whatever becomes of its marker. Prose and
  * screenplays write their markers differently, so each brings its own form.
  */
+import type { Editor } from "@tiptap/core";
 import { isHistoryTransaction } from "@tiptap/pm/history";
 import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import { type EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
@@ -10,26 +11,29 @@ import type { EditorView } from "@tiptap/pm/view";
 
 import { isAsSecret } from "../../../common/kept-passages.ts";
 import type { Line } from "./kept-passages.ts";
+import { wentPastOthers } from "./own-letters.ts";
 
 export interface MarkerForm {
   /** The lines of all blocks that a range touches, by their places in the document. */
   linesIn: (document: Node, from: number, to: number) => readonly Line[];
   /** Marks a line that holds words of a passage. What is left of that reaches from `start` to `end`. */
   hide: (tr: Transform, line: Line, start: number, end: number, marker: string) => void;
+  /** What is hidden may have its marker further up, so that whatever arrives between them parts the two. */
+  goesOn?: boolean;
 }
 
 /** Where a place was taken to, and whether what stood behind it is gone. */
 type Way = (place: number, side: -1 | 1) => { pos: number; deletedAfter: boolean };
 
 export const keepHidden =
-  (form: MarkerForm) =>
+  (form: MarkerForm, { atUndo = false } = {}) =>
   (
     changes: readonly Transaction[],
-    { doc: before }: EditorState,
+    { doc: before }: Pick<EditorState, "doc">,
     { doc, tr }: EditorState,
   ): Transaction | null => {
     const isTaken = (change: Transaction) =>
-      change.getMeta("loaded") || change.getMeta("shown") || isHistoryTransaction(change);
+      change.getMeta("loaded") || change.getMeta("shown") || isHistoryTransaction(change) !== atUndo;
     if (!changes.some((change) => change.docChanged) || changes.some(isTaken)) return null;
     const start = before.content.findDiffStart(doc.content);
     if (start === null) return null;
@@ -51,6 +55,21 @@ export const keepHidden =
       old.mapResult(from + markerLength).deletedBefore;
     hideAgain(tr, form, passagesIn(edited).filter(isNew), (pos) => ({ pos, deletedAfter: false }));
     return tr;
+  };
+
+/**
+ * Undo shows what was hidden by the step that it takes back. But once something has arrived in a passage, its parts no longer
+ * come together again, and without its own marker the second would be for everybody.
+ */
+export const keepHiddenAtUndo =
+  (form: MarkerForm) =>
+  ({ editor, transaction }: { editor: Editor; transaction: Transaction }): void => {
+    const past = wentPastOthers();
+    if (past === null || (past === "whole" && !form.goesOn)) return;
+    const before = { doc: transaction.before };
+    const tr = keepHidden(form, { atUndo: true })([transaction], before, editor.state);
+    // The history does not count what is appended to an Undo, and would then miss the words that it takes back next.
+    if (tr) editor.view.dispatch(tr.setMeta("addToHistory", false));
   };
 
 const isSame = ({ from, to, marker, markerLength }: Line, other: Line, now: Mapping): boolean =>

@@ -11,7 +11,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { carriesFiles, droppedPaths, tell } from "../assets/file-drop.ts";
-import { replaceChanged } from "./changed-part.ts";
+import { showDocument } from "./changed-part.ts";
 import {
   dispatchIfAny,
   dropAs,
@@ -224,9 +224,15 @@ export class MarkdownSession {
     // Whoever changed the text did not know of the letters that were held back.
     const both =
       this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text(), text) ?? text);
-    // What no text keeps, such as a paragraph that was emptied, goes as their own change, or Undo could not fill it again.
-    if (isFromFile && editor.can().undo()) replaceText(editor, this.#kept.text(), false);
-    this.#kept = replaceText(editor, both, isFromFile);
+    const typed = this.#kept;
+    const { document, kept } = readInto(editor, both);
+    showDocument(editor, document, isFromFile ? () => readInto(editor, typed.text()).document : null);
+    const { doc, selection } = editor.state;
+    // The line in which somebody is about to write is in no text yet.
+    const isWithLine = doc.childCount > kept.blocks.length;
+    const nodes = isWithLine ? doc.children.toSpliced(selection.$head.index(0), 1) : doc.children;
+    const blocks = kept.blocks.map((block, index) => ({ ...block, node: nodes[index]! }));
+    this.#kept = withEditedDocument({ ...kept, blocks }, doc);
     this.#lastHeard = both === text ? null : text;
     this.#tell();
   }
@@ -234,14 +240,4 @@ export class MarkdownSession {
 
 function readInto(editor: Editor, text: string) {
   return openText(text, (html) => parseEditorHtml(editor.schema, html));
-}
-
-function replaceText(editor: Editor, text: string, isFromFile: boolean): KeptText {
-  const { document, kept } = readInto(editor, text);
-  const { tr } = editor.state;
-  replaceChanged(tr, document);
-  // Whoever takes back their own sentence would take back what was written on another computer, out of sight.
-  if (tr.docChanged) editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", !isFromFile));
-  const blocks = kept.blocks.map((block, index) => ({ ...block, node: editor.state.doc.child(index) }));
-  return { ...kept, blocks };
 }

@@ -11,6 +11,7 @@ import type { Transform } from "@tiptap/pm/transform";
 import { judge, markerInPlaceOf, type Verdict } from "../../../../common/kept-passages.ts";
 import {
   keepHidden,
+  keepHiddenAtUndo,
   passagesIn,
   pasteWhole,
   textAt,
@@ -95,7 +96,7 @@ function hideRest(tr: Transform, line: Line, start: number, _end: number, marker
   if (tr instanceof Transaction && caret === place) tr.setSelection(TextSelection.create(tr.doc, place));
 }
 
-const FORM: MarkerForm = { linesIn: linesAround, hide: hideRest };
+const FORM: MarkerForm = { linesIn: linesAround, hide: hideRest, goesOn: true };
 
 /** The sign goes by itself, and is chosen first, so that nobody shows a passage in passing. */
 const eraseSign =
@@ -136,6 +137,7 @@ export const hiddenLines = Extension.create({
   name: "hiddenLines",
   // Its keys come before those that join blocks.
   priority: 1000,
+  onTransaction: keepHiddenAtUndo(FORM),
   addProseMirrorPlugins: () => [
     keymap({
       Backspace: eraseSign(false),

@@ -5,10 +5,10 @@
 import { Extension, InputRule, type Editor, type EditorOptions } from "@tiptap/core";
 import { keymap } from "@tiptap/pm/keymap";
 import { Fragment, Slice, type Node } from "@tiptap/pm/model";
-import { TextSelection } from "@tiptap/pm/state";
+import { Plugin, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 
-import { replaceChanged } from "../../../editing/rich-text/changed-part.ts";
+import { showDocument } from "../../../editing/rich-text/changed-part.ts";
 import { mergeText } from "../../../editing/rich-text/merge-text.ts";
 import { textPieces } from "../../../editing/rich-text/text-pieces.ts";
 import { TypingPace } from "../../../editing/rich-text/typing-pace.ts";
@@ -39,9 +39,35 @@ export interface ScriptOwner extends WikiLinkSuggestionOptions {
   onOfferKey: (event: KeyboardEvent) => boolean;
 }
 
+/** Tab belongs to the script. Right after an Escape that closed nothing, it leads out of it. */
+function keyboardWayOut(): Plugin {
+  let isOpen = false;
+  return new Plugin({
+    props: {
+      handleDOMEvents: {
+        mousedown: () => void (isOpen = false),
+        keydown(_view, { key }) {
+          const leadsOut = isOpen && key === "Tab";
+          isOpen &&= key === "Shift";
+          return leadsOut;
+        },
+      },
+      handleKeyDown(_view, { key }) {
+        isOpen ||= key === "Escape";
+        return false;
+      },
+    },
+  });
+}
+
 const scriptTyping = Extension.create({
   name: "scriptTyping",
-  addProseMirrorPlugins: () => [keymap(screenplayKeymap), scriptMarks(PAGE_BREAKS), scriptMarks(CUE_BUTTONS)],
+  addProseMirrorPlugins: () => [
+    keymap(screenplayKeymap),
+    keyboardWayOut(),
+    scriptMarks(PAGE_BREAKS),
+    scriptMarks(CUE_BUTTONS),
+  ],
   addInputRules: () => [
     new InputRule({
       find: /^(?:int\.\/ext|int|ext)\. $/i,
@@ -215,6 +241,7 @@ export class ScriptSession {
 
   /** `typed` is what the person had written, where the rest was saved elsewhere. */
   #show(editor: Editor, text: string, typed: string | null): void {
+    const documentOf = (script: ScriptNode) => editor.schema.nodeFromJSON(script);
     const { doc, titlePage } = scriptToEditorDocument(text);
     const shown = { type: "doc", content: editor.state.doc.children.map(plainBlock) };
     this.#text = text;
@@ -222,14 +249,7 @@ export class ScriptSession {
     this.#stored = keepingUntouched(text);
     // The same elements: the empty block that the person is about to write in stays.
     if (editorDocumentToScript(doc, null) === editorDocumentToScript(shown, null)) return;
-    // What no text keeps, such as an element that was emptied, goes as their own change, or Undo could not fill it again.
-    if (typed !== null && editor.can().undo()) replaceScript(editor, scriptToEditorDocument(typed).doc);
-    replaceScript(editor, doc, typed !== null);
+    const typedScript = typed === null ? null : () => documentOf(scriptToEditorDocument(typed).doc);
+    showDocument(editor, documentOf(doc), typedScript);
   }
-}
-
-function replaceScript(editor: Editor, doc: ScriptNode, isFromFile = false): void {
-  const { tr } = editor.state;
-  replaceChanged(tr, editor.schema.nodeFromJSON(doc));
-  editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", !isFromFile));
 }
