@@ -67,11 +67,14 @@ test("installs the speech model, dictates, and records a session that is read, c
   await see(page, "Listening. The microphone is on.");
   expect(await openMicrophones()).toBe(1);
   await question.fill("Typed meanwhile:");
+  await question.press("ArrowLeft");
   const loudness = async () => Number(await page.locator(".dictation polyline").getAttribute("opacity"));
   await expect.poll(loudness).toBeGreaterThan(0.5);
   await expect.poll(loudness).toBeLessThan(0.4);
   await press(page, "Stop and write it");
-  await expect.poll(() => question.inputValue()).toBe("Typed meanwhile: hello world");
+  await expect.poll(() => question.inputValue()).toBe("Typed meanwhile hello world:");
+  await page.keyboard.press("Control+z");
+  expect(await question.inputValue()).toBe("Typed meanwhile:");
   expect(await openMicrophones()).toBe(0);
 
   await go(page, "/campaign");

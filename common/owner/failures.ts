@@ -117,6 +117,23 @@ export function ownerFailure(code: OwnerErrorCode): OwnerFailure {
   return { ok: false, code, message: OWNER_ERROR_MESSAGE[code] };
 }
 
+const LOST_ANSWER_MESSAGE = {
+  "network-unavailable":
+    "Tavro could not connect just now, and cannot tell whether that was done. Look again before you repeat it.",
+  "operation-failed":
+    "Tavro could not read the answer, and cannot tell whether that was done. Look again before you repeat it.",
+};
+
+/** For a change that was sent: the service may have made it. */
+export function changeUnconfirmed(code: keyof typeof LOST_ANSWER_MESSAGE): OwnerFailure {
+  return { ok: false, code, message: LOST_ANSWER_MESSAGE[code] };
+}
+
+/** Nobody knows whether the service has acted. */
+export function isUnconfirmed({ message }: OwnerFailure): boolean {
+  return Object.values(LOST_ANSWER_MESSAGE).includes(message);
+}
+
 /** The console closes, and the account stays signed in. */
 export function isRoleLost({ code }: OwnerFailure): boolean {
   return code === "forbidden";

@@ -187,6 +187,11 @@ test("what could not be changed is told wherever the person is by then", async (
   await expect.poll(notices).toEqual([expect.stringContaining("can no longer be cancelled")]);
 
   await tavro.go("/account?tab=security");
+  const findAnswer = service.server.fault({ kind: "lose-answer", on: "PUT" });
+  await type("New password", "six lanterns");
+  await enter("New password again", "six lanterns");
+  await screen.findByText("Tavro cannot tell whether your password was changed");
+  findAnswer();
   const liftNext = service.server.fault({ kind: "stall", on: "PUT" });
   await type("New password", "seven lanterns");
   await enter("New password again", "seven lanterns");

@@ -7,6 +7,7 @@ import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { sayIfElsewhere, useNotificationStore } from "../services/notifications.ts";
 import { VoiceSectionProvider } from "../services/voice-section.tsx";
 import { DictationProvider, type DrawDictation } from "../widgets/field-frame.ts";
+import { showSameForm } from "../widgets/routes.ts";
 import { hearCaptureStatus, hearMeetingView, lookAtMeeting, useCaptureStatus } from "./capture-stores.ts";
 import { wordingOf } from "./capture-wording.ts";
 import { DictationButton } from "./dictation/dictation-button.tsx";
@@ -28,6 +29,7 @@ let followed: ScreenBridge | undefined;
 /** Whoever runs the game on another screen would not miss the sign that a capture is on. */
 function tellOfFailure({ product, error }: SessionCaptureStatus): void {
   const { name, route } = wordingOf(product);
+  useCaptureStatus.setState({ isFailureUnseen: !showSameForm(route, location.hash.slice(1)) });
   useNotificationStore.getState().push({
     kind: "problem",
     message: `${name} stopped with a problem. ${error ?? "Whatever was transcribed before that is kept."}`,

@@ -84,7 +84,7 @@ function RunningCall() {
 
 function RunningCapture() {
   const navigate = useNavigate();
-  const known = useCaptureStatus((capture) => capture.status);
+  const { status: known, isFailureUnseen } = useCaptureStatus();
   const view = useMeetingView((meeting) => meeting.view);
   // The microphone opens before the core hears of the start, and until a capture exists the status names the last one's product.
   const isStartingHere = useLocalRecording((recording) => recording.isStarting);
@@ -93,7 +93,7 @@ function RunningCapture() {
     ? ({ ...known, state: "preparing", product: isStartingHere ? "campaign" : "vodeziz-eviz" } as const)
     : known;
 
-  if (!IDLE_CAPTURE_STATES.has(status.state)) {
+  if (!IDLE_CAPTURE_STATES.has(status.state) || (status.state === "failed" && isFailureUnseen)) {
     const { name, route } = wordingOf(status.product);
     const state = isPaused(status) ? "paused" : status.state;
     return (
@@ -101,7 +101,10 @@ function RunningCapture() {
         state={state}
         sentence={captureIndicatorSentence(status)}
         action={`${name} controls`}
-        onAction={() => void navigate(route)}
+        onAction={() => {
+          useCaptureStatus.setState({ isFailureUnseen: false });
+          void navigate(route);
+        }}
       />
     );
   }

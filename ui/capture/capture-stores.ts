@@ -91,8 +91,13 @@ function parseMeetingCaptureView(raw: unknown): MeetingCaptureView {
   return view.capture && !view.capture.mine ? view : { ...view, myConsent: null };
 }
 
-/** `isStopAsked` while a stop that somebody pressed here is under way. */
-export const useCaptureStatus = create(() => ({ status: RESTING_CAPTURE_STATUS, isStopAsked: false }));
+export const useCaptureStatus = create(() => ({
+  status: RESTING_CAPTURE_STATUS,
+  /** While a stop that somebody pressed here is under way. */
+  isStopAsked: false,
+  /** The capture failed while its controls were not on screen, and they have not been since. */
+  isFailureUnseen: false,
+}));
 export const useMeetingView = create(() => ({ view: MEETING_OFF_VIEW }));
 
 export const hearCaptureStatus = (raw: unknown): void =>

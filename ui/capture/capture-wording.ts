@@ -49,10 +49,11 @@ export function captureIndicatorSentence(status: SessionCaptureStatus): string {
       return `${name} is stopping. This ${noun} is no longer being listened to.`;
     case "processing":
       return `${name} has stopped listening and is finishing the transcript on this computer.`;
+    case "failed":
+      return `${name} stopped with a problem. This ${noun} is no longer being transcribed.`;
     case "active":
     case "off":
     case "complete":
-    case "failed":
     case "interrupted":
       return `${name} is on. This ${noun} is being transcribed on this computer.`;
   }

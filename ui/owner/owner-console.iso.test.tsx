@@ -157,7 +157,7 @@ test("a reply that failed says so in its own conversation", async () => {
 
 test("a new announcement does not replace an old one of the same short name", async () => {
   await using standIns = await startStandIns();
-  await standIns.use(ownerStandIn);
+  const { server } = await standIns.use(ownerStandIn);
   const { state } = await standIns.use(communityStandIn);
   const old = {
     announcementUid: "spring-news",
@@ -183,6 +183,13 @@ test("a new announcement does not replace an old one of the same short name", as
   await press("Save");
   await screen.findByText("One of those short names is already in use. Choose another.");
   expect([...state.announcements.values()]).toEqual([old]);
+
+  // One that arrives although its answer is lost is not there to be published again.
+  type(screen.getByLabelText("Short name"), "this-spring");
+  server.fault({ kind: "lose-answer", times: 1 });
+  await press("Save");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  expect([...state.announcements.keys()]).toEqual(["spring-news", "this-spring"]);
 });
 
 test("a week is written, started, played and ended, and the community reset", async () => {

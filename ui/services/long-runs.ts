@@ -12,6 +12,8 @@ export interface LongRun {
   name: string;
   /** What the person does when it was cut short, as a sentence. */
   remedy: string;
+  /** The core brings it to a good end when the window closes. Only another world cuts it short. */
+  endsWellWithWindow?: true;
 }
 
 type UnderWay = LongRun & { reached: string };
@@ -64,7 +66,7 @@ async function mayEndLongRuns(): Promise<boolean> {
 }
 
 function report(): void {
-  const runs = [...running];
+  const runs = [...running].filter(({ endsWellWithWindow }) => !endsWellWithWindow);
   const cutShort = runs.map((run) => `${run.name} was cut short${run.reached}. ${run.remedy}`);
   holdForLongRuns(runs.length > 0);
   // While the window closes, the page outlives the core by a moment, in which all that is left of a run fails and counts

@@ -237,7 +237,7 @@ test("finds its table again after somebody else has hosted on this computer", as
 });
 
 test("pings reach those at the table, and nobody who was removed", async () => {
-  const { service, table, pings, realtimeOf } = await hosting({ withPings: true });
+  const { service, server, table, pings, realtimeOf } = await hosting({ withPings: true });
   await table.open("c");
   const bram = service.deviceOf(PEOPLE.bram);
   await table.admit({ accountUid: bram.accountUid, role: "player", playerUid: "b" });
@@ -272,6 +272,15 @@ test("pings reach those at the table, and nobody who was removed", async () => {
     () => expect(table.pings.state()).toMatchObject({ joined: true, rosterEpoch: 3 }),
     PATIENTLY,
   );
+
+  // The line is away while the channel closes, and nothing but the table's next answer tells that it is back.
+  const connect = server.fault({ kind: "drop" });
+  service.table().rosterEpoch = 4;
+  void table.pings.send(0, 0);
+  await vi.waitFor(() => expect(table.pings.state().because).toBe("no-session"), PATIENTLY);
+  connect();
+  await table.participantState();
+  await vi.waitFor(() => expect(table.pings.state().joined).toBe(true), PATIENTLY);
   await table.end();
   expect(await table.pings.reopen()).toBe(false);
 });

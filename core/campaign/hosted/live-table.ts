@@ -35,6 +35,9 @@ export interface LiveTableConfig {
   };
 }
 
+/** A shaky line is not to cause a burst of joins. */
+const REST_BETWEEN_JOINS_MS = 10_000;
+
 export type LiveTable = ReturnType<typeof createLiveTable>;
 
 export function createLiveTable({ wire, activation, memory, push, ...config }: LiveTableConfig) {
@@ -103,6 +106,15 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     // A table that was taken up from another world could not be joined there.
     void pings.reopen();
     announce();
+  }
+
+  let joinedAgainAt = 0;
+
+  /** The window does not notice every outage, so the table's own answer tells that the line is back. */
+  function rejoinPings(): void {
+    if (Date.now() - joinedAgainAt < REST_BETWEEN_JOINS_MS) return;
+    joinedAgainAt = Date.now();
+    void pings.reopen();
   }
 
   let recalling: Promise<boolean> | null = null;
@@ -211,6 +223,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     async participantState() {
       const close = registry.expiresAtIso();
       const answer = await registry.participantState();
+      if (answer.outcome === "ok") rejoinPings();
       if (registry.expiresAtIso() !== close) announce();
       return answer;
     },

@@ -1,11 +1,10 @@
 import { useId } from "react";
 
 import { Button } from "../../widgets/button.tsx";
-import { refusalText } from "../failure-texts.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { AccountForm } from "../parts/fields.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
-import { PasswordChangeFields, usePasswordChange } from "../parts/password-change.tsx";
+import { PasswordChangeFields, passwordFailureText, usePasswordChange } from "../parts/password-change.tsx";
 
 export function PasswordCard() {
   const form = usePasswordChange("authenticated");
@@ -36,9 +35,7 @@ export function PasswordCard() {
           body="Your new password works from now on. Other machines that are signed in stay signed in. Use Sign out everywhere below if you want them to sign in again."
         />
       )}
-      {form.failure && (
-        <InlineAlert tone="error" title="That password was not accepted" body={refusalText(form.failure)} />
-      )}
+      {form.failure && <InlineAlert tone="error" {...passwordFailureText(form.failure)} />}
       <AccountForm id={formId} label="Password change" onSubmit={form.submit}>
         <PasswordChangeFields form={form} />
       </AccountForm>

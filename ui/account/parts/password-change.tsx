@@ -2,6 +2,7 @@
 import { useState } from "react";
 
 import type { PasswordUpdate } from "../../../common/account/account.ts";
+import type { AuthFailure } from "../../../common/account/auth-errors.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { sayIfElsewhere, useNotificationStore } from "../../services/notifications.ts";
 import { ACCOUNT_ROUTES } from "../account-routes.ts";
@@ -9,6 +10,16 @@ import { refusalText } from "../failure-texts.ts";
 import { isAcceptablePassword } from "../password-rules.ts";
 import { useAccountRequest } from "../use-account-request.ts";
 import { NewPasswordField, PasswordField } from "./fields.tsx";
+
+/** When only the answer was lost, the new password holds. */
+export function passwordFailureText(failure: AuthFailure): { title: string; body: string } {
+  return failure.code === "network-unavailable"
+    ? {
+        title: "Tavro cannot tell whether your password was changed",
+        body: "The connection was lost. If your old password no longer works, the new one does.",
+      }
+    : { title: "Your password was not changed", body: refusalText(failure) };
+}
 
 const UNTOUCHED = { password: "", again: "", attempted: false };
 
@@ -27,8 +38,8 @@ export function usePasswordChange(mode: "authenticated" | "recovery") {
     const answer = await send(() => bridge().accountUpdatePassword(form.password, mode));
     if (!answer) return;
     if (!answer.ok) {
-      const message = `Your password was not changed. ${refusalText(answer)}`;
-      return sayIfElsewhere({ kind: "problem", message, to });
+      const { title, body } = passwordFailureText(answer);
+      return sayIfElsewhere({ kind: "problem", message: `${title}. ${body}`, to });
     }
     setForm(UNTOUCHED);
     setDone(answer.value);

@@ -8,7 +8,7 @@ import { useCampaignWorld } from "../campaign-world.ts";
 import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.ts";
 import { QuickAdd } from "../quick-add.tsx";
 import { CampaignSection } from "../section-card.tsx";
-import { awardWords, progressOf, recipientWords } from "../store/awards.ts";
+import { progressOf } from "../store/awards.ts";
 import type { LootOpen, LootRecipient } from "../store/encounter-record.ts";
 import {
   closeLoot,
@@ -21,6 +21,7 @@ import {
   recipientName,
 } from "../store/encounters.ts";
 import { AwardForm } from "./award-form.tsx";
+import { GivenAward } from "./given-award.tsx";
 
 export function EncounterProgressBlock({
   encounterUid,
@@ -31,7 +32,6 @@ export function EncounterProgressBlock({
   sessionUid: string | undefined;
 }) {
   const campaign = useCampaign();
-  const { objectNames } = useCampaignWorld();
   const [, goTo] = useCampaignTab();
   const awards = progressOf(campaign).awards.filter(
     (award) => award.encounterUid === encounterUid && [sessionUid, undefined].includes(award.sessionUid),
@@ -39,10 +39,9 @@ export function EncounterProgressBlock({
   return (
     <CampaignSection title="XP and milestones">
       {awards.map((award) => (
-        <p key={award.awardUid} className="hvk-note">
-          Recorded after this fight · <b>{awardWords(award)}</b> to{" "}
-          {recipientWords(award, campaign, objectNames)}
-        </p>
+        <GivenAward key={award.awardUid} award={award}>
+          Recorded after this fight ·{" "}
+        </GivenAward>
       ))}
       <AwardForm fight={{ encounterUid, sessionUid }}>
         <Button look="quiet" className="hvk-button--flush" onClick={() => goTo("players")}>

@@ -103,7 +103,7 @@ export function AwardForm({
         </p>
       )}
       <div className="campaign-row">
-        {/* No award can be taken back, and the second press of a double click would give another milestone. */}
+        {/* The second press of a double click would give another milestone. */}
         <Button type="submit" icon="award" onClick={(event) => event.detail > 1 && event.preventDefault()}>
           Award
         </Button>

@@ -172,8 +172,9 @@ test("whichever answer of a publication is lost, the screen says what the table 
     ["the switch for moving", [lost("/movement", Infinity)], true, "its pieces may not move"],
     ["the board", [lost("/runtime-board", Infinity)], true, "its pieces may not move"],
     ["a piece", [lost("/token", Infinity)], true, "its pieces may not move"],
-    ["a tile", [lost("/media", Infinity)], false, NOT_THERE, () => uncover(4)],
-    ["the list of tiles", [lost("/tile-sync", Infinity)], false, NOT_THERE, () => uncover(5)],
+    // What is new of the map follows by itself, and holds nothing back.
+    ["a tile", [lost("/media", Infinity)], true, NOT_THERE, () => uncover(4)],
+    ["the list of tiles", [lost("/tile-sync", Infinity)], true, NOT_THERE, () => uncover(5)],
   ];
   for (const [step, faults, atTable, notice, prepare] of cases) {
     const linesBefore = journal();
@@ -620,6 +621,57 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   expect(bodies()).not.toContain("A grave");
   await act(() => pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, false) }));
   expect(bodies()).toContain("A grave");
+});
+
+test("what is taken off the stage does not wait for a map that is on its way, and no tile goes twice", async () => {
+  const { server, scene, text, reveal, bramSees, putLive } = await hosting();
+  await putLive();
+  await act(() => reveal(text, true));
+  const arrive = server.fault({ kind: "stall", on: "/media" });
+  server.received.length = 0;
+  const tiles = () =>
+    server.received
+      .filter(({ path }) => path.endsWith("/media"))
+      .map(({ bytes }) => JSON.parse(bytes.toString()).sessionMediaUid);
+  act(() => uncover(5));
+  const sending = pressStage({ kind: "refresh" });
+  await until(() => expect(tiles()).toHaveLength(1));
+
+  const turn = (dark: boolean) =>
+    pressStage({ kind: "change", sceneUid: scene.scene_uid, make: (live) => blackoutStage(live, dark) });
+  void reveal(text, false);
+  await until(() => expect(bramSees()).not.toContain("The last page"));
+  expect(bramSees()).toContain("mapProjectionUid");
+  void turn(true);
+  await until(() => expect(bramSees()).not.toContain("mapProjectionUid"));
+  const lit = turn(false);
+  await until(() => expect(bramSees()).toContain("mapProjectionUid"));
+  arrive();
+  await act(() => Promise.all([sending, lit]));
+  expect(JSON.parse(JSON.parse(bramSees()).mapPayload).revealed).toMatchObject([{ w: 5 }]);
+  expect(tiles()).toHaveLength(2);
+
+  // Nor does it wait for the map of the next Scene.
+  const cellar = mapOf("images/gate.png", 1);
+  const next = newScene({
+    title: "Cellar",
+    status: "ready",
+    items: [newSceneItem({ kind: "map", mapRef: cellar.map_uid, initiallyShown: true })],
+  });
+  act(() => changeCampaign((now) => ({ ...now, maps: [...now.maps, cellar] })));
+  act(() => changeCampaign(changeDeck((deck) => addScene(deck, next))));
+  await act(() => reveal(text, true));
+  const arriveToo = server.fault({ kind: "stall", on: "/media" });
+  const put = pressStage({ kind: "put", sceneUid: next.scene_uid });
+  await until(() => expect(tiles()).toHaveLength(3));
+  void reveal(text, false);
+  await until(() => expect(bramSees()).not.toContain("The last page"));
+  const liveScene = () => useStageState.getState().shown?.live.liveSceneUid;
+  expect(liveScene()).toBe(scene.scene_uid);
+  arriveToo();
+  await act(() => put);
+  expect(liveScene()).toBe(next.scene_uid);
+  expect(tiles()).toEqual([...new Set(tiles())]);
 });
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {

@@ -15,6 +15,7 @@ import {
 import { useCampaignWorld } from "../campaign-world.ts";
 import { CharacterSection } from "../characters/character-section.tsx";
 import { AwardForm } from "../fights/award-form.tsx";
+import { GivenAward } from "../fights/given-award.tsx";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import { clearLostChairs } from "../hosted/chairs/table-chairs.ts";
 import { playerKnowledgeView } from "../journal/journal-views.ts";
@@ -37,6 +38,9 @@ export function PlayerPage({ player, act }: { player: CampaignPlayer; act: Act }
     objectNames,
   );
   const { xp, milestones } = progressOfPlayer(campaign, playerUid);
+  const awards = progressOf(campaign)
+    .awards.filter(({ to }) => to.some((one) => one.playerUid === playerUid))
+    .toReversed();
 
   async function remove(): Promise<void> {
     const preview = removePlayerPreview(campaign, playerUid, objectNames);
@@ -137,6 +141,14 @@ export function PlayerPage({ player, act }: { player: CampaignPlayer; act: Act }
             Every player sees their own totals
           </Switch>
         </AwardForm>
+        {awards.length > 0 && (
+          <details className="hvk-fold">
+            <summary>What they were given</summary>
+            {awards.map((award) => (
+              <GivenAward key={award.awardUid} award={award} />
+            ))}
+          </details>
+        )}
       </CampaignSection>
       <div>
         <Button look="danger" icon="user-round-x" className="hvk-button--flush" onClick={() => void remove()}>

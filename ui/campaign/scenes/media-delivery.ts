@@ -26,6 +26,8 @@ export interface MediaTransport {
   /** Null when the file cannot be read. */
   read: (path: string) => Promise<WorldFile | null>;
   upload: (media: MediaUploadDto) => Promise<UploadAnswer>;
+  /** Whether anybody still waits for the answer. If not, nothing more is begun. */
+  isWanted?: () => boolean;
 }
 
 export interface RequiredMedia {
@@ -112,6 +114,7 @@ export async function sendAllMedia(
   const queue = queues.get(ledger) ?? createKeyedQueue();
   queues.set(ledger, queue);
   for (const media of required) {
+    if (transport.isWanted?.() === false) break;
     const uid = media.sessionMediaUid;
     const delivery = await queue.run(uid, async () => {
       const sent = await sendSceneMedia(media, ledger.get(uid), transport).catch(

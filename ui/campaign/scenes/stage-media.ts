@@ -21,7 +21,7 @@ import type { ScenePreview } from "./scene-projection.ts";
 export type TileStatus =
   | { phase: "unsent" }
   /** Long enough for the game master to wonder. */
-  | { phase: "sending"; done: number; audiences: number; isLong: boolean }
+  | { phase: "sending"; sent: number; isLong: boolean }
   | { phase: "delivered"; tilesHeld: number }
   | { phase: "failed"; detail: string };
 
@@ -30,21 +30,22 @@ export const useTileStatus = create<{ sessionUid: string | null; status: TileSta
   status: { phase: "unsent" },
 }));
 
-export const sendingSentence = ({ done, audiences }: Extract<TileStatus, { phase: "sending" }>): string =>
-  `Sending the map: ${done} of ${counted(audiences, "audience")} done…`;
+export const sendingSentence = ({ sent }: Extract<TileStatus, { phase: "sending" }>): string =>
+  sent === 0 ? "Sending the map…" : `Sending the map: ${counted(sent, "part")} sent…`;
 
 const WONDERS_AFTER_MS = 2000;
+const TURN_MS = 3000;
 
 let table: {
   sessionUid: string;
   ledger: MediaLedger;
-  deliverTiles: ReturnType<typeof createTileDelivery>;
+  tiles: ReturnType<typeof createTileDelivery>;
 } | null = null;
 
 /** What this session's table is known to hold. A new one holds nothing. */
 export function tableHoldings(sessionUid: string) {
   if (table?.sessionUid !== sessionUid) {
-    table = { sessionUid, ledger: new Map(), deliverTiles: createTileDelivery(tileTransport) };
+    table = { sessionUid, ledger: new Map(), tiles: createTileDelivery(tileTransport) };
   }
   return table;
 }
@@ -69,19 +70,44 @@ export type StageMedia =
     })
   | Extract<SentTiles, { ok: false }>;
 
-export async function deliverStageMedia(request: StageMediaRequest): Promise<StageMedia> {
-  const { sessionUid, scene, previews, registry } = request;
-  const transport = mediaTransport(request.isSameWorld);
+const LOOK_FOR_PRESSES_MS = 100;
+
+/**
+ * Null when something else has to reach the table first. What is on its way then arrives by itself, nothing follows it, and
+ * the next delivery goes on from there.
+ */
+export async function deliverStageMedia(
+  request: StageMediaRequest,
+  isOvertaken: () => boolean,
+): Promise<StageMedia | null> {
   const before = useTileStatus.getState();
-  const deliver = await tileDelivery(request, transport);
-  const fail = (detail: string) =>
-    useTileStatus.setState({ sessionUid, status: { phase: "failed", detail } });
+  let isWanted = true;
+  let looking: ReturnType<typeof setInterval> | undefined;
+  const overtaken = new Promise<null>((resolve) => {
+    looking = setInterval(() => isOvertaken() && resolve(null), LOOK_FOR_PRESSES_MS);
+  });
+  const media = await Promise.race([sendStageMedia(request, () => isWanted), overtaken]).finally(() =>
+    clearInterval(looking),
+  );
+  if (media) return media;
+  isWanted = false;
+  useTileStatus.setState(before);
+  return null;
+}
+
+async function sendStageMedia(request: StageMediaRequest, isWanted: () => boolean): Promise<StageMedia> {
+  const { sessionUid, scene, previews, registry } = request;
+  const transport = { ...mediaTransport(request.isSameWorld), isWanted };
+  const before = useTileStatus.getState();
+  const tell = (status: TileStatus) => isWanted() && useTileStatus.setState({ sessionUid, status });
+  const deliver = await tileDelivery(request, transport, tell);
+  const fail = (detail: string) => tell({ phase: "failed", detail });
   const ahead = await deliver({ isAhead: true });
   if (!ahead.ok) {
     fail(ahead.sentence);
     return ahead;
   }
-  useTileStatus.setState(before);
+  if (isWanted()) useTileStatus.setState(before);
   const preflight = { previews, ledger: tableHoldings(sessionUid).ledger, transport };
   const sentence =
     (await sceneArtPreflight(preflight, registry)) ??
@@ -96,7 +122,7 @@ export async function deliverStageMedia(request: StageMediaRequest): Promise<Sta
         return false;
       }
       const tilesHeld = Math.max(0, ...Array.from(shown.tiles.values(), (held) => held.length));
-      useTileStatus.setState({ sessionUid, status: { phase: "delivered", tilesHeld } });
+      tell({ phase: "delivered", tilesHeld });
       return true;
     },
   };
@@ -122,32 +148,36 @@ export async function deliverEntryArt(
 
 async function tileDelivery(
   { sessionUid, map, previews }: StageMediaRequest,
-  { read }: MediaTransport,
+  { read, isWanted }: Required<MediaTransport>,
+  tellStatus: (status: TileStatus) => void,
 ): Promise<(when: { isAhead: boolean }) => Promise<SentTiles>> {
-  const holdings = tableHoldings(sessionUid);
+  const { tiles: atTable } = tableHoldings(sessionUid);
   const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "", read);
   const problem = mapArtProblem(load);
   if (problem) return async () => ({ ok: false, sentence: problem });
   const source = map && load.kind === "art" ? tileSourceOf(map, load) : null;
   return async (when) => {
     const tiles = new Map<string, readonly string[]>();
-    let isLong = false;
-    const tell = () =>
-      useTileStatus.setState({
-        sessionUid,
-        status: { phase: "sending", done: tiles.size, audiences: previews.length, isLong },
-      });
+    let [sent, isLong] = [0, false];
+    const tell = () => tellStatus({ phase: "sending", sent, isLong });
     const wonder = () => {
       isLong = true;
       tell();
     };
     const timer = when.isAhead ? setTimeout(wonder, WONDERS_AFTER_MS) : undefined;
     try {
-      for (const { audienceKey, choice, map: sent } of previews) {
+      // In turns: what all have of a large map can be shown before the rest.
+      const unfinished = [...previews];
+      for (let preview = unfinished.shift(); preview; preview = unfinished.shift()) {
+        const { audienceKey, choice, map: ownMap } = preview;
         if (when.isAhead) tell();
-        const drive = await holdings.deliverTiles(audienceKey, sent && source, when);
-        if (!drive.ok) return { ok: false, sentence: tileFailureSentence(drive, choice.label) };
-        tiles.set(audienceKey, drive.authorised);
+        const endOfTurn = Date.now() + TURN_MS;
+        const isOwnTurn = () => isWanted() && (!when.isAhead || Date.now() < endOfTurn);
+        const drive = await atTable.deliver(audienceKey, ownMap && source, { ...when, isWanted: isOwnTurn });
+        sent += drive.uploaded;
+        if (drive.ok) tiles.set(audienceKey, drive.authorised);
+        else if (drive.because === "superseded" && drive.uploaded > 0 && isWanted()) unfinished.push(preview);
+        else return { ok: false, sentence: tileFailureSentence(drive, choice.label) };
       }
       return { ok: true, tiles };
     } finally {

@@ -3,6 +3,7 @@ import type { SharedProgress } from "../../../common/campaign/shared-payload.ts"
 import { inWords } from "../../../common/display-words.ts";
 import { UNNAMED_PLAYER } from "../words.ts";
 import type { Campaign } from "./campaign-record.ts";
+import { replaceIn } from "./lists.ts";
 import type { Award, Progress } from "./play-records.ts";
 import { addJournalLine } from "./sessions.ts";
 import { type Mint, mintUid, type Moment } from "./uids.ts";
@@ -75,8 +76,27 @@ export function giveAward(
   const progress = progressOf(campaign);
   const awarded = { ...campaign, progress: { ...progress, awards: [...progress.awards, award] } };
   const text = `Awarded ${awardWords(award)} to ${recipientWords(award, campaign, objectNames)}${award.note ? ` (${award.note})` : ""}.`;
-  const line = { lineUid: `progress:${award.awardUid}`, atIso, text };
+  const line = { lineUid: lineOf(award), atIso, text };
   return { ok: true, award, campaign: addJournalLine(awarded, sessionUid, line) };
+}
+
+const lineOf = ({ awardUid }: Award) => `progress:${awardUid}`;
+
+/** As if it had never been given. */
+export function takeBackAward(campaign: Campaign, award: Award): Campaign {
+  const progress = progressOf(campaign);
+  return {
+    ...campaign,
+    progress: { ...progress, awards: progress.awards.filter(({ awardUid }) => awardUid !== award.awardUid) },
+    sessions: replaceIn(
+      campaign.sessions,
+      ({ activity }) => activity.some(({ lineUid }) => lineUid === lineOf(award)),
+      (session) => ({
+        ...session,
+        activity: session.activity.filter(({ lineUid }) => lineUid !== lineOf(award)),
+      }),
+    ),
+  };
 }
 
 export function progressOfPlayer(campaign: Campaign, playerUid: string): SharedProgress {

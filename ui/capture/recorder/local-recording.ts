@@ -1,9 +1,10 @@
 /** Starting a recording on this computer. One that does not start leaves no input open and nothing armed. */
 import { create } from "zustand";
 
-import { isListening } from "../../../common/capture/capture-states.ts";
+import { CAPTURING_STATES, isListening } from "../../../common/capture/capture-states.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
+import { asLongRun, type LongRun } from "../../services/long-runs.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { startCapture, stopCapture, tellOfNoStart, useCaptureStatus } from "../capture-stores.ts";
@@ -88,6 +89,28 @@ async function armAndStart(
   const outcome = await startCapture("campaign");
   return outcome === "started" ? outcome : { error: outcome === "unreachable" ? NOT_STARTED : null };
 }
+
+const RECORDING: LongRun = {
+  name: "The recording",
+  remedy: "What was transcribed until then is kept.",
+  endsWellWithWindow: true,
+};
+
+const isRecording = ({ status }: ReturnType<typeof useCaptureStatus.getState>) =>
+  status.product === "campaign" && CAPTURING_STATES.has(status.state);
+
+/** It ends with its world, so whoever opens another one is asked first. */
+useCaptureStatus.subscribe((now, before) => {
+  if (!isRecording(now) || isRecording(before)) return;
+  const ended = new Promise<void>((resolve) => {
+    const stop = useCaptureStatus.subscribe((later) => {
+      if (isRecording(later)) return;
+      stop();
+      resolve();
+    });
+  });
+  void asLongRun(RECORDING, () => ended);
+});
 
 /** Whether it runs or is still starting. Also when the frame goes: nothing would say that the microphone is open. */
 export function endLocalRecording(): void {

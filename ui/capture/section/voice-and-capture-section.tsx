@@ -27,6 +27,7 @@ export function VoiceAndCaptureSection(props: VoiceSectionProps) {
     IDLE_CAPTURE_STATES.has(status.state) ? null : status.product,
   );
   const heldBy = recordsIn ?? callIn ?? product;
+  useEffect(() => useCaptureStatus.setState({ isFailureUnseen: false }), []);
   return (
     <div className="capture-section" data-testid="voice-and-capture">
       <SectionCard eyebrow={isCampaign ? "At the table" : "In the room"} title="Voice">

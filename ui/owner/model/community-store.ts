@@ -2,10 +2,11 @@
 import { create } from "zustand";
 
 import type { OwnerOperationResult } from "../../../common/owner/answers.ts";
-import type { OwnerFailure } from "../../../common/owner/failures.ts";
+import { isUnconfirmed, type OwnerFailure } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
 import { newestQuestion } from "../../services/newest-question.ts";
 import { type Overview, overviewRows, programmeRows, type Programmes } from "./community-rows.ts";
+import { hasArrived } from "./arrived-change.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 
 interface OwnerCommunityState {
@@ -56,9 +57,10 @@ export const useOwnerCommunityStore = create<OwnerCommunityState>()((set, get, s
     async save(request) {
       const answer = await run(request);
       if (!answer) return;
-      // Also after a failure: when only the answer was lost, the change is there.
       await (/programme|reset/.test(request.op) ? get().loadProgrammes() : get().loadOverview());
-      if (!answer.ok) throw new Error(answer.message);
+      // When only the answer was lost, the change is there. Sent again, it would be made twice.
+      if (!answer.ok && !(isUnconfirmed(answer) && hasArrived(request, get())))
+        throw new Error(answer.message);
     },
   };
 });

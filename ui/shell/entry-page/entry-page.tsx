@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { Navigate, useLocation, useParams, useSearchParams } from "react-router";
 
 import { EntryPictureDrop } from "../../editing/assets/entry-picture-drop.tsx";
@@ -37,8 +38,13 @@ export function EntryPage() {
   // Unsaved work stays on screen, whoever turned the page. A file that cannot be understood could not be saved.
   const isReadable = entry?.parseErrors.length === 0;
   const isDocument = isReadable && entry.type === "document";
-  const shown = isDirty || isDocument ? "edit" : isReadable ? mode : "read";
+  // "Level up…" and its like lead to a question that only the page for reading asks.
+  const isAsked = search.has("class") || search.has("level");
+  const shown = isDirty || isDocument ? "edit" : isReadable && !isAsked ? mode : "read";
   useTurnedPage(entry, shown);
+  useEffect(() => {
+    if (isAsked) useEntryModeStore.getState().setMode("read");
+  }, [isAsked]);
 
   if (!entry) return <EntryMissing id={id} />;
   if (isDocument && !search.has("details"))

@@ -33,7 +33,7 @@ function table() {
     tileMs: 0,
     takes: Infinity,
   };
-  const deliver = createTileDelivery({
+  const { deliver } = createTileDelivery({
     async uploadTile(uid) {
       if (service.tileMs > 0) await new Promise((resolve) => setTimeout(resolve, service.tileMs));
       if (service.uploads.length >= service.takes) return "failed";
@@ -76,6 +76,16 @@ test("what is sent ahead is shown to nobody, and not sent again", async () => {
   expect(await deliver("party", sourceOf([HALL]))).toMatchObject({ uploaded: 0, skipped: 3 });
   expect(await deliver("party", sourceOf([ROOM]))).toMatchObject({ uploaded: 0, skipped: 1 });
   expect(ahead).toMatchObject({ authorised: service.kept.get("party") });
+});
+
+test("a delivery that has to make way sends one tile at least, and none twice", async () => {
+  const { deliver, sent } = table();
+  const makesWay = () => deliver("party", sourceOf([HALL]), { isAhead: true, isWanted: () => false });
+  expect(await makesWay()).toMatchObject({ because: "superseded" });
+  expect(sent()).toEqual(["0,0,8,8"]);
+  await makesWay();
+  await deliver("party", sourceOf([HALL]));
+  expect(sent()).toEqual(["8,0,8,8", "16,0,8,8"]);
 });
 
 test("a tile that is too large is cut smaller without its fogged parts, or else withheld with nothing declared", async () => {

@@ -1,6 +1,8 @@
 /** Keeps each audience of one table supplied with the tiles of the map that it is shown, and with no others. */
+import type { CellRect } from "../../../../common/campaign/board/cells.ts";
 import { fogMask } from "../../../../common/campaign/board/fog-rects.ts";
-import type { TileFog, TileOrder } from "../../../../common/campaign/board/tile-orders.ts";
+import { type TileFog, tileOrders, type TileOrder } from "../../../../common/campaign/board/tile-orders.ts";
+import { tileUid } from "../../../../common/campaign/board/tile-uid.ts";
 import { sha256Hex } from "../../../../common/sha256.ts";
 import { sizeInWords } from "../../scenes/media-delivery.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
@@ -52,50 +54,58 @@ export function createTileDelivery(transport: TileTransport) {
   const queue = createTileDeliveryQueue({ deadlineMs: DEADLINE_MS });
   /** By audience key: the tiles that the service has confirmed, and what it shows of them; null when that is not known. */
   const ledger = new Map<string, { held: Set<string>; shown: { look: string; tiles: string[] } | null }>();
+  /** By map: the signature of the picture that was sent last. */
+  const artOfMap = new Map<string, string>();
 
   /**
    * Without a source the audience is shown no map, and gives up what it holds. What is sent ahead lies ready at the table,
-   * and the audience is shown what it was.
+   * and the audience is shown what it was. It stops between two tiles when it is not wanted any more, and the next one goes
+   * on from there.
    */
-  return function deliver(
+  function deliver(
     audienceKey: string,
     given: TileSource | null,
-    { isAhead = false } = {},
+    { isAhead = false, isWanted = (): boolean => true } = {},
   ): Promise<TileDrive> {
     const source = given ?? NO_MAP;
     const look = lookOf(source);
+    // What changes nothing does not wait for the tile that is on its way.
+    const settled = asShown(audienceKey, look);
+    if (settled) return Promise.resolve(settled);
+    if (given) artOfMap.set(source.mapUid, source.fog.artSignature);
     const run = async (mayGoOn: () => boolean): Promise<TileDrive> => {
+      let hasSent = false;
       // Read now and not at the press: the drive before this one may have changed it.
       const known = ledger.get(audienceKey) ?? {
         held: new Set(),
         shown: { look: lookOf(NO_MAP), tiles: [] },
       };
       ledger.set(audienceKey, known);
-      if (known.shown?.look === look) {
-        const authorised = [...known.shown.tiles];
-        const skipped = authorised.length;
-        return { ok: true, uploaded: 0, skipped, revoked: 0, authorised, subdivided: false };
-      }
-      return driveTileDelivery(
-        { ...source, audienceKey, alreadyHeld: new Set(known.held) },
-        {
-          // Over a bad line, the next try goes on from here.
-          async uploadTile(uid, ...tile) {
-            const answer = await transport.uploadTile(uid, ...tile);
-            if (answer === "stored" && mayGoOn()) known.held.add(uid);
-            return answer;
+      return (
+        asShown(audienceKey, look) ??
+        driveTileDelivery(
+          { ...source, audienceKey, alreadyHeld: new Set(known.held) },
+          {
+            // Over a bad line, the next try goes on from here.
+            async uploadTile(uid, ...tile) {
+              const answer = await transport.uploadTile(uid, ...tile);
+              if (answer === "stored" && mayGoOn()) known.held.add(uid);
+              hasSent = true;
+              return answer;
+            },
+            async syncTiles(key, keep) {
+              if (isAhead) return true;
+              // Until the service has answered, nobody knows which list it goes by.
+              Object.assign(known, { held: new Set(), shown: null });
+              const isTaken = (await transport.syncTiles(key, keep)) && mayGoOn();
+              if (isTaken) Object.assign(known, { held: new Set(keep), shown: { look, tiles: [...keep] } });
+              return isTaken;
+            },
           },
-          async syncTiles(key, keep) {
-            if (isAhead) return true;
-            // Until the service has answered, nobody knows which list it goes by.
-            Object.assign(known, { held: new Set(), shown: null });
-            const isTaken = (await transport.syncTiles(key, keep)) && mayGoOn();
-            if (isTaken) Object.assign(known, { held: new Set(keep), shown: { look, tiles: [...keep] } });
-            return isTaken;
-          },
-        },
-        source.render,
-        mayGoOn,
+          source.render,
+          // One tile goes in any case, or whoever presses without a pause would keep the map from the table for ever.
+          () => mayGoOn() && (isWanted() || !hasSent),
+        )
       );
     };
     return new Promise((resolve) => {
@@ -106,7 +116,30 @@ export function createTileDelivery(transport: TileTransport) {
       };
       queue.submit({ key: audienceKey, run, settled });
     });
-  };
+  }
+
+  function asShown(audienceKey: string, look: string): TileDrive | null {
+    const shown = ledger.get(audienceKey)?.shown;
+    if (shown?.look !== look) return null;
+    const authorised = [...shown.tiles];
+    const skipped = authorised.length;
+    return { ok: true, uploaded: 0, skipped, revoked: 0, authorised, subdivided: false };
+  }
+
+  /** Where the tiles of this map, as it is now, lie at the table already for each of these audiences. */
+  function readyParts(audienceKeys: readonly string[], map: BattleMap): CellRect[] {
+    const grid = drawableGrid(map.grid);
+    const fog = { ...fogMask(map.fog.revealed, grid), artSignature: artOfMap.get(map.map_uid) ?? "" };
+    return tileOrders(map.map_uid, fog, firstTileSize(grid.cellSizePx))
+      .filter(({ span, signature }) =>
+        audienceKeys.every((key) =>
+          ledger.get(key)?.held.has(tileUid(map.map_uid, span.rect, signature, key)),
+        ),
+      )
+      .map(({ span }) => span.rect);
+  }
+
+  return { deliver, readyParts };
 }
 
 export function tileFailureSentence(drive: Extract<TileDrive, { ok: false }>, label: string): string {

@@ -33,6 +33,17 @@ export const TILE_PROBLEMS = {
 
 export type TileMapProblem = keyof typeof TILE_PROBLEMS;
 
+/** The addresses of the tiles that were fetched, by their names. */
+export type TileSources = Map<string, string>;
+
+export function keepOnly(sources: TileSources, uids: readonly string[]): void {
+  for (const [uid, src] of sources) {
+    if (uids.includes(uid)) continue;
+    URL.revokeObjectURL(src);
+    sources.delete(uid);
+  }
+}
+
 function assembleTileMap(
   uids: readonly string[],
   sources: ReadonlyMap<string, string>,
@@ -50,21 +61,16 @@ function assembleTileMap(
   return { placed, extent: { x, y, w: right - x, h: bottom - y } };
 }
 
-/** Each tile is fetched once. The map on screen stays until the next one is whole, and while the table is out of reach. */
+/**
+ * Each tile is fetched once: `sources` keeps them from one look at the map to the next, for as long as the table lists them.
+ * The map on screen stays until the next one is whole, and while the table is out of reach.
+ */
 export function tileMapWatcher(
   client: Pick<TableClient, "campaignSessionListTiles" | "campaignSessionFetchMedia">,
+  sources: TileSources,
   show: (tileMap: TileMap | TileMapProblem) => void,
 ) {
-  const sources = new Map<string, string>();
   let [hasShown, isClosed] = [false, false];
-
-  function keepOnly(uids: readonly string[]): void {
-    for (const [uid, src] of sources) {
-      if (uids.includes(uid)) continue;
-      URL.revokeObjectURL(src);
-      sources.delete(uid);
-    }
-  }
 
   const refresh = oneAtATime(async () => {
     if (isClosed) return;
@@ -83,14 +89,13 @@ export function tileMapWatcher(
     if (isClosed) return;
     hasShown = true;
     show(assembleTileMap(listed.value, sources));
-    keepOnly(listed.value);
+    keepOnly(sources, listed.value);
   });
 
   return {
     refresh,
     close(): void {
       isClosed = true;
-      keepOnly([]);
     },
   };
 }

@@ -6,7 +6,7 @@ import type { Cell } from "../../../../common/campaign/board/cells.ts";
 import type { PingLine } from "../client/table-client.ts";
 import { onComingBack } from "../table/coming-back.ts";
 import type { SeatAtTable } from "../table/seat-at-table.ts";
-import { type TileMap, type TileMapProblem, tileMapWatcher } from "./tile-map.ts";
+import { keepOnly, type TileMap, type TileMapProblem, tileMapWatcher, type TileSources } from "./tile-map.ts";
 
 const TILES_EVERY_MS = 15_000;
 const PING_LIFE_MS = 4000;
@@ -14,10 +14,12 @@ const PING_LIFE_MS = 4000;
 function useTileMap({ client, model }: SeatAtTable): TileMap | TileMapProblem | null {
   const mapUid = useStore(model, ({ publication }) => publication?.map?.map_uid);
   const [loaded, setLoaded] = useState<{ mapUid: string; tiles: TileMap | TileMapProblem } | null>(null);
+  const [sources] = useState<TileSources>(() => new Map());
+  useEffect(() => () => keepOnly(sources, []), [client, model, sources]);
   useEffect(() => {
-    if (mapUid === undefined) return undefined;
-    const watcher = tileMapWatcher(client, (tiles) => setLoaded({ mapUid, tiles }));
-    const refresh = () => void watcher.refresh();
+    // In the dark nothing is shown, and what the table takes back meanwhile is forgotten.
+    const watcher = tileMapWatcher(client, sources, (tiles) => setLoaded(mapUid ? { mapUid, tiles } : null));
+    const refresh = () => void ((mapUid || sources.size > 0) && watcher.refresh());
     const timer = setInterval(() => document.hidden || refresh(), TILES_EVERY_MS);
     const stops = [
       onComingBack(refresh),
@@ -36,7 +38,7 @@ function useTileMap({ client, model }: SeatAtTable): TileMap | TileMapProblem | 
       watcher.close();
       setLoaded(null);
     };
-  }, [client, model, mapUid]);
+  }, [client, model, mapUid, sources]);
   return loaded && loaded.mapUid === mapUid ? loaded.tiles : null;
 }
 

@@ -94,6 +94,7 @@ test("a map with a gap is not drawn, and only the missing tile is fetched again"
       campaignSessionListTiles: async () => ({ outcome: "ok", value: [far, near] }),
       campaignSessionFetchMedia: fetch,
     },
+    new Map(),
     (map) => shown.push(map),
   );
   await Promise.all([watcher.refresh(), watcher.refresh(), watcher.refresh()]);
@@ -103,7 +104,7 @@ test("a map with a gap is not drawn, and only the missing tile is fetched again"
   // A list that only a newer Tavro can read is no bad line, which would clear by itself.
   const answers = [OUT_OF_REACH, { ...OUT_OF_REACH, isUnknownForm: true } as const];
   const table = { campaignSessionListTiles: async () => answers.shift()!, campaignSessionFetchMedia: fetch };
-  const unread = tileMapWatcher(table, (map) => shown.push(map));
+  const unread = tileMapWatcher(table, new Map(), (map) => shown.push(map));
   await unread.refresh();
   await unread.refresh();
   expect(shown.slice(2)).toEqual(["missing-bytes", "unreadable-name"]);

@@ -48,7 +48,7 @@ export function leaksIn(
 /** Whose copy is not what the game master was last shown of it, and in which part. */
 export function unlikePreviews(
   shares: readonly AudienceShare[],
-  { campaign, world, conditionNames, live, scene }: StageInput,
+  { campaign, world, conditionNames, live, scene, board }: StageInput,
 ): { audienceKey: string; part: PreviewedPart }[] {
   const share = shareSourceOf(world.inputs, campaign);
   const liveScene = live.blackout ? null : scene;
@@ -59,6 +59,7 @@ export function unlikePreviews(
       isAsPreviewed(part, audienceKey, madeFrom, text);
     if (!isLike("payload", known, bytes)) return { audienceKey, part: "payload" as const };
     if (!isLike("Scene", stage, sceneBytes)) return { audienceKey, part: "Scene" as const };
-    return isLike("map", stage, mapBytes) ? [] : { audienceKey, part: "map" as const };
+    // Of a map that is still on its way, players have less than any preview shows.
+    return board || isLike("map", stage, mapBytes) ? [] : { audienceKey, part: "map" as const };
   });
 }

@@ -10,6 +10,7 @@ import { type LiveStage, stageViewOf } from "../../scenes/live-stage.ts";
 import { buildScenePreviews, sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
+import { replaceIn } from "../../store/lists.ts";
 import type { ConditionNames } from "../../store/conditions.ts";
 import type { CampaignScene } from "../../store/scene-deck.ts";
 import type { AudienceShare } from "./generation-store.ts";
@@ -22,6 +23,8 @@ export interface StageInput {
   live: LiveStage;
   /** Null between Scenes: players still have what they know, their character and the fight. */
   scene: CampaignScene | null;
+  /** In place of the campaign's map of this uid, while players are yet to be sent what was uncovered of it. */
+  board?: BattleMap | null;
 }
 
 export interface BuiltStage {
@@ -45,7 +48,7 @@ export function forgetPayloads(): void {
 }
 
 export function buildPublication(input: StageInput): BuiltStage {
-  const { campaign, world, conditionNames, registry, live, scene } = input;
+  const { campaign, world, conditionNames, registry, live, scene, board } = input;
   const share = shareSourceOf(world.inputs, campaign);
   const from = {
     campaign,
@@ -77,8 +80,21 @@ export function buildPublication(input: StageInput): BuiltStage {
       return { share: { audienceKey, bytes: JSON.stringify(payload) }, art };
     }),
   );
+  const maps = board
+    ? replaceIn(
+        campaign.maps,
+        ({ map_uid }) => map_uid === board.map_uid,
+        () => board,
+      )
+    : campaign.maps;
   const previews = scene
-    ? buildScenePreviews({ campaign, scene, source: share.source, registry, stage: stageViewOf(live, scene) })
+    ? buildScenePreviews({
+        campaign: { ...campaign, maps },
+        scene,
+        source: share.source,
+        registry,
+        stage: stageViewOf(live, scene),
+      })
     : [];
   const shares = payloads.map(({ share: known }): AudienceShare => {
     const preview = previews.find(({ audienceKey }) => audienceKey === known.audienceKey);
@@ -88,7 +104,7 @@ export function buildPublication(input: StageInput): BuiltStage {
       ...(preview?.mapBytes && { mapBytes: preview.mapBytes }),
     };
   });
-  const map = scene && previews.some((preview) => preview.map) ? sceneMapOf(scene, campaign.maps) : null;
+  const map = scene && previews.some((preview) => preview.map) ? sceneMapOf(scene, maps) : null;
   const fingerprint = [
     ...shares.flatMap(({ audienceKey, bytes, sceneBytes, mapBytes }) => [
       audienceKey,

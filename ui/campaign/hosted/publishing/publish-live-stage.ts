@@ -33,8 +33,9 @@ export function storeAt(told: Exclude<TablePointerReading, { kind: "unknown" }>)
 
 export type LivePublishReport = { generations: Generations } & (
   | { outcome: "published" | "pending"; publication: Publication; isDeclared: boolean }
-  | { outcome: "not-shown"; note: TableNote; mayHeal: boolean }
-  /** Nothing was shown, for the game master has changed the campaign while the map was on its way. */
+  /** Unsent: it failed before the table was told anything of the stage. */
+  | { outcome: "not-shown"; note: TableNote; mayHeal: boolean; isUnsent?: true }
+  /** Nothing was shown: while the map was on its way, the campaign was changed, or something came that goes first. */
   | { outcome: "outdated" }
 );
 
@@ -42,7 +43,14 @@ export async function publishLiveStage(
   input: StageInput,
   built: BuiltStage,
   known: Generations,
-  { isDarkForNow = false, isSameWorld = markWorld(), isOutdated = (): boolean => false } = {},
+  {
+    isDarkForNow = false,
+    isSameWorld = markWorld(),
+    /** Then it must not be shown any more. */
+    isOutdated = (): boolean => false,
+    /** Then it has to wait, if its pictures are still on their way. */
+    isOvertaken = (): boolean => false,
+  } = {},
 ): Promise<LivePublishReport> {
   const { campaign, scene, registry, live } = input;
   const withhold = (because: string, detail: string) => {
@@ -72,24 +80,29 @@ export async function publishLiveStage(
 
   // The map's picture outlasts the dark at the table, or bringing the stage back would wait for all of it again.
   const media =
-    scene &&
+    scene !== null &&
     !isDarkForNow &&
-    (await deliverStageMedia({
-      sessionUid: live.sessionUid,
-      scene,
-      map: built.map,
-      previews: previewsForChairs(built.previews),
-      registry,
-      isSameWorld,
-    }));
+    (await deliverStageMedia(
+      {
+        sessionUid: live.sessionUid,
+        scene,
+        map: built.map,
+        previews: previewsForChairs(built.previews),
+        registry,
+        isSameWorld,
+      },
+      () => isOutdated() || isOvertaken(),
+    ));
+  if (media === null || (media && isOutdated()))
+    return { outcome: "outdated", generations: { ...known, store } };
   if (media && !media.ok)
     return {
       outcome: "not-shown",
       note: notShown(media.sentence),
       generations: { ...known, store },
       mayHeal: true,
+      isUnsent: true,
     };
-  if (media && isOutdated()) return { outcome: "outdated", generations: { ...known, store } };
 
   const generation = Math.max(store.current ?? 0, known.last) + 1;
   const shares = built.shares.map((share) => {

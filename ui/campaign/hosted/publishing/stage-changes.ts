@@ -31,6 +31,7 @@ import { sharingAvailability } from "../closing-warnings.ts";
 import { liveSessionOf, useTableState } from "../live-state-watch.ts";
 import { askTable } from "../answer-reading.ts";
 import type { TableNote } from "../table-messages.ts";
+import { boardForNow } from "./board-for-now.ts";
 import type { Publication } from "./generation-store.ts";
 import { buildPublication, type BuiltStage } from "./publication.ts";
 import { advancedElsewhere, readCommitVerdict } from "./publish-generation.ts";
@@ -87,7 +88,8 @@ interface Sent {
 }
 
 type TableHas =
-  | { kind: "known"; fingerprint: string }
+  /** It may still lack a part of the map that could not be sent. */
+  | { kind: "known"; fingerprint: string; lacksPart?: true }
   /** Heals where another refresh would bring the table up to the campaign. */
   | { kind: "unknown"; heals: boolean }
   /** Sent, and the table could not be asked whether it has it. */
@@ -99,6 +101,10 @@ interface Line {
   generations: Generations;
   table: TableHas;
   waiting: Press[];
+  /** The map as players were shown it last; the table keeps its tiles through the dark. */
+  board: BattleMap | null;
+  /** What was uncovered since is to be sent as soon as nothing else waits. */
+  isMapBehind: boolean;
   /** The work through what waits. */
   running: Promise<void> | null;
   /** By map: where its pieces stood when it was last on the stage. */
@@ -150,6 +156,8 @@ export function takeStage(sessionUid: string): void {
     generations: NO_GENERATIONS,
     table: { kind: "unknown", heals: false },
     waiting: [],
+    board: null,
+    isMapBehind: false,
     running: null,
     places: new Map(),
     toldBefore: new Map(),
@@ -182,7 +190,7 @@ export const pressesWaiting = (): number => line?.waiting.length ?? 0;
 export function healStage(): void {
   if (!line || line.running) return;
   const { table } = line;
-  if (table.kind === "pending" || (table.kind === "unknown" && table.heals))
+  if (table.kind === "pending" || (table.kind === "known" ? table.lacksPart : table.heals))
     void pressStage({ kind: "refresh" });
 }
 
@@ -283,10 +291,19 @@ async function returnPieces(own: Line, { map, previews }: BuiltStage): Promise<b
   return true;
 }
 
+/** Publishes the rest of the map. */
+const SEND_MAP: Press = { kind: "refresh" };
+
+function nextPress(own: Line): Press | undefined {
+  if (own.waiting.length > 0 || !own.isMapBehind) return own.waiting.shift();
+  own.isMapBehind = false;
+  return SEND_MAP;
+}
+
 async function workThrough(own: Line): Promise<void> {
   // So that `running` is set before anything below can end.
   await Promise.resolve();
-  for (let press = own.waiting.shift(); press; press = own.waiting.shift()) {
+  for (let press = nextPress(own); press; press = nextPress(own)) {
     try {
       await carryOut(own, press);
     } catch (error) {
@@ -331,28 +348,45 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
   if ("refusal" in plan) return fail(own, press, { ...notShown(sentenceOf(plan.refusal)), retryable: false });
 
   const input = { campaign, world, conditionNames: conditionNames(), registry: heldRegistry(), ...plan.sent };
-  const built = buildPublication(input);
+  const whole = buildPublication(input);
+  const board = press === SEND_MAP ? null : boardForNow(own.sessionUid, whole, own.board);
+  own.isMapBehind = board !== null;
+  const built = board ? buildPublication({ ...input, board }) : whole;
   if (press.kind === "refresh" && own.table.kind === "known" && built.fingerprint === own.table.fingerprint) {
     if (!own.isSameWorld()) sendEntryArt(own, built, isSameWorld);
-    if (!(await returnPieces(own, built))) own.table = { kind: "unknown", heals: true };
+    own.table = (await returnPieces(own, built))
+      ? { kind: "known", fingerprint: built.fingerprint }
+      : { kind: "unknown", heals: true };
     return forgetFailure(own, press);
   }
   if (press.kind !== "refresh") show(own, { failure: null });
 
   if (mapOnStage()) await notePlaces(own);
-  if (built.map && settlePieces(own, built.map)) return carryOut(own, press, again);
+  if (whole.map && settlePieces(own, whole.map)) return carryOut(own, press, again);
   const isDarkForNow = plan.after.live.blackout;
   // A room that is covered while a large map is on its way must not be shown. Once: somebody may write without a pause.
   const hasChanged = () => !again && (campaignAt(own) ?? campaign) !== campaign;
   // Nor may what comes on be seen for a moment, when the stage was taken dark meanwhile.
   const inTheDark = () => darkenedBy(own.waiting, plan, campaign);
   const isOutdated = () => hasChanged() || inTheDark() !== null;
-  const how = { isDarkForNow, isSameWorld, isOutdated };
-  const report = await publishLiveStage(input, built, own.generations, how);
+  const isOvertaken = () => own.waiting.some((one) => goesFirst(own, one, press));
+  const how = { isDarkForNow, isSameWorld, isOutdated, isOvertaken };
+  const report = await publishLiveStage({ ...input, board }, built, own.generations, how);
   own.generations = report.generations;
-  if (report.outcome === "outdated") return carryOut(own, press, inTheDark() ?? plan);
+  if (report.outcome === "outdated") {
+    if (press.kind === "refresh" && own.waiting.length > 0) {
+      own.isMapBehind = true;
+      return;
+    }
+    const dark = inTheDark();
+    if (dark || !isOvertaken()) return carryOut(own, press, dark ?? plan);
+    const first = own.waiting.filter((one) => goesFirst(own, one, press));
+    own.waiting = own.waiting.filter((one) => !first.includes(one));
+    for (const one of first) await carryOut(own, one);
+    return carryOut(own, press);
+  }
   if (report.outcome === "not-shown") {
-    own.table = { kind: "unknown", heals: report.mayHeal };
+    if (press !== SEND_MAP || !report.isUnsent) own.table = { kind: "unknown", heals: report.mayHeal };
     return fail(own, press, report.note);
   }
   const { publication, isDeclared } = report;
@@ -370,6 +404,14 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
   fail(own, press, PENDING_NOTE);
 }
 
+/**
+ * Whether a press goes before one whose map is still on its way. What is on the stage until then may have to be taken off it.
+ */
+function goesFirst({ shown }: Line, one: Press, sending: Press): boolean {
+  if (sending.kind !== "put") return sending.kind === "refresh";
+  return one.kind === "refresh" || (one.kind === "change" && one.sceneUid === shown.live.liveSceneUid);
+}
+
 /** After a restart the table still has its stage, and the first refresh must not clear it. */
 function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campaign): void {
   own.generations = { store: storeAt(told), last: 0 };
@@ -385,6 +427,7 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   const before = own.shown;
   own.shown = plan.after;
   if (before.scene !== plan.after.scene) keepSentScene(plan.after.scene);
+  if (plan.sent.scene && !plan.after.live.blackout) own.board = built.map;
   show(own, { shown: plan.after, previews: plan.after.scene ? built.previews : [] });
   forgetFailure(own, press);
   // The same stage again is nothing new to record.
@@ -432,10 +475,12 @@ async function settlePending(own: Line, pending: Sent): Promise<boolean> {
 /** A refresh that works says nothing about a press that did not, and must not take its notice away. */
 function forgetFailure(own: Line, press: Press): void {
   const failed = useStageState.getState().failure?.press;
-  if (failed === press || failed?.kind === "refresh") show(own, { failure: null });
+  if (failed === press || (failed?.kind === "refresh" && !own.isMapBehind)) show(own, { failure: null });
 }
 
 function fail(own: Line, press: Press, note: TableNote): void {
+  if ((own.isMapBehind || press === SEND_MAP) && own.table.kind === "known") own.table.lacksPart = true;
+  own.isMapBehind = false;
   const behind = own.waiting.splice(0);
   const dropped = behind.filter(({ kind }) => kind !== "refresh").length;
   // A fog that was drawn back, or a grant that was revoked, must not be lost with somebody else's press.
