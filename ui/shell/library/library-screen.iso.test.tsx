@@ -14,8 +14,9 @@ import { DialogHost } from "../../services/dialogs.tsx";
 import { LibraryScreen } from "./library-screen.tsx";
 
 let core: FakeBridge;
-afterEach(() => {
+afterEach(async () => {
   cleanup();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
