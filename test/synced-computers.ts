@@ -21,14 +21,16 @@ import { worldOnDisk } from "./world-on-disk.ts";
 
 export type Computer = Awaited<ReturnType<typeof computerWith>>;
 
-const FOLDERS = { place: "places", song: "songs" };
+const FOLDERS = { place: "places", song: "songs", character: "characters" };
 export type EntryType = keyof typeof FOLDERS;
-const fileOf = (type: EntryType, id: string) => `${FOLDERS[type]}/${id}.md`;
+export const fileOf = (type: EntryType, id: string) => `${FOLDERS[type]}/${id}.md`;
 export const placeFile = (id: string) => fileOf("place", id);
 const SONGS = "_schemas/song.yaml";
 
 const PACK = {
-  "characters/ada.md": packEntry("ada", "Of the river.", { images: [{ path: "images/ada.png" }] }),
+  "characters/ada.md": packEntry("ada", "Ada: of the river.\n\nAda is the heir.", {
+    images: [{ path: "images/ada.png" }],
+  }),
   "images/ada.png": "A picture of Ada",
 };
 
@@ -115,18 +117,19 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
     async save(id: string, body: string, type: EntryType = "place", fields: FrontMatter = {}) {
       const text = await textOf(id, type);
       const expected = text === null ? "absent" : entryByteHash(text);
-      const answer = await core.bridge.saveEntry(type, id, { id, type, name: id, ...fields }, body, expected);
+      const frontmatter = { id, type, name: id, ...fields, updated: new Date().toISOString() };
+      const answer = await core.bridge.saveEntry(type, id, frontmatter, body, expected);
       if (!answer.ok) assert.fail(answer.error);
     },
-    async rename(fromId: string, toId: string) {
-      const text = await home.read(placeFile(fromId));
+    async rename(fromId: string, toId: string, type: EntryType = "place") {
+      const text = await home.read(fileOf(type, fromId));
       const { data, content } = parseMarkdownUncached(text);
       const member = {
         family: "entry-rename",
-        type: "place",
+        type,
         fromId,
         toId,
-        frontmatter: { ...data, id: toId },
+        frontmatter: { ...data, id: toId, updated: new Date().toISOString() },
         body: content,
         expected: entryByteHash(text),
         derivation: "authored",
@@ -168,6 +171,25 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       const answer = await core.bridge.assetsImportIntent(request);
       return answer.ok ? answer.relativePath : assert.fail(answer.error);
     },
+    /** As from the clipboard, with an entry of its own. Answers how others name it. */
+    async pastePicture(name: string, content: string) {
+      const entry = {
+        type: "asset",
+        idBase: name,
+        avoidIds: [],
+        frontmatter: { name, file_path: null },
+        body: content,
+      };
+      const answer = await core.bridge.assetsImportIntent({
+        lane: "image",
+        sourcePath: `${name}.png`,
+        bytes: Buffer.from(content),
+        destSubfolder: "assets",
+        entry,
+      });
+      if (!answer.ok || !answer.entry) return assert.fail(answer.ok ? "no entry" : answer.error);
+      return { link: `[[${answer.entry.id}]]`, path: answer.relativePath, asset_uid: answer.assetUid };
+    },
     async draw(name: string, drawing: string) {
       const answer = await core.bridge.writeMapDrawing(`images/maps/${name}.map.svg`, drawing);
       if (!answer.ok) assert.fail(answer.reason);
@@ -186,17 +208,20 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(PACK));
       return core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
     },
-    /** What each entry shows, by its path; null for a picture that is not found. */
+    /** What each entry shows, by its path and the link in its text if there is one; null for a picture that is not found. */
     async picturesShown() {
       const manifest = await core.bridge.assetManifestLoad();
       const assets = manifest.state === "valid" ? manifest.assets : [];
+      const entries = await entriesIn(home.world);
       const shown: Record<string, string | null> = {};
-      for (const [path, text] of Object.entries(await textsBelow(home.world))) {
-        const images = /^[^._][^/]*\/[^/]+\.md$/.test(path)
-          ? parseMarkdownUncached(text).data["images"]
-          : null;
-        for (const image of (images ?? []) as ImageRef[])
-          shown[path] = await home.read(resolveImageRefPath(assets, image)).catch(() => null);
+      const show = async (where: string, path: string) =>
+        (shown[where] = await home.read(path).catch(() => null));
+      for (const [path, { data, content }] of Object.entries(entries)) {
+        for (const image of (data["images"] ?? []) as ImageRef[])
+          await show(path, resolveImageRefPath(assets, image));
+        if (data["file_path"]) await show(path, textOrEmpty(data["file_path"]));
+        for (const [link, id] of content.matchAll(/\[\[(.+?)\]\]/g))
+          await show(`${path} ${link}`, textOrEmpty(entries[`assets/${id}.md`]?.data["file_path"]));
       }
       return shown;
     },
@@ -221,6 +246,14 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
         .join("\n");
     },
   };
+}
+
+/** By their paths. */
+export async function entriesIn(world: string) {
+  const texts = Object.entries(await textsBelow(world)).filter(([path]) =>
+    /^[^._][^/]*\/[^/]+\.md$/.test(path),
+  );
+  return Object.fromEntries(texts.map(([path, text]) => [path, parseMarkdownUncached(text)]));
 }
 
 export async function textsBelow(folder: string): Promise<Record<string, string>> {

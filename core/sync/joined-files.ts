@@ -1,7 +1,10 @@
 /** Files that both sides write into, and that are put together instead of one replacing the other. */
+import { dequal } from "dequal";
+
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { mergeInstalledPacks } from "../singletons/installed-packs.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
+import { isJoinedSettings, joinedSettings, type Versions } from "./joined-settings.ts";
 import type { SyncAction } from "./sync-plan.ts";
 import { overtakenPaths, type SyncRun } from "./sync-steps.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
@@ -28,34 +31,47 @@ export function takeJoined(run: SyncRun, path: string, content: Buffer): void {
 
 const INSTALLED_PACKS = singletonPath("installed-packs");
 
-/** The list as the last sync left it. Where this computer does not remember that, no pack of either side is forgotten. */
-async function packsBefore({ base, store }: SyncRun): Promise<string> {
-  const text = (await store.readPacks()) ?? "";
-  return sha256OfBytes(Buffer.from(text)) === base.get(INSTALLED_PACKS) ? text : "";
-}
-
-/** What one computer installed stays known when the other installed, updated or removed another pack meanwhile. */
-export async function joinInstalledPacks(run: SyncRun): Promise<void> {
+/** What one computer added stays when the other changed the same file meanwhile. */
+export async function joinFiles(run: SyncRun): Promise<void> {
   // No copy of such a list would help anybody.
   run.unseen = run.unseen.filter((path) => path !== INSTALLED_PACKS);
-  const theirs = run.arrived.get(INSTALLED_PACKS)?.content;
-  const isConflict = run.plan.actions.some(
-    ({ kind, path }) => kind === "conflict" && path === INSTALLED_PACKS,
-  );
-  const ours = theirs && isConflict ? await readSyncable(resolveInside(run.root, INSTALLED_PACKS)) : null;
-  if (!theirs || !ours) return;
-  const joined = mergeInstalledPacks(await packsBefore(run), ours.toString(), theirs.toString());
-  if (joined === null) return;
-  const content = joined === theirs.toString() ? theirs : await sendJoined(run, INSTALLED_PACKS, joined);
-  if (content) takeJoined(run, INSTALLED_PACKS, content);
-  else run.leftAlone.set(INSTALLED_PACKS, "");
+  const conflicts = run.plan.actions.filter(({ kind, path }) => kind === "conflict" && isJoined(path));
+  const remembered = conflicts.length > 0 ? await run.store.readTexts() : new Map<string, string>();
+  for (const { path } of conflicts) {
+    const theirs = run.arrived.get(path)?.content;
+    const ours = theirs && (await readSyncable(resolveInside(run.root, path)));
+    if (!theirs || !ours) continue;
+    const known = remembered.get(path);
+    const before = known !== undefined && hashOf(known) === run.base.get(path) ? known : null;
+    const joined = joinedText(path, { before, ours: ours.toString(), theirs: theirs.toString() });
+    if (joined === null) continue;
+    const content = joined === theirs.toString() ? theirs : await sendJoined(run, path, joined);
+    if (content) takeJoined(run, path, content);
+    else run.leftAlone.set(path, "");
+  }
 }
 
-/** For the next time that both sides change the list. */
-export async function rememberInstalledPacks(
+const isJoined = (path: string) => path === INSTALLED_PACKS || isJoinedSettings(path);
+const hashOf = (text: string) => sha256OfBytes(Buffer.from(text));
+
+function joinedText(path: string, versions: Versions): string | null {
+  if (path !== INSTALLED_PACKS) return joinedSettings(path, versions);
+  return mergeInstalledPacks(versions.before ?? "", versions.ours, versions.theirs);
+}
+
+/** For the next time that both sides change one of them. */
+export async function rememberJoined(
   { root, store }: SyncRun,
   base: ReadonlyMap<string, string>,
 ): Promise<void> {
-  const text = base.has(INSTALLED_PACKS) ? await readSyncable(resolveInside(root, INSTALLED_PACKS)) : null;
-  if (text && sha256OfBytes(text) === base.get(INSTALLED_PACKS)) await store.writePacks(text.toString());
+  const before = await store.readTexts();
+  const texts = new Map<string, string>();
+  for (const [path, hash] of base) {
+    if (!isJoined(path)) continue;
+    const known = before.get(path);
+    const isSame = known !== undefined && hashOf(known) === hash;
+    const text = isSame ? known : (await readSyncable(resolveInside(root, path)))?.toString();
+    if (text !== undefined && hashOf(text) === hash) texts.set(path, text);
+  }
+  if (!dequal(texts, before)) await store.writeTexts(texts);
 }

@@ -1,121 +1,265 @@
-import { join } from "node:path";
+/**
+ * Two computers work on the same world and sync now and then. Whatever they do, they end alike, each entry with its own words
+ * and pictures, nothing twice, nothing hidden open and nothing lost. A failure prints its steps, and a shorter list of them
+ * can be tried with `TAVRO_SYNC_WALK="desk write mill; laptop rename mill ford"`.
+ */
 import { setTimeout as pause } from "node:timers/promises";
 
-import { assert, expect, test, vi } from "vitest";
+import { dequal } from "dequal";
+import { assert, expect, onTestFailed, test, vi } from "vitest";
 
-import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import type { FrontMatter } from "../../common/entries.ts";
 import { isSafetyCopy } from "../../common/safety-copies.ts";
+import { entryFieldsForThreshold, stripSpoilerBlocks } from "../../common/spoilers.ts";
+import {
+  type Computer,
+  entriesIn,
+  type EntryType,
+  fileOf,
+  textsBelow,
+  twoComputers,
+} from "../../test/synced-computers.ts";
 import { compareWithJournal } from "../history/journal/revision-catch-up.ts";
 import { loadManifest } from "../world/world-manifest.ts";
-import { type Computer, textsBelow, twoComputers } from "../../test/synced-computers.ts";
 
 /** A quick walk by default. After a change of the sync, take longer ones from several seeds. */
 const SEED = Number(process.env.TAVRO_SYNC_SEED ?? 7);
-const STEPS = Number(process.env.TAVRO_SYNC_STEPS ?? 80);
-const PLACES = ["harbour", "mill", "tower", "ford", "abbey"];
-const SONGS = ["eel", "heron"];
-const PICTURES = ["images/crest.png", "images/seal.png", "images/maps/coast.map.svg"];
-const REQUESTS = [
-  "personal_sync_worlds",
-  "path%2Chash",
-  "path%2Ccontent",
-  "POST /rest/v1/personal_sync_files",
-];
+const STEPS = Number(process.env.TAVRO_SYNC_STEPS ?? 10);
+const STEPS_A_ROUND = 10;
+
+/** Few, so that both computers often mean the same one. */
+const TYPES: Readonly<Record<string, EntryType>> = {
+  mill: "place",
+  ford: "place",
+  quay: "place",
+  bay: "place",
+  eel: "song",
+  heron: "song",
+  ada: "character",
+  eva: "character",
+};
 /** Each computer keeps its own of these in a world with history. */
 const STAYS_WITH_HISTORY = /^(?:\.|_world\/asset-manifest\.yaml$)/;
+/** What a sync can easily get wrong. Chance alone would take long to find it. */
+const HARD = `
+  desk write mill; desk write ford; desk write quay; desk write eel; desk sync; laptop sync;
 
-test.for([{ history: false }, { history: true }])(
-  `edits, removals, dropped lines and kills end equal and lose no text (history: $history, seed ${SEED})`,
-  { timeout: 480_000 },
-  async ({ history }) => {
-    const { desk, laptop, server } = await twoComputers({ history });
-    let state = SEED;
-    const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit;
-    const oneOf = <Item>(items: readonly Item[]) => items[below(items.length)]!;
-    /** Every text that was saved, until somebody who had it before their eyes wrote over it. */
-    const owed = new Set<string>();
-    const wordsOf = new Map<string, string>();
-    const write = async (before: string | null, text: string, save: (text: string) => Promise<unknown>) => {
-      await save(text);
-      owed.add(text).delete(before ?? "");
-    };
+  desk portrait mill; laptop portrait ford; laptop paste quay; desk paste eel;
+  desk installPack; laptop installPack; laptop rename ada eva; both settle;
 
-    /** Players read what has an identity that was shared with them. So it never gets the words of another entry. */
-    async function expectOwnWords({ world }: Computer) {
-      for (const text of Object.values(await textsBelow(join(world, "places")))) {
-        const { data, content } = parseMarkdownUncached(text);
-        const identity = `${String(data.object_uid)} in ${world}`;
-        const [entry = ""] = content.trim().split(":");
-        expect([identity, entry]).toEqual([identity, wordsOf.get(identity) ?? entry]);
-        wordsOf.set(identity, entry);
-      }
+  desk rename mill bay; laptop write mill; desk swap ford quay; laptop write ford; laptop sync; both settle;
+
+  laptop hide bay; desk write ford; desk remove quay; desk sync; laptop sync; laptop deleteCopy; desk sync; both settle`;
+const REQUESTS = ["personal_sync_worlds", "path%2Chash", "path%2Ccontent", "POST"];
+const COMMON = "write write hide hideField portrait paste rename rename swap remove".split(" ");
+const RARE = "crest draw say installPack removeSongs deleteCopy killWhileSyncing".split(" ");
+
+function* stepsFrom(seed: number): Generator<string> {
+  yield* HARD.trim().split(/\s*;\s*/);
+  let state = seed;
+  const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit;
+  const oneOf = (items: readonly string[]) => items[below(items.length)]!;
+  for (let step = 1; step <= STEPS; step++) {
+    const computer = oneOf(["desk", "laptop"]);
+    const id = oneOf(Object.keys(TYPES));
+    const toId = oneOf(Object.keys(TYPES).filter((other) => TYPES[other] === TYPES[id] && other !== id));
+    const dice = below(10);
+    if (dice < 6) yield `${computer} ${oneOf(COMMON)} ${id} ${toId}`;
+    else if (dice < 7) yield `${computer} ${oneOf(RARE)}`;
+    else if (dice < 9) yield `${computer} sync`;
+    else yield `${computer} ${oneOf(["drop", "lose-answer"])} ${oneOf(REQUESTS)}`;
+    if (step % STEPS_A_ROUND === 0) yield "both settle";
+  }
+}
+
+/** An entry begins with whose words they are: "Entry 3: written in step 5." */
+const ownerOf = (content: string) => content.trim().split(":")[0]!;
+/** Each install of a pack gives its entries identities of their own, so two computers can have two of one. */
+const isOne = (owner: string) => owner !== "Ada";
+const firstLineOf = (content: string) => content.trim().split("\n")[0]!;
+
+async function startWalk(history: boolean) {
+  const { desk, laptop, server } = await twoComputers({ history, places: [] });
+  const otherThan = (computer: Computer) => (computer === desk ? laptop : desk);
+  let step = 0;
+  let made = 0;
+  /** Whatever was written, until somebody who had it before their eyes wrote over it. */
+  const owed = new Set<string>();
+  /** What was written over or removed, and was the same everywhere until then. */
+  const outdated = new Set<string>();
+  const hidden = new Set<string>();
+  /** Where it has been hidden already. */
+  const hiddenOn = new Map([desk, laptop].map((computer) => [computer, new Set<string>()]));
+  const owners = new Map<string, string>();
+
+  const entryAt = async ({ world }: Computer, id: string) => (await entriesIn(world))[fileOf(TYPES[id]!, id)];
+
+  async function outdate(computer: Computer, text: string) {
+    const [here, there] = await Promise.all(
+      [computer, otherThan(computer)].map(async ({ world }) =>
+        Object.entries(await textsBelow(world)).find(([, file]) => file.includes(text)),
+      ),
+    );
+    if (!there || dequal(here, there)) outdated.add(text);
+  }
+
+  type Change = (data: FrontMatter, content: string, owner: string) => Promise<string> | string;
+  /** Every change is also a new text, which tells it from others. */
+  async function write(computer: Computer, id: string, change: Change = (_data, content) => content) {
+    const before = await entryAt(computer, id);
+    const owner = before ? ownerOf(before.content) : `Entry ${++made}`;
+    const text = `${owner}: written in step ${step}.`;
+    const data = { fear: `${owner} fears cats.`, ...before?.data };
+    const content = before ? before.content.trim() : `${text}\n\n${owner} is the heir.`;
+    const changed = await change(data, content.replace(/.*/, text), owner);
+    if (before) await outdate(computer, firstLineOf(before.content));
+    if (TYPES[id] === "song" && !(await computer.hasSongs())) await computer.addSongs();
+    await computer.save(id, changed, TYPES[id], data);
+    owed.add(text);
+    if (before) owed.delete(firstLineOf(before.content));
+  }
+
+  async function rename(computer: Computer, id: string, toId: string) {
+    const [entry, taken] = [await entryAt(computer, id), await entryAt(computer, toId)];
+    if (!entry || taken) return;
+    await computer.rename(id, toId, TYPES[id]);
+    outdated.delete(firstLineOf(entry.content));
+  }
+
+  async function addPicture(computer: Computer, name: string, owner: string) {
+    const content = `Picture ${step} of ${owner}`;
+    owed.add(content);
+    return computer.pastePicture(name, content);
+  }
+
+  const actions: Record<string, (computer: Computer, ...words: string[]) => Promise<unknown>> = {
+    write: (computer, id) => write(computer, id!),
+    hide: (computer, id) =>
+      write(computer, id!, (_data, content, owner) => {
+        if (isOne(owner)) hidden.add(`${owner} is the heir`);
+        return content.replace(/^(?=.* is the heir)(?!>)/m, "> [spoiler:hidden] ");
+      }),
+    hideField: (computer, id) =>
+      write(computer, id!, (data, content, owner) => {
+        data["field_spoilers"] = { fear: "hidden" };
+        if (isOne(owner)) hidden.add(`${owner} fears cats`);
+        return content;
+      }),
+    portrait: (computer, id) =>
+      write(computer, id!, async (data, content, owner) => {
+        const { path, asset_uid } = await addPicture(computer, "portrait", owner);
+        data["images"] = [{ path, asset_uid }];
+        return content;
+      }),
+    paste: (computer, id) =>
+      write(computer, id!, async (_data, content, owner) => {
+        const { link } = await addPicture(computer, "pasted-picture", owner);
+        return `${content}\n\n${link}`;
+      }),
+    rename: (computer, id, toId) => rename(computer, id!, toId!),
+    async swap(computer, id, toId) {
+      const [one, other] = [await entryAt(computer, id!), await entryAt(computer, toId!)];
+      if (!one || !other) return;
+      await computer.rename(id!, "between", TYPES[id!]);
+      await computer.rename(toId!, id!, TYPES[id!]);
+      await computer.rename("between", toId!, TYPES[id!]);
+      for (const { content } of [one, other]) outdated.delete(firstLineOf(content));
+    },
+    async remove(computer, id) {
+      const entry = await entryAt(computer, id!);
+      if (!entry) return;
+      const text = firstLineOf(entry.content);
+      const there = await entryAt(otherThan(computer), id!);
+      // Of an entry that was changed elsewhere, either text may come back.
+      if (there && firstLineOf(there.content) === text) await outdate(computer, text);
+      await computer.moveToBin(id!, TYPES[id!]);
+    },
+    async crest(computer) {
+      const before = await computer.read("images/crest.png").catch(() => "");
+      const text = `Painted in step ${step}.`;
+      await (before === "" ? computer.addPicture("crest", text) : computer.put("images/crest.png", text));
+      owed.add(text).delete(before);
+    },
+    async draw(computer) {
+      const before = await computer.read("images/maps/coast.map.svg").catch(() => "");
+      const text = `Drawn in step ${step}.`;
+      await computer.draw("coast", text);
+      owed.add(text).delete(before);
+    },
+    async say(computer) {
+      const before = await computer.saying();
+      const text = `Said in step ${step}.`;
+      await computer.say(text);
+      owed.add(text).delete(before);
+    },
+    installPack: (computer) => computer.installPack(),
+    removeSongs: async (computer) => (await computer.hasSongs()) && computer.removeSongs(),
+    sync: (computer) => computer.sync(),
+    drop: (computer, on) => syncWith(computer, "drop", on!),
+    "lose-answer": (computer, on) => syncWith(computer, "lose-answer", on!),
+    deleteCopy: (computer) => computer.bridge().personalSyncDeleteCopy(),
+    async killWhileSyncing(computer) {
+      await write(otherThan(computer), "ford");
+      await otherThan(computer).sync();
+      await write(computer, "quay");
+      server.received.length = 0;
+      let isOver = false;
+      void computer
+        .bridge()
+        .personalSyncRun()
+        .then(() => (isOver = true));
+      const isSending = () => isOver || server.received.some(({ json }) => Array.isArray(json));
+      await vi.waitUntil(isSending, { interval: 1, timeout: 60_000 });
+      // Somewhere between the last request and the end of the landing.
+      await pause(step % (history ? 40 : 10));
+      await computer.killAndRestart();
+    },
+  };
+
+  async function syncWith(computer: Computer, kind: "drop" | "lose-answer", on: string) {
+    const lift = server.fault({ kind, on });
+    const result = await computer.bridge().personalSyncRun();
+    lift();
+    if (!result.ok) assert.include(result.message, "could not be reached");
+  }
+
+  /** Also between two syncs. Players read what has an identity that was shared with them. */
+  async function expectEachItsOwn(computer: Computer) {
+    const entries = await entriesIn(computer.world);
+    const paths = new Map<unknown, string>();
+    for (const [path, { data, content }] of Object.entries(entries)) {
+      expect(paths.get(data.object_uid) ?? path, "one identity in two files").toBe(path);
+      paths.set(data.object_uid, path);
+      const identity = `${String(data.object_uid)} in ${computer.world}`;
+      expect(ownerOf(content), `whose words ${path} holds`).toBe(owners.get(identity) ?? ownerOf(content));
+      owners.set(identity, ownerOf(content));
     }
-
-    /** A picture, a drawing, a song or its type, a pack, or a setting of the world. */
-    async function changeAnother(computer: Computer, step: number) {
-      const text = `Made in step ${step}.`;
-      const dice = below(10);
-      if (dice === 0) return computer.installPack();
-      if (dice === 1) return write(await computer.saying(), text, (saying) => computer.say(saying));
-      if (dice < 5) {
-        const path = oneOf(PICTURES);
-        const before = await computer.read(path).catch(() => null);
-        const name = path.replace(/^.*\/|\..*$/g, "");
-        if (path.endsWith(".svg")) return write(before, text, (drawing) => computer.draw(name, drawing));
-        if (before === null) return write(null, text, (picture) => computer.addPicture(name, picture));
-        return write(before, text, (picture) => computer.put(path, picture));
-      }
-      if (!(await computer.hasSongs())) return computer.addSongs();
-      if (dice === 5) return computer.removeSongs();
-      const song = oneOf(SONGS);
-      return write(await computer.bodyOf(song, "song"), text, (body) => computer.save(song, body, "song"));
+    for (const [where, picture] of Object.entries(await computer.picturesShown())) {
+      const owner = ownerOf(entries[where.split(" ")[0]!]!.content);
+      if (picture !== null) expect(picture, `what ${where} shows`).toMatch(new RegExp(`\\b${owner}\\b`));
     }
-
-    for (let step = 0; step < STEPS; step++) {
-      const [computer, place, dice] = [oneOf([desk, laptop]), oneOf(PLACES), below(100)];
-      const before = await computer.bodyOf(place);
-      if (step % 40 === 39) {
-        // Somewhere between the last request and the end of the landing.
-        await desk.save(`from-desk-${step}`, "For the sync to bring.");
-        await laptop.save(`from-laptop-${step}`, "For the sync to bring.");
-        await (computer === desk ? laptop : desk).sync();
-        server.received.length = 0;
-        void computer.bridge().personalSyncRun();
-        await vi.waitUntil(() => server.received.some(({ json }) => Array.isArray(json)), {
-          interval: 1,
-          timeout: 60_000,
-        });
-        await pause(below(history ? 40 : 10));
-        await computer.killAndRestart();
-      } else if (dice < 25) {
-        const text = `${before?.split(":")[0] ?? `Entry ${step}`}: text ${step}.`;
-        await write(before, text, (body) => computer.save(place, body));
-      } else if (dice < 45) {
-        await changeAnother(computer, step);
-      } else if (dice < 51) {
-        if (before !== null) await computer.moveToBin(place);
-      } else if (dice < 55) {
-        const name = oneOf(PLACES);
-        if (before !== null && (await computer.bodyOf(name)) === null) await computer.rename(place, name);
-      } else if (dice < 80) {
-        await computer.sync();
-      } else {
-        const lift = server.fault({ kind: oneOf(["drop", "lose-answer"] as const), on: oneOf(REQUESTS) });
-        const result = await computer.bridge().personalSyncRun();
-        lift();
-        if (!result.ok) assert.include(result.message, "could not be reached");
-      }
-      await expectOwnWords(computer);
+    const open = Object.values(entries).map(({ data, content }) => [
+      JSON.stringify(entryFieldsForThreshold(data, "revealed")),
+      stripSpoilerBlocks(content, "revealed"),
+    ]);
+    const known = hiddenOn.get(computer)!;
+    const everything = JSON.stringify(entries);
+    for (const secret of hidden) {
+      if (open.join("\n").includes(secret))
+        expect([...known], "hidden, and open again").not.toContain(secret);
+      else if (everything.includes(secret)) known.add(secret);
     }
+  }
 
-    // What the Bin gives back to one arrives, changed elsewhere meanwhile, only after several.
-    for (let round = 0; round < 5; round++) for (const computer of [desk, laptop]) await computer.sync();
+  async function settle() {
+    const leftAlone = new Set<string>();
+    for (let turn = 0, quiet = 0; quiet < 4; turn++) {
+      const { pushed, pulled, deleted, conflicts, skipped = [] } = await (turn % 2 ? laptop : desk).sync();
+      quiet = pushed + pulled + deleted + conflicts.length > 0 ? 0 : quiet + 1;
+      if (quiet > 2) for (const { path } of skipped) leftAlone.add(path);
+      assert(turn < 20, "both come to rest");
+    }
     const stays = (path: string) => isSafetyCopy(path) || (history && STAYS_WITH_HISTORY.test(path));
-    for (const computer of [desk, laptop]) {
-      const { same: _same, skipped = [], ...rest } = await computer.sync();
-      expect(rest).toEqual({ ok: true, pushed: 0, pulled: 0, deleted: 0, conflicts: [] });
-      expect(skipped.filter(({ path }) => !stays(path))).toEqual([]);
-    }
     // With history, a type or the like may have another identity on each computer.
     const asShared = ([path, text]: [string, string]) =>
       path.endsWith(".yaml") ? [path, text.replace(/^object_uid: .*\n/m, "")] : [path, text];
@@ -124,14 +268,58 @@ test.for([{ history: false }, { history: true }])(
       return Object.fromEntries(files.filter(([path]) => !stays(path)).map(asShared));
     };
     const world = await sharedFiles(desk);
-    expect(await sharedFiles(laptop)).toEqual(world);
+    expect(await sharedFiles(laptop), "both hold the same").toEqual(world);
     const pictures = await desk.picturesShown();
-    expect(await laptop.picturesShown()).toEqual(pictures);
-    expect(Object.values(pictures)).not.toContain(null);
-    const everything = [...Object.values(world), await desk.binText(), await laptop.binText()].join("\n");
-    expect([...owed].filter((text) => !everything.includes(text))).toEqual([]);
+    expect(await laptop.picturesShown(), "both show the same").toEqual(pictures);
+    const missing = Object.keys(pictures).filter((where) => pictures[where] === null);
+    expect(missing, "pictures that are not found").toEqual([]);
+    expect(
+      [...leftAlone].filter((path) => !stays(path)),
+      "files left alone",
+    ).toEqual([]);
+    for (const computer of [desk, laptop]) {
+      for (const secret of hidden) hiddenOn.get(computer)!.add(secret);
+      await expectEachItsOwn(computer);
+    }
 
-    for (const { world: root } of history ? [desk, laptop] : []) {
+    const entries = Object.values(await entriesIn(desk.world)).map(({ content }) => content);
+    const ones = entries.filter((content) => isOne(ownerOf(content)));
+    const things = ones.map(ownerOf);
+    expect(things.toSorted(), "nothing is there twice").toEqual([...new Set(things)].toSorted());
+    expect(
+      ones.map(firstLineOf).filter((text) => outdated.has(text)),
+      "older texts came back",
+    ).toEqual([]);
+    const everything = [...Object.values(world), await desk.binText(), await laptop.binText()].join("\n");
+    expect(
+      [...owed].filter((text) => !everything.includes(text)),
+      "what was written is gone",
+    ).toEqual([]);
+  }
+
+  async function take(line: string) {
+    step++;
+    const [who, action, ...words] = line.split(" ");
+    if (action === "settle") return settle();
+    const computer = who === "desk" ? desk : laptop;
+    await (actions[action!] ?? assert.fail(`unknown step: ${line}`))(computer, ...words);
+    await expectEachItsOwn(computer);
+  }
+  return { take, computers: [desk, laptop] };
+}
+
+test.for([{ history: false }, { history: true }])(
+  `two computers end alike and lose, mix up or show nothing (history: $history, seed ${SEED})`,
+  { timeout: 480_000 },
+  async ({ history }) => {
+    const steps: string[] = [];
+    onTestFailed(() => console.log(steps.join("; ")));
+    const { take, computers } = await startWalk(history);
+    for (const step of process.env.TAVRO_SYNC_WALK?.split(/\s*;\s*/) ?? stepsFrom(SEED)) {
+      steps.push(step);
+      await take(step);
+    }
+    for (const { world: root } of history ? computers : []) {
       const identity = await loadManifest(root);
       const worldUid = identity.state === "valid" ? identity.manifest.world_uid : "";
       expect(await compareWithJournal(root, worldUid)).toMatchObject({ status: "in-sync" });

@@ -6,9 +6,10 @@
  *   personal-sync/<world uid>.twins.json    see `Twins`
  *   personal-sync/<world uid>.marks.json    see `SyncMarks`
  *   personal-sync/<world uid>.sending.json  the hash of each file that a sync sends, until its end
- *   personal-sync/<world uid>.packs.yaml    the list of installed packs as both sides held it
+ *   personal-sync/<world uid>.texts.json    the files that are put together when both sides change them, as both held them
  *
- * An empty base is always safe: a sync without one removes nothing and overwrites nothing without keeping a copy.
+ * An empty base is always safe: a sync without one removes only what lies in the world's Bin here, and overwrites nothing
+ * without keeping a copy.
  */
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -42,9 +43,8 @@ export interface SyncBase {
   writeSending(hashes: FileHashes): Promise<void>;
   readMarks(): Promise<SyncMarks>;
   writeMarks(marks: SyncMarks): Promise<void>;
-  /** Null when it is missing or somebody else's. */
-  readPacks(): Promise<string | null>;
-  writePacks(text: string): Promise<void>;
+  readTexts(): Promise<Map<string, string>>;
+  writeTexts(texts: ReadonlyMap<string, string>): Promise<void>;
   remove(): Promise<void>;
 }
 
@@ -57,7 +57,7 @@ export function syncBaseOf(
   const twinsFile = join(dirname(file), `${worldUid}.twins.json`);
   const marksFile = join(dirname(file), `${worldUid}.marks.json`);
   const sendingFile = join(dirname(file), `${worldUid}.sending.json`);
-  const packsFile = join(dirname(file), `${worldUid}.packs.yaml`);
+  const textsFile = join(dirname(file), `${worldUid}.texts.json`);
   // The folder counts too: against the base of the original, an old backup would read as changes to send.
   const owner = JSON.stringify({ account_id: accountId, folder: root });
   /** Null when no owner is noted. */
@@ -75,14 +75,14 @@ export function syncBaseOf(
     return isMapping(stored) ? Object.entries(stored) : [];
   }
 
-  async function hashesOf(path: string): Promise<Map<string, string>> {
-    const hashes = new Map<string, string>();
-    for (const [name, hash] of await rowsOf(path)) if (isText(hash)) hashes.set(name, hash);
-    return hashes;
+  async function textsIn(path: string): Promise<Map<string, string>> {
+    const texts = new Map<string, string>();
+    for (const [name, text] of await rowsOf(path)) if (isText(text)) texts.set(name, text);
+    return texts;
   }
 
   async function remove(): Promise<void> {
-    for (const path of [file, twinsFile, marksFile, sendingFile, packsFile, ownerFile])
+    for (const path of [file, twinsFile, marksFile, sendingFile, textsFile, ownerFile])
       await rm(path, { force: true });
   }
 
@@ -96,8 +96,8 @@ export function syncBaseOf(
 
   return {
     remove,
-    read: () => hashesOf(file),
-    readSending: () => hashesOf(sendingFile),
+    read: () => textsIn(file),
+    readSending: () => textsIn(sendingFile),
     async writeSending(hashes) {
       await makeOurs();
       await writeFileAtomically(sendingFile, JSON.stringify(Object.fromEntries(hashes)));
@@ -123,11 +123,10 @@ export function syncBaseOf(
       await makeOurs();
       await writeFileAtomically(marksFile, JSON.stringify({ witness, sent: [...sent] }));
     },
-    readPacks: async () =>
-      (await isOurs()) === false ? null : readFile(packsFile, "utf8").catch(() => null),
-    async writePacks(text) {
+    readTexts: () => textsIn(textsFile),
+    async writeTexts(texts) {
       await makeOurs();
-      await writeFileAtomically(packsFile, text);
+      await writeFileAtomically(textsFile, JSON.stringify(Object.fromEntries(texts)));
     },
     async write(hashes, twins) {
       await makeOurs();

@@ -16,6 +16,8 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   const { server } = await standIns.use(accountStandIn);
   const files = {
     "places/mill.md": "---\nid: mill\ntype: place\nname: Mill\n---\n",
+    "_enums/ranks.yaml":
+      "id: ranks\nname: Ranks\nvalues: []\ncreated_at: 2026-01-01\nupdated_at: 2026-01-01\n",
     "notes.txt": "Short.",
   };
   await using tavro = await pageOnCore({
@@ -53,10 +55,11 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
 
   // Without its base, a file that differs was changed on both.
   await rm(`${tavro.dataFolder}/personal-sync`, { recursive: true });
-  await writeFile(`${tavro.world}/places/mill.md`, files["places/mill.md"].replace("Mill", "Old mill"));
+  for (const path of ["places/mill.md", "_enums/ranks.yaml"] as const)
+    await writeFile(`${tavro.world}/${path}`, files[path].replace("name: ", "name: Old "));
   await press("Sync now");
   const changed = await screen.findByRole("list", { name: "Changed on both" });
-  expect(changed.textContent).toBe("Mill");
+  await expect.poll(() => changed.textContent).toBe("Pick list “Ranks”Mill");
 
   await writeFile(`${tavro.world}/notes.txt`, Buffer.alloc(7 * 1024 * 1024));
   await press("Sync now");

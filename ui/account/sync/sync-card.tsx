@@ -1,6 +1,10 @@
 import type { PersonalSyncResult, SyncSummary } from "../../../common/sync/sync-results.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
@@ -109,8 +113,18 @@ function useHiddenPaths(): string[] {
   return entries.filter((row) => isEntryHidden(row, threshold)).map((row) => row.relativePath);
 }
 
-function Summary({ summary }: { summary: SyncSummary }) {
+function ChangedFile({ path, hiddenPaths }: { path: string; hiddenPaths: readonly string[] }) {
+  useLoaded(useEnumListsStore);
+  const objects = {
+    types: useSchemasStore((state) => state.schemas),
+    pickLists: useEnumListsStore((state) => state.lists),
+    calendars: useCalendarsStore((state) => state.calendars),
+  };
   const entries = useWorldStore((world) => world.entries);
+  return syncedFileName(path, entries, hiddenPaths, objects);
+}
+
+function Summary({ summary }: { summary: SyncSummary }) {
   const hiddenPaths = useHiddenPaths();
   const { skipped, conflicts, kept } = summary;
   return (
@@ -120,7 +134,9 @@ function Summary({ summary }: { summary: SyncSummary }) {
           <p>Changed on both:</p>
           <ul className="account-skipped" aria-label="Changed on both">
             {conflicts.map((path) => (
-              <li key={path}>{syncedFileName(path, entries, hiddenPaths)}</li>
+              <li key={path}>
+                <ChangedFile path={path} hiddenPaths={hiddenPaths} />
+              </li>
             ))}
           </ul>
         </>

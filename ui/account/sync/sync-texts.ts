@@ -1,3 +1,4 @@
+import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../../common/one-file.ts";
 import type { SkippedFile, SyncProgress, SyncSummary } from "../../../common/sync/sync-results.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
@@ -32,14 +33,57 @@ export function keptCopiesText(kept: number): string {
     : `This computer’s versions of ${kept} files may be nowhere else, so copies of them are in the Bin.`;
 }
 
-/** A picture or a settings file goes by its path. */
+/** As the screens call what lies in these files. */
+const SETTINGS: Readonly<Record<SingletonFamily, string>> = {
+  variables: "Variables",
+  "sim-presets": "Simulation presets",
+  "event-types": "Event types",
+  "relationship-types": "Relationship types",
+  "active-calendar": "The calendar in use",
+  "timeline-anchors": "Timeline anchors",
+  "ignores:crossref": "Ignored warnings",
+  "ignores:naming": "Ignored warnings",
+  "ignores:lore-review": "Ignored warnings",
+  "ignores:rule-integrity": "Ignored warnings",
+  "pack-registry": "Packs in the making",
+  "installed-packs": "Installed packs",
+  "name-patterns": "Names for characters",
+  "world-profile": "Type and genre",
+  "imported-notes": "Imported notes",
+};
+
+/** What has a file of its own and is no entry. */
+export interface NamedObjects {
+  types: readonly NamedObject[];
+  pickLists: readonly NamedObject[];
+  calendars: readonly NamedObject[];
+}
+type NamedObject = Readonly<Record<"id" | "name", string>>;
+
+function settingsName(path: string, { types, pickLists, calendars }: NamedObjects): string | undefined {
+  const family = Object.entries(SETTINGS_FILE_PLACES).find(([, place]) => place === path)?.[0];
+  if (family) return SETTINGS[family as SingletonFamily];
+  const named = (kind: string, folder: string, objects: readonly NamedObject[]) => {
+    const object = objects.find(({ id }) => path === `${folder}/${id}.yaml`);
+    return object && `${kind} “${object.name}”`;
+  };
+  return (
+    named("Entry type", "_schemas", types) ??
+    named("Pick list", "_enums", pickLists) ??
+    named("Calendar", "calendars", calendars)
+  );
+}
+
+/** A picture goes by its path. */
 export function syncedFileName(
   path: string,
   entries: readonly LoadedEntry[],
   hiddenPaths: readonly string[],
+  objects: NamedObjects,
 ): string {
   if (hiddenPaths.includes(path)) return HIDDEN_ENTRY;
-  return entries.find(({ relativePath }) => relativePath === path)?.entry.name || path;
+  const entry = entries.find(({ relativePath }) => relativePath === path);
+  return entry?.entry.name || settingsName(path, objects) || path;
 }
 
 /** A file is named after its entry, and a reason may quote it: neither is shown of a hidden one. */
