@@ -1,9 +1,9 @@
 import { join } from "node:path";
 
 import { registerHistoryChannels } from "../bridge/history-channels.ts";
-import { historyActivationAuthority } from "../collab/session/owner-checks.ts";
+import { collaboratorIn, historyActivationAuthority } from "../collab/session/owner-checks.ts";
 import { recoverInterruptedLineageActivation } from "../history/activation/turn-on-history.ts";
-import { COLLABORATOR, OWNER, provideSetAuthors } from "../history/set-authors.ts";
+import { collaboratorAuthor, OWNER, provideSetAuthors } from "../history/set-authors.ts";
 import { trackedEngine } from "../history/tracked-engine.ts";
 import { recoverTrackedWorldForLoad } from "../saving/persistence-dispatcher.ts";
 import { provideTrackedPersistence } from "../saving/tracked-persistence.ts";
@@ -16,7 +16,10 @@ export function startHistory({ registry, desktop, worldLocations }: FeatureServi
   const { dataFolder } = desktop.application;
   const copyRefusal = (root: string) => historyActivationAuthority(startedCollaboration(), root, dataFolder);
   provideTrackedPersistence(trackedEngine);
-  provideSetAuthors(async (root) => ((await copyRefusal(root)) === null ? OWNER : COLLABORATOR));
+  provideSetAuthors(async (root) => {
+    const collaborator = await collaboratorIn(startedCollaboration(), root, dataFolder);
+    return collaborator === null ? OWNER : collaboratorAuthor(collaborator);
+  });
   registerHistoryChannels(registry, {
     activation: {
       locations: worldLocations,

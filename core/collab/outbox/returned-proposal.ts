@@ -48,10 +48,14 @@ function draftWith(entries: DraftEntry[], changeSet: StoredEnvelope): DraftToWri
 /** What of a sent proposal the owner has declined, and that with what they have not decided on. */
 export function whatWasNotTaken({ changeSet, rulings }: Pick<SentProposal, "changeSet" | "rulings">) {
   const parts = changeSet.objects.flatMap((object) => {
-    const entry = draftOf(object, changeSet);
-    if (!entry) return [];
+    const asSent = draftOf(object, changeSet);
+    if (!asSent) return [];
     const { objectUid } = object as { objectUid?: unknown };
     const ruling = rulings.find((one) => one.objectUid === objectUid);
+    // Without a change, only what the owner does not have can be declined: its author forgot to say that it is new.
+    const isNewUnsaid =
+      ruling?.wholeRejected && Object.keys(asSent.fields).length === 0 && asSent.body === undefined;
+    const entry = (isNewUnsaid && draftOf(object, changeSet, { isNew: true })) || asSent;
     const isRuled = (field: string) =>
       ruling !== undefined &&
       (ruling.wholeRejected || [...ruling.acceptedFields, ...ruling.rejectedFields].includes(field));
@@ -96,11 +100,18 @@ function withFieldsOnly({ body, bodyBefore, ...entry }: DraftEntry, names: reado
   };
 }
 
-function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null {
+function draftOf(
+  object: unknown,
+  changeSet: StoredEnvelope,
+  { isNew = isMapping(object) && object["base"] === null } = {},
+): DraftEntry | null {
   if (!isMapping(object)) return null;
   const { entryType, entryId, base, proposed } = object;
   if (!isFilledText(entryType) || !isFilledText(entryId) || !isState(proposed)) return null;
-  const before = isState(base) ? base : { frontmatter: { id: entryId, entry_type: entryType }, body: null };
+  // Nobody writes these.
+  const { id, entry_type, object_uid, updated } = proposed.frontmatter;
+  const given = { id, entry_type, object_uid, updated };
+  const before = isState(base) && !isNew ? base : { frontmatter: given, body: null };
   const keys = new Set([...Object.keys(before.frontmatter), ...Object.keys(proposed.frontmatter)]);
   const changed = [...keys].flatMap((key) => {
     const [old, now] = [before, proposed].map(({ frontmatter }) => ownValue<unknown>(frontmatter, key));
@@ -126,7 +137,7 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
       ...(before.body !== null && { bodyBefore: before.body }),
     }),
     attachments,
-    create: base === null,
+    create: isNew,
   };
 }
 

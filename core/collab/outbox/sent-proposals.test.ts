@@ -108,6 +108,18 @@ test("what the owner declined stays with its author, and what may still be taken
   expect(await sentProposalUids(sentProposalsIn(folder))).toEqual([]);
 });
 
+test("an entry that the owner never had, and that was sent as if they had it, can be sent again as new", async () => {
+  const changeSet = changeSetOf("set");
+  const [mira] = changeSet.objects;
+  const asOnDisk = { ...changeSet, objects: [{ ...mira!, proposed: mira!.base }] };
+  await keepSentProposal(sentProposalsIn(folder), { ...BRAM, changeSet: asOnDisk, rulings: [] });
+  verdicts = [{ acceptedFields: [], rejectedFields: [], wholeRejected: true }];
+  const { notTaken } = await look();
+  expect(notTaken?.entries).toMatchObject([
+    { create: true, fields: { summary: "A pilot" }, body: "She sails." },
+  ]);
+});
+
 test("too many kept texts are let go, but none that is undecided, or declined and not seen, unless its world is deleted", async () => {
   const keep = (uid: string, more: object = {}) =>
     keepSentProposal(sentProposalsIn(folder), { ...BRAM, changeSet: changeSetOf(uid), rulings: [], ...more });

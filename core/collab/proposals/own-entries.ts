@@ -2,7 +2,7 @@ import { readCommittedWorldHistory } from "../../saving/persistence-dispatcher.t
 import { PERSONAL_SYNC_SUBSYSTEM } from "../../history/activity/activity-words.ts";
 import type { JournalSet } from "../../history/journal/journal-records.ts";
 import { OUTSIDE_SUBSYSTEM } from "../../history/saves/outside-changes.ts";
-import { COLLABORATOR } from "../../history/set-authors.ts";
+import { authorOfSetsIn, OWNER } from "../../history/set-authors.ts";
 
 /** These bring entries along that may well be the owner's. */
 const CARRIERS = [OUTSIDE_SUBSYSTEM, PERSONAL_SYNC_SUBSYSTEM];
@@ -14,9 +14,11 @@ const CARRIERS = [OUTSIDE_SUBSYSTEM, PERSONAL_SYNC_SUBSYSTEM];
 export async function entriesMadeHere(root: string): Promise<ReadonlySet<string>> {
   const history = await readCommittedWorldHistory(root).catch(() => null);
   const sets = history?.kind === "tracked" ? (history.sets as JournalSet[]) : [];
+  const collaborator = await authorOfSetsIn(root);
+  if (collaborator === OWNER) return new Set();
   const own = sets.filter(
     ({ header: { author, source } }) =>
-      author === COLLABORATOR && source.class === "user" && !CARRIERS.includes(source.subsystem),
+      author === collaborator && source.class === "user" && !CARRIERS.includes(source.subsystem),
   );
   return new Set(
     own.flatMap(({ operations }) =>

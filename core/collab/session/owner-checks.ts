@@ -2,7 +2,7 @@
 import { ANOTHER_OWNER, type WorldRole } from "../../../common/collab/roles.ts";
 import {
   COLLABORATOR_MAY_NOT_ACTIVATE,
-  collaboratorCopyRefusal,
+  collaboratorWithCopy,
 } from "../../history/activation/history-authority.ts";
 import type { LiveSessionAuthority } from "./session-authority.ts";
 import { worldUidFor } from "./world-uid.ts";
@@ -82,14 +82,21 @@ function refuse(code: OwnerRefusalCode, why: string): OwnerAcceptanceResult {
   return { ok: false, code, reason: `${why} Nothing was written.` };
 }
 
-/** The refusal to turn history on in a collaborator's copy; null for any other folder. Needs no network. */
-export async function historyActivationAuthority(
+/** The account that this folder is a collaborator's copy for; null for any other folder. Needs no network. */
+export async function collaboratorIn(
   session: LiveSessionAuthority,
   root: string,
   dataFolder: string,
 ): Promise<string | null> {
   const worldUid = await worldUidFor(root);
   const held = session.currentActivation();
-  if (held && held.worldUid === worldUid && held.role !== "owner") return COLLABORATOR_MAY_NOT_ACTIVATE;
-  return collaboratorCopyRefusal(root, dataFolder);
+  if (held && held.worldUid === worldUid && held.role !== "owner") return held.accountId;
+  return collaboratorWithCopy(root, dataFolder);
+}
+
+/** The refusal to turn history on in a collaborator's copy; null for any other folder. */
+export async function historyActivationAuthority(
+  ...place: Parameters<typeof collaboratorIn>
+): Promise<string | null> {
+  return (await collaboratorIn(...place)) === null ? null : COLLABORATOR_MAY_NOT_ACTIVATE;
 }

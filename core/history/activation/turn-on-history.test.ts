@@ -9,7 +9,7 @@ import { localRecordsIn } from "../../collab/outbox/local-records.ts";
 import { provideCollaborationRecords } from "../../world/removal/collaboration-records.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 import { bytesIn, place, temporaryWorld } from "../history-testing.ts";
-import { collaboratorCopyRefusal } from "./history-authority.ts";
+import { collaboratorWithCopy } from "./history-authority.ts";
 import {
   activateWorldLineage,
   lineageActivationStatus,
@@ -78,7 +78,7 @@ test("a collaborator's copy is refused, and another folder of that world is not"
   const worldUid = load.state === "valid" && load.manifest.world_uid;
   const services = {
     ...OWN_WORLD,
-    copyRefusal: (asked: string) => collaboratorCopyRefusal(asked, dataFolder),
+    copyRefusal: (asked: string) => collaboratorWithCopy(asked, dataFolder),
   };
   provideCollaborationRecords(localRecordsIn);
   const askAs = async (worldRoot: string) => {

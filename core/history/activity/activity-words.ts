@@ -5,7 +5,7 @@ import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { REIDENTIFY_AUTO_SUBSYSTEM } from "../../identity/reidentify.ts";
 import type { ChangeSetHeader, JournalOperationRecord, OperationType } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
-import { COLLABORATOR, OWNER } from "../set-authors.ts";
+import { OWNER } from "../set-authors.ts";
 import { OUTSIDE_SUBSYSTEM } from "../saves/outside-changes.ts";
 
 /** Under this name personal sync lands what the owner changed on their phone. */
@@ -41,13 +41,13 @@ export function rowOf(
 }
 
 function whoOf({ source, author, proposal }: ChangeSetHeader, reader: string): string {
-  const isOwners = reader === COLLABORATOR && author === OWNER;
-  const person = isOwners ? "The owner" : "You";
+  const isOwn = reader === OWNER || author === reader;
+  const person = isOwn ? "You" : author === OWNER ? "The owner" : "Another collaborator";
   switch (source.class) {
     case "user":
       if (proposal) return `${person}, accepting a collaborator’s change`;
       if (source.subsystem === PERSONAL_SYNC_SUBSYSTEM)
-        return `${person}, from ${isOwners ? "their" : "your"} phone`;
+        return `${person}, from ${isOwn ? "your" : "their"} phone`;
       return NOBODY[source.subsystem] ?? person;
     case "pack_import":
       return `${person}, installing a pack`;

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import type { ChangeSetHeader, JournalOperationRecord } from "../change-set-contract.ts";
 import { temporaryWorld, trackedWorld } from "../history-testing.ts";
-import { COLLABORATOR, OWNER, provideSetAuthors } from "../set-authors.ts";
+import { collaboratorAuthor, OWNER, provideSetAuthors } from "../set-authors.ts";
 import { activityCsv, activityCsvFileName, saveWorldActivityCsv } from "./activity-csv.ts";
 import { rowOf } from "./activity-words.ts";
 import { readWorldActivity } from "./world-activity.ts";
@@ -99,9 +99,15 @@ test("a collaborator's copy tells what its owner did from what was done here", a
   const { root, save, writing } = await trackedWorld();
   await save(await writing("mill", "New."));
   onTestFinished(() => provideSetAuthors(async () => OWNER));
-  provideSetAuthors(async () => COLLABORATOR);
-  await save(await writing("pond", "New."));
-  expect(await readWorldActivity(root)).toMatchObject({ rows: [{ who: "You" }, { who: "The owner" }] });
+  for (const [person, entry] of [
+    ["ada", "pond"],
+    ["bram", "weir"],
+  ] as const) {
+    provideSetAuthors(async () => collaboratorAuthor(person));
+    await save(await writing(entry, "New."));
+  }
+  const { rows } = (await readWorldActivity(root)) as { rows: { who: string }[] };
+  expect(rows.map(({ who }) => who)).toEqual(["You", "Another collaborator", "The owner"]);
 });
 
 test("a world without history asks for no file", async () => {
