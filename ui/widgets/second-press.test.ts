@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test } from "vitest";
 
-import { keepSecondPressesInPlace } from "./second-press.ts";
+import { keepSecondPressesOnTheirScreen } from "./second-press.ts";
 
 test("a double click opens one page, and two quick presses of Back go back twice", async () => {
-  onTestFinished(keepSecondPressesInPlace());
+  onTestFinished(keepSecondPressesOnTheirScreen());
   const heard: string[] = [];
   const button = (name: string) => {
     const made = document.body.appendChild(document.createElement("button"));
@@ -37,7 +37,7 @@ test("a double click opens one page, and two quick presses of Back go back twice
 });
 
 test("each quick press of Next turns a page, though every page has a Next of its own", () => {
-  onTestFinished(keepSecondPressesInPlace());
+  onTestFinished(keepSecondPressesOnTheirScreen());
   const turned: number[] = [];
   for (const page of [1, 2, 3]) {
     const next = document.body.appendChild(document.createElement("a"));
@@ -50,21 +50,4 @@ test("each quick press of Next turns a page, though every page has a Next of its
     next.remove();
   }
   expect(turned).toEqual([1, 2, 3]);
-});
-
-test("the second press of a double click does not undo what the first has begun", () => {
-  onTestFinished(keepSecondPressesInPlace());
-  const button = document.body.appendChild(document.createElement("button"));
-  onTestFinished(() => button.remove());
-  const pressTwice = (...names: string[]) => {
-    const heard: string[] = [];
-    button.onclick = () => void heard.push(button.textContent);
-    for (const [index, name] of names.entries()) {
-      button.textContent = name;
-      button.dispatchEvent(new MouseEvent("click", { detail: index + 1, bubbles: true, cancelable: true }));
-    }
-    return heard;
-  };
-  expect(pressTwice("Translate", "Cancel")).toEqual(["Translate"]);
-  expect(pressTwice("Remove Ada", "Remove Odo")).toEqual(["Remove Ada", "Remove Odo"]);
 });

@@ -36,27 +36,13 @@ function isSameLink(one: Element, other: Element): boolean {
   return Boolean(name) && name === other.closest("a")?.textContent;
 }
 
-/** What the button under the pointer does, by its first word: a row of names can be removed as quickly as one likes. */
-function deedAt(place: Element): string | undefined {
-  const button = place.closest("button, a");
-  return (button?.getAttribute("aria-label") ?? button?.textContent)?.trim().split(/\s/, 1)[0];
-}
-
 /**
  * The same for a whole screen: whoever double-clicks a card means its entry, and not the link that stands at that place of
- * the entry's page; and whoever double-clicks Translate does not mean the Cancel that has pushed it aside. Answers its own
- * undo.
+ * the entry's page. Answers its own undo.
  */
-export function keepSecondPressesInPlace(): () => void {
+export function keepSecondPressesOnTheirScreen(): () => void {
   const screen = () => location.hash.split("?", 1)[0];
-  let first: {
-    on: Element;
-    deed: string | undefined;
-    screen: string | undefined;
-    x: number;
-    y: number;
-    goneAt?: number;
-  } | null = null;
+  let first: { on: Element; screen: string | undefined; x: number; y: number; goneAt?: number } | null = null;
   const removals = new MutationObserver(() => {
     if (first && !first.on.isConnected) first.goneAt ??= performance.now();
   });
@@ -67,20 +53,13 @@ export function keepSecondPressesInPlace(): () => void {
       Math.hypot(event.clientX - first.x, event.clientY - first.y) < SAME_PLACE);
   const onClick = (event: MouseEvent): void => {
     const on = event.target as Element;
-    const deed = deedAt(on);
-    if (!isAgain(event)) {
-      first = { on, deed, screen: screen(), x: event.clientX, y: event.clientY };
-      return;
-    }
-    if (!first) return;
+    if (!isAgain(event)) first = { on, screen: screen(), x: event.clientX, y: event.clientY };
     // What stays from screen to screen, such as Back, can be pressed as quickly as one likes.
-    const isOnNextScreen = first.screen !== screen() && !first.on.isConnected;
-    const isMeant = isOnNextScreen
-      ? event.detail > 1 && isSameLink(first.on, on)
-      : deed === undefined || deed === first.deed;
-    if (isMeant) return;
-    event.preventDefault();
-    event.stopPropagation();
+    else if (first && first.screen !== screen() && !first.on.isConnected) {
+      if (event.detail > 1 && isSameLink(first.on, on)) return;
+      event.preventDefault();
+      event.stopPropagation();
+    }
   };
   document.addEventListener("click", onClick, { capture: true });
   removals.observe(document.body, { childList: true, subtree: true });

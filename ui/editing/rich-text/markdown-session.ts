@@ -34,7 +34,11 @@ import { picturesIn } from "./pasted-pictures.ts";
 import { textPieces } from "./text-pieces.ts";
 import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 import { TypingPace } from "./typing-pace.ts";
-import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
+import {
+  wikiLinkSuggestion,
+  type WikiLinkSuggestionOptions,
+  writtenDocument,
+} from "./wiki-link-suggestion.ts";
 import { writingKeys } from "./writing-keys.ts";
 import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
 
@@ -193,7 +197,7 @@ export class MarkdownSession {
   #report(editor: Editor, transaction: Transaction): void {
     if (!this.#kept || transaction.getMeta("loaded")) return;
     const before = this.#kept;
-    this.#kept = withEditedDocument(before, editor.state.doc);
+    this.#kept = withEditedDocument(before, writtenDocument(editor.state));
     if (this.#kept === before) return;
     this.#lastHeard ??= before.text();
     this.#pace.edited(this.#lastHeard.length);

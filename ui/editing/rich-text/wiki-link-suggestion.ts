@@ -77,6 +77,12 @@ export function cancelLink(editor: Editor, { from, to, selected = Slice.empty }:
 
 const withoutBrackets = ({ tr }: EditorState, at: number): Transaction => tr.delete(at, at + 2);
 
+/** What the person has written. Brackets that a tool put in front of their words are not saved while they choose. */
+export function writtenDocument(state: EditorState): Node {
+  const typed = key.getState(state);
+  return typed?.selected ? withoutBrackets(state, typed.from).doc : state.doc;
+}
+
 export const wikiLinkSuggestion = Extension.create<WikiLinkSuggestionOptions>({
   name: "wikiLinkSuggestion",
   addOptions: () => ({ onTyping: () => {}, onKey: () => false }),

@@ -134,11 +134,12 @@ test("words that were to become a link and did not are as they were", () => {
     act(() => void editor.commands.setTextSelection({ from: 5, to: 21 }));
     act(() => linkSelection(editor));
     act(() => linkSelection(editor));
-    expect(reported.at(-1)).toContain("[[anna]]");
+    expect(editor.getText()).toContain("[[");
   };
   beginLink();
   act(() => void editor.commands.insertContent("s"));
-  expect(reported.at(-1)).toContain("[[anna]]s");
+  // Whoever saves while the entries are on offer saves no brackets.
+  expect(reported).toEqual([text.replace("[[anna]]", "[[anna]]s")]);
   for (const leave of [
     () => fireEvent.keyDown(dom, { key: "Escape" }),
     () => act(() => void editor.commands.setTextSelection(2)),

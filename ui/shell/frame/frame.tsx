@@ -25,7 +25,7 @@ import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
 import { showSameForm } from "../../widgets/routes.ts";
-import { keepSecondPressesInPlace } from "../../widgets/second-press.ts";
+import { keepSecondPressesOnTheirScreen } from "../../widgets/second-press.ts";
 import { useFocusAfterLeaving } from "../../widgets/use-focus-after-leaving.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
 import {
@@ -66,7 +66,7 @@ export function Frame() {
   useVisits();
   useFocusAfterLeaving(useLocation().pathname);
   useEffect(keepKeyboardPlace, []);
-  useEffect(keepSecondPressesInPlace, []);
+  useEffect(keepSecondPressesOnTheirScreen, []);
   useSpellCheckerWorldNames();
   useOtherEnglishNotice();
   useAccountStandingNotices();

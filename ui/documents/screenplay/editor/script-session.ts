@@ -16,6 +16,7 @@ import { wikiLinkMarkdown, type WikiLinkAttributes } from "../../../editing/rich
 import {
   wikiLinkSuggestion,
   type WikiLinkSuggestionOptions,
+  writtenDocument,
 } from "../../../editing/rich-text/wiki-link-suggestion.ts";
 import {
   DUAL_NODE,
@@ -200,7 +201,7 @@ export class ScriptSession {
       },
       onUpdate: ({ editor, transaction }) => {
         if (transaction.getMeta("loaded")) return;
-        this.#edited = editor.state.doc;
+        this.#edited = writtenDocument(editor.state);
         this.#pace.edited(this.#text.length);
       },
     };
