@@ -29,7 +29,7 @@ function syncWith(
         upsertWorld: async () => {},
         listHashes: async () => ({
           live: new Map([...arriving].map(([path, content]) => [path, sha256OfBytes(content)])),
-          removed: new Map(),
+          removed: new Set(),
         }),
         lookAtRows: async () => new Map(),
         fetchFiles: async () =>
