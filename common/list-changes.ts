@@ -5,6 +5,8 @@ export interface ListChange {
   start: number;
   end: number;
   items: string[];
+  /** Where the items begin in the second list. */
+  place: number;
 }
 
 /** How many items two lists share at their start, and at their end. */
@@ -27,7 +29,7 @@ export function changesBetween(
   const a = from.slice(start, from.length - tail);
   const b = to.slice(start, to.length - tail);
   if (a.length === 0 && b.length === 0) return [];
-  if (a.length === 0 || b.length === 0) return [{ start, end: start + a.length, items: b }];
+  if (a.length === 0 || b.length === 0) return [{ start, end: start + a.length, items: b, place: start }];
 
   const rounds = searchRounds(a, b, most);
   return rounds && changesFrom(rounds, a, b, start);
@@ -94,9 +96,10 @@ function changesFrom(
     // Neighbouring steps are one change.
     if (next?.start === end) {
       next.start = start;
+      next.place = fromY + offset;
       next.items.unshift(...items);
     } else {
-      changes.push({ start, end, items });
+      changes.push({ start, end, items, place: fromY + offset });
     }
     x = fromX;
     y = fromY;
