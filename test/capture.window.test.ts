@@ -136,10 +136,12 @@ test("installs the speech model, dictates, and records a session that is read, c
   await page.getByRole("checkbox", { name: /has agreed/ }).check();
   await press(page, "Start recording");
   await see(page, "Recording on this computer");
+  await go(page, "/browser");
   await page.reload();
   await expect
     .poll(() => page.evaluate("devadidov.sessionCaptureStatus()"))
     .toMatchObject({ state: "failed" });
+  await see(page.getByTestId("capture-indicator"), /^Session Capture stopped with a problem/);
 });
 
 test("in a meeting of two, a member is transcribed only while they agree, and quitting closes the transcript", async () => {

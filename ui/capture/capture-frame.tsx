@@ -69,7 +69,12 @@ function followCore(core: ScreenBridge): void {
     if (isModelGone && IDLE_CAPTURE_STATES.has(status.state)) unloadSpeechModel();
   });
   void Promise.allSettled([
-    core.sessionCaptureStatus().then(hearCaptureStatus),
+    core.sessionCaptureStatus().then((status) => {
+      const isNews = status.state !== useCaptureStatus.getState().status.state;
+      hearCaptureStatus(status);
+      // It failed with the page before this one, which could tell nobody.
+      if (isNews && status.state === "failed") tellOfFailure(status);
+    }),
     readModelStatus(),
     lookAtMeeting(),
     followVoice(core),

@@ -186,6 +186,11 @@ test("a new announcement does not replace an old one of the same short name", as
 
   // One that arrives although its answer is lost is not there to be published again.
   type(screen.getByLabelText("Short name"), "this-spring");
+  const connect = server.fault({ kind: "drop" });
+  await press("Save");
+  await waitFor(() => expect(screen.getAllByText(/cannot tell whether that was done/)).toHaveLength(2));
+  expect(screen.queryByText(/Nothing was changed/)).toBeNull();
+  connect();
   server.fault({ kind: "lose-answer", times: 1 });
   await press("Save");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());

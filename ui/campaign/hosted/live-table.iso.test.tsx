@@ -672,6 +672,18 @@ test("what is taken off the stage does not wait for a map that is on its way, an
   await act(() => put);
   expect(liveScene()).toBe(next.scene_uid);
   expect(tiles()).toEqual([...new Set(tiles())]);
+
+  // Nor does another Scene that is chosen instead, and the first is then never shown.
+  const fire = newScene({ title: "Fire", status: "ready" });
+  act(() => changeCampaign(changeDeck((deck) => addScene(deck, fire))));
+  const arriveAtLast = server.fault({ kind: "stall", on: "/media" });
+  const back = pressStage({ kind: "put", sceneUid: scene.scene_uid });
+  await until(() => expect(tiles()).toHaveLength(5));
+  void pressStage({ kind: "put", sceneUid: fire.scene_uid });
+  arriveAtLast();
+  await act(() => back);
+  expect(liveScene()).toBe(fire.scene_uid);
+  expect(JSON.stringify(heldCampaign()?.sessions).split("Put “Toll”")).toHaveLength(2);
 });
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {

@@ -117,7 +117,8 @@ function UpNext() {
               Mark it ready
             </Button>
           )}
-          <Button disabled={!put.ok} busy={stage.busy} onClick={() => stage.putLive(scene.scene_uid)}>
+          {/* Never busy: whoever has put on the wrong Scene does not wait for its map to choose another. */}
+          <Button disabled={!put.ok} onClick={() => stage.putLive(scene.scene_uid)}>
             Put it on the table
           </Button>
         </div>

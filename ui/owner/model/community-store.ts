@@ -58,9 +58,18 @@ export const useOwnerCommunityStore = create<OwnerCommunityState>()((set, get, s
       const answer = await run(request);
       if (!answer) return;
       await (/programme|reset/.test(request.op) ? get().loadProgrammes() : get().loadOverview());
-      // When only the answer was lost, the change is there. Sent again, it would be made twice.
-      if (!answer.ok && !(isUnconfirmed(answer) && hasArrived(request, get())))
-        throw new Error(answer.message);
+      if (answer.ok) return;
+      if (isUnconfirmed(answer)) {
+        // When only the answer was lost, the change is there. Sent again, it would be made twice.
+        if (hasArrived(request, get())) return;
+        // A look that failed as well says that nothing was changed, which nobody knows.
+        const { overviewFailure, programmesFailure } = get();
+        set({
+          overviewFailure: overviewFailure && answer,
+          programmesFailure: programmesFailure && answer,
+        });
+      }
+      throw new Error(answer.message);
     },
   };
 });

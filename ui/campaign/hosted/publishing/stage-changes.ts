@@ -368,7 +368,10 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
   const hasChanged = () => !again && (campaignAt(own) ?? campaign) !== campaign;
   // Nor may what comes on be seen for a moment, when the stage was taken dark meanwhile.
   const inTheDark = () => darkenedBy(own.waiting, plan, campaign);
-  const isOutdated = () => hasChanged() || inTheDark() !== null;
+  // Another Scene that was chosen since would have to wait for all of this one's map.
+  const isReplaced = () =>
+    press.kind === "put" && own.waiting.some((one) => one.kind === "put" && one.sceneUid !== press.sceneUid);
+  const isOutdated = () => isReplaced() || hasChanged() || inTheDark() !== null;
   const isOvertaken = () => own.waiting.some((one) => goesFirst(own, one, press));
   const how = { isDarkForNow, isSameWorld, isOutdated, isOvertaken };
   const report = await publishLiveStage({ ...input, board }, built, own.generations, how);
@@ -378,6 +381,7 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
       own.isMapBehind = true;
       return;
     }
+    if (isReplaced()) return;
     const dark = inTheDark();
     if (dark || !isOvertaken()) return carryOut(own, press, dark ?? plan);
     const first = own.waiting.filter((one) => goesFirst(own, one, press));
