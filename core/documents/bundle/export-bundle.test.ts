@@ -32,10 +32,11 @@ test("no link in the destination carries a write into the world, and the other i
   await link(join(home.world, "places/a.md"), join(destination, "hard.md"));
   const entries = ["places/a.md", "../x.md", "dangling.md", "hard.md"].map(entry);
   expect(await writeExportBundle(home.world, { destination, entries })).toMatchObject({
-    writtenFiles: 2,
+    writtenFiles: 1,
     errors: [
       `failed to write places/a.md: ${EXPORT_DESTINATION_REFUSAL.folder}`,
       'failed to write ../x.md: path "../x.md" escapes its root',
+      `failed to write dangling.md: ${EXPORT_DESTINATION_REFUSAL.folder}`,
     ],
   });
   expect([await readdir(join(home.world, "places")), await home.read("places/a.md")]).toEqual([
