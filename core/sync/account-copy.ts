@@ -1,5 +1,5 @@
 /** A world's copy in the account: two tables of the hosted database, which itself knows whose rows they are. */
-import { isText } from "../../common/unknown-values.ts";
+import { isText, textOrEmpty } from "../../common/unknown-values.ts";
 import { ANSWER_LIMIT_MS } from "../account/service-transport.ts";
 import { type AuthClient, readSession } from "../account/sign-in-client.ts";
 import type { FileHashes } from "./sync-plan.ts";
@@ -29,8 +29,8 @@ export interface FetchedFile {
 
 export interface AccountListing {
   live: FileHashes;
-  /** The paths that a device has said it removed. */
-  removed: ReadonlySet<string>;
+  /** What a device has said it removed: what it held there last. */
+  removed: FileHashes;
 }
 
 export interface AccountRow {
@@ -72,7 +72,7 @@ export function supabaseRemote(client: AuthClient, accountId: string, stop: Abor
 
     async listHashes(worldUid) {
       const live = new Map<string, string>();
-      const removed = new Set<string>();
+      const removed = new Map<string, string>();
       const pageOf = (number: number) => {
         // Without an order, two pages may overlap and miss rows between them.
         const ordered = filesOf(worldUid, "path,hash,deleted").order("path");
@@ -83,7 +83,7 @@ export function supabaseRemote(client: AuthClient, accountId: string, stop: Abor
         const pages = await Promise.all(Array.from({ length: count }, (_, place) => pageOf(next + place)));
         for (const { path, hash, deleted } of pages.flat()) {
           if (!isText(path)) continue;
-          if (deleted === true) removed.add(path);
+          if (deleted === true) removed.set(path, textOrEmpty(hash));
           else if (isText(hash)) live.set(path, hash);
         }
         if (pages.some((page) => page.length < HASHES_A_PAGE)) return { live, removed };

@@ -29,7 +29,7 @@ function syncWith(
         upsertWorld: async () => {},
         listHashes: async () => ({
           live: new Map([...arriving].map(([path, content]) => [path, sha256OfBytes(content)])),
-          removed: new Set(),
+          removed: new Map(),
         }),
         lookAtRows: async () => new Map(),
         fetchFiles: async () =>

@@ -8,7 +8,6 @@ import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import { loadWithTexts } from "../../common/yaml.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { isValidObjectUid } from "../disk/object-uid.ts";
-import { entryRenameProblem } from "../entries/cross-family/cross-family-validation.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { oneFileObjectFamily } from "../formats/one-file-families.ts";
@@ -41,8 +40,6 @@ export interface RecordedArrival {
   /** The member brings back what the Bin kept, and not what arrived. */
   restore: boolean;
   member: CrossFamilyMember;
-  /** The file that the entry leaves, where it is renamed or makes way for another one. */
-  from?: string;
 }
 
 export type IncomingVerdict = RecordedArrival | { path: string; skip: string };
@@ -52,7 +49,7 @@ type Bin = readonly StoredTombstone[];
 type Decision = CrossFamilyMember | string;
 
 /** An arrival is the person's own edit, made on another device. */
-const BY_HAND = { derivation: "authored", producedBy: "human" } as const;
+export const BY_HAND = { derivation: "authored", producedBy: "human" } as const;
 
 export function classifyIncoming(change: IncomingChange, folderToType: FolderMap, bin: Bin): IncomingVerdict {
   const { path } = change;
@@ -95,22 +92,6 @@ function decideEntry(change: IncomingChange, type: string, bin: Bin): Decision {
   const { object_uid: uid } = page.frontmatter;
   const newUid = change.localHash === undefined && isValidObjectUid(uid) ? { newUid: uid } : {};
   return { family: "entry", type, id, ...page, ...newUid, expected, ...BY_HAND };
-}
-
-/** One entry that leaves a file and arrives as another. Null for a new name that Tavro itself would not give. */
-export function renamedEntry(
-  left: Removal,
-  arriving: Pick<Upsert, "path" | "content">,
-  folderToType: FolderMap,
-): RecordedArrival | null {
-  const [family, newFamily] = [left, arriving].map(({ path }) => identityFamilyOf(path, folderToType));
-  const page = readPage(arriving.content);
-  if (family?.kind !== "entry" || family.type !== newFamily?.type || isText(page)) return null;
-  const [fromId, toId] = [left, arriving].map(({ path }) => posix.parse(path).name) as [string, string];
-  const names = { type: family.type, fromId, toId };
-  const member = { family: "entry-rename", ...names, ...page, expected: left.localHash, ...BY_HAND } as const;
-  if (entryRenameProblem(member) !== null) return null;
-  return { path: arriving.path, from: left.path, restore: false, member };
 }
 
 export function trashedEntry(bin: Bin, path: string, objectUid: unknown): StoredTombstone | undefined {

@@ -18,35 +18,25 @@ import { yamlCompat } from "../../common/yaml.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { keepComments } from "../formats/commented-front-matter.ts";
 import { withPassagesOf } from "./hidden-words.ts";
-import { sendJoined, takeJoined } from "./joined-files.ts";
-import { arrivingMoves } from "./moved-entries.ts";
+import { sendJoined } from "./joined-files.ts";
 import { isBinPath } from "./sync-plan.ts";
 import type { SyncRun } from "./sync-steps.ts";
-import { identityOf, readSyncable, resolveInside } from "./world-listing.ts";
+import { readSyncable, resolveInside } from "./world-listing.ts";
 
 /** What arrives hides also what is hidden here. The account gets it so, too, and both computers end alike. */
 export async function keepHiding(run: SyncRun): Promise<void> {
-  const { root, plan, arrived, leftAlone } = run;
-  const conflicts = plan.actions.filter(
-    (action) => action.kind === "conflict" && action.path.endsWith(".md") && !isBinPath(action.path),
-  );
-  if (conflicts.length === 0) return;
-  const moves = await arrivingMoves(run);
-  for (const { path } of conflicts) {
-    const move = moves.find(({ fromPath }) => fromPath === path);
-    // Another entry that takes the name has its own secrets.
-    if (!move && moves.some(({ toPath }) => toPath === path)) continue;
-    const place = move?.toPath ?? path;
-    const ours = await readSyncable(resolveInside(root, path));
-    if (!ours || (await hideInArrival(run, place, ours))) continue;
-    arrived.delete(place);
-    for (const waiting of [path, place]) leftAlone.set(waiting, "");
+  const contested = run.plan.actions.flatMap(({ kind, path }) => (kind === "conflict" ? path : []));
+  for (const path of [...contested, ...run.unseen]) {
+    if (!path.endsWith(".md") || isBinPath(path)) continue;
+    const ours = await readSyncable(resolveInside(run.root, path));
+    if (!ours || (await hideInArrival(run, path, ours))) continue;
+    run.arrived.delete(path);
+    run.leftAlone.set(path, "");
   }
-  await keepHidingOfRenamed(run);
 }
 
 /** False when another device was quicker. */
-async function hideInArrival(run: SyncRun, path: string, ours: Buffer): Promise<boolean> {
+export async function hideInArrival(run: SyncRun, path: string, ours: Buffer): Promise<boolean> {
   const found = run.arrived.get(path);
   const joined = found ? hiddenAsIn(found.content, ours) : null;
   if (!found || joined === null) return true;
@@ -58,32 +48,10 @@ async function hideInArrival(run: SyncRun, path: string, ours: Buffer): Promise<
 }
 
 /** Null where the file hides as much already, or is no text that could be sent again as it is. */
-function hiddenAsIn(file: Buffer, other: Buffer): string | null {
+export function hiddenAsIn(file: Buffer, other: Buffer): string | null {
   const text = isUtf8(file) && !file.includes(0) ? file.toString() : "";
   const hidden = withHidingOf(text, other.toString());
   return text === "" || hidden === text ? null : hidden;
-}
-
-/** What was renamed here and changed elsewhere comes back under its old name. Neither of the two may tell the other's secret. */
-async function keepHidingOfRenamed(run: SyncRun): Promise<void> {
-  const { root, plan, arrived, account, local, leftAlone } = run;
-  const back = new Map<string, string>();
-  for (const { kind, path } of plan.actions) {
-    const uid =
-      kind === "conflict" && !local.has(path) && identityOf(path, arrived.get(path)?.content ?? null);
-    if (uid) back.set(uid, path);
-  }
-  for (const { kind, path } of back.size > 0 ? plan.actions : []) {
-    if (kind !== "push" || account.has(path)) continue;
-    const ours = await readSyncable(resolveInside(root, path));
-    const place = back.get(identityOf(path, ours) ?? "");
-    const theirs = place === undefined ? undefined : arrived.get(place)?.content;
-    if (!ours || place === undefined || !theirs) continue;
-    const hidden = hiddenAsIn(ours, theirs);
-    const content = hidden === null ? null : await sendJoined(run, path, hidden);
-    if (content) takeJoined(run, path, content);
-    if (!(await hideInArrival(run, place, ours))) leftAlone.set(place, "");
-  }
 }
 
 /** Their file, in which is also hidden what ours hides. */

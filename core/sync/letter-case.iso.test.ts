@@ -28,7 +28,7 @@ test.each([
     upsertWorld: async () => undefined,
     listHashes: async () => ({
       live: new Map([[live, sha256OfBytes(content)]]),
-      removed: new Set([removed]),
+      removed: new Map([[removed, ""]]),
     }),
     lookAtRows: async () => new Map(),
     fetchFiles: async (_world, paths) =>

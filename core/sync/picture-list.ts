@@ -4,21 +4,28 @@
 import { stat } from "node:fs/promises";
 
 import type { AssetRecord } from "../../common/assets.ts";
-import type { ByteToken } from "../../common/persistence.ts";
-import { codeOrMessage } from "../../common/unknown-values.ts";
+import type { FrontMatter } from "../../common/entries.ts";
+import { MAPS_FOLDER } from "../../common/maps/map-paths.ts";
+import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import type { Schema } from "../../common/schemas.ts";
+import { codeOrMessage, mapStringsDeep } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
+import { markOfContent } from "../entries/assets/asset-file-names.ts";
 import {
   type AssetManifestChange,
   assetManifestRelativePath,
   mergeAssetManifests,
   parseAssetManifestText,
 } from "../formats/asset-manifest.ts";
+import { readJournal } from "../history/journal/change-journal.ts";
+import { assetsWithHistory } from "../history/saves/asset-facts.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
+import { land, textsFollowing } from "./first-saves.ts";
+import { pictureMember } from "./incoming-changes.ts";
 import { sendJoined, takeJoined } from "./joined-files.ts";
-import { pictureMember, type RecordedArrival } from "./incoming-changes.ts";
 import { takesAccountFile } from "./sync-plan.ts";
 import type { SyncRun } from "./sync-steps.ts";
 import { isPictureFile, readSyncable, resolveInside } from "./world-listing.ts";
@@ -119,36 +126,63 @@ export async function takePictureList(run: SyncRun): Promise<readonly AssetRecor
   return list.assets;
 }
 
+/**
+ * Entries find their pictures by the list of these. Of two that got one name before they met, this computer's moves. One that
+ * both have, as from the same pack, is known by its identity there.
+ */
+export async function settlePictures(run: SyncRun, schemas: readonly Schema[]): Promise<void> {
+  const { root, worldUid, local, account, base, arrived } = run;
+  const list = await readPictureList(root);
+  const theirs = parseAssetManifestText(arrived.get(assetManifestRelativePath)!.content.toString());
+  if (!list.ok || theirs.state !== "valid") return;
+  const there = new Map(
+    theirs.assets.flatMap((row) => [[row.path, row] as const, [row.source, row] as const]),
+  );
+  const known = new Set(theirs.assets.map((row) => row.asset_uid));
+  const spent = new Set(assetsWithHistory(await readJournal(root, worldUid)));
+  const newNames = new Map<string, string>();
+  const pictures: CrossFamilyMember[] = [];
+  const rows: AssetRecord[] = [];
+  for (const row of list.rows) {
+    const { asset_uid: uid, path, sha256, source } = row;
+    const other = (source && there.get(source)) || there.get(path);
+    const hash = local.get(path);
+    if (!other || !hash || known.has(uid) || !isPictureFile(path)) continue;
+    const isSame = other.sha256 === sha256 || (source !== undefined && other.source === source);
+    // A map finds its files by their names.
+    const isClash = hash !== account.get(path) && !base.has(path) && !path.startsWith(MAPS_FOLDER);
+    if (isSame ? spent.has(other.asset_uid) : !isClash) continue;
+    const place = isSame ? path : path.replace(/\.[^/.]*$/, (ending) => markOfContent(hash) + ending);
+    const sourcePath = resolveInside(root, path);
+    const { size } = await stat(sourcePath);
+    const expected = isSame ? hash : ABSENT;
+    pictures.push(pictureMember(place, { sourcePath, contentHash: hash, size, expected }));
+    rows.push({ ...(isSame ? other : row), path: place });
+    if (isSame) newNames.set(uid, other.asset_uid);
+    else newNames.set(path, place);
+  }
+  if (pictures.length === 0) return;
+  const rename = (text: string) =>
+    [...newNames].reduce((renamed, [before, now]) => renamed.replaceAll(before, now), text);
+  const texts = await textsFollowing(run, schemas, [...newNames.keys()], ({ frontmatter, body }) => ({
+    frontmatter: mapStringsDeep(frontmatter, rename) as FrontMatter,
+    body: rename(body),
+  }));
+  const members = withPictureRows(pictures, list, new Date(), { rows, spent: new Set() });
+  const hasLanded = (await land(run, [...members, ...texts], schemas)) === null;
+  for (const path of newNames.keys()) {
+    // The file is there twice now, and what arrives may take its old place.
+    if (hasLanded && local.has(path)) base.set(path, local.get(path)!);
+    else if (local.has(path)) run.leftAlone.set(path, "");
+  }
+}
+
 // ---- Rows for what lands with history ----------------------------------------------------------------------
 
 /** What both computers know of the pictures, and which identities cannot begin here any more. */
 export interface KnownPictures {
   rows: readonly AssetRecord[];
   spent: ReadonlySet<string>;
-}
-
-/**
- * Both computers have the same picture under different identities, as when each installed the pack that brought it. Here it
- * lands once more, for the entries that arrive name the other identity.
- */
-export async function picturesToRename(
-  { root, local, plan }: SyncRun,
-  list: UsablePictureList,
-  { rows: known, spent }: KnownPictures,
-): Promise<RecordedArrival[]> {
-  const identities = new Map(list.rows.map((row) => [row.path, row.asset_uid]));
-  const arriving = new Set(plan.actions.map(({ path }) => path));
-  const renamed: RecordedArrival[] = [];
-  for (const { path, sha256, asset_uid: uid } of known) {
-    const before = identities.get(path);
-    if (before === undefined || before === uid || spent.has(uid) || arriving.has(path)) continue;
-    if (local.get(path) !== sha256 || !isPictureFile(path)) continue;
-    const sourcePath = resolveInside(root, path);
-    const { size } = await stat(sourcePath);
-    const member = pictureMember(path, { sourcePath, contentHash: sha256, size, expected: sha256 });
-    renamed.push({ path, restore: false, member });
-  }
-  return renamed;
 }
 
 /** The members, followed by the change of the list that their pictures need, if they need one. */

@@ -1,8 +1,7 @@
 /** The sync of a world without history: what arrives is written byte for byte, and the world's Bin travels as files. */
 import { rm } from "node:fs/promises";
-import { dirname, join, posix } from "node:path";
+import { dirname, join } from "node:path";
 
-import type { EntryMove } from "../../common/renames/entry-move.ts";
 import type { SyncSummary } from "../../common/sync/sync-results.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
@@ -12,20 +11,21 @@ import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { syncDirectory, unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { writeEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
-import { editTreeLayouts } from "../entries/entry-rename-follow-up.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { joinFiles, rememberJoined } from "./joined-files.ts";
 import { keepHiding } from "./kept-hiding.ts";
-import { arrivingMoves, takeMovedConflicts, tellOfMoves, typesWithEntry } from "./moved-entries.ts";
+import { keepLaterTexts, recallRemovals } from "./new-copies.ts";
 import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
+import { settleNames } from "./settled-names.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
   changedMeanwhile,
   compareSides,
+  findUnseen,
   keepConflictCopies,
   nextBase,
   sendOwnChanges,
@@ -40,16 +40,18 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
   const run = await compareSides(setting, worldUid, { makesWay: true });
+  await recallRemovals(run);
+  await settleNames(run);
+  await findUnseen(run);
   keepNeededTypes(run, folderMapsOf(await listSchemaFolders(root)).typeToFolder);
   await keepCalendarInUse(run);
   await joinArrivingPictureList(run);
   await joinFiles(run);
+  const later = await keepLaterTexts(run);
   await keepHiding(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
-  const moves = await arrivingMoves(run);
-  takeMovedConflicts(run, moves);
   await keepConflictCopies(run);
-  const pushed = await sendOwnChanges(run);
+  const pushed = later + (await sendOwnChanges(run));
 
   const arrivals = run.plan.actions
     .filter(
@@ -59,12 +61,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
     .sort((one, other) => (turnOf(one) < turnOf(other) ? -1 : 1));
   if (arrivals.length > 0) {
     beginToBringIn(run);
-    await withWorldTransaction(root, () =>
-      withAssetManifestLock(root, () => bringInLocked(run, arrivals, moves)),
-    );
-    await followInTreeLayouts(run, moves).catch((error: unknown) =>
-      console.warn("[devadidov] family-tree layouts kept an old file name:", error),
-    );
+    await withWorldTransaction(root, () => withAssetManifestLock(root, () => bringInLocked(run, arrivals)));
   }
   const base = nextBase(run);
   await rememberJoined(run, base);
@@ -73,21 +70,6 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   const done = (kind: SyncAction["kind"]) =>
     arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;
   return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
-}
-
-/** They are this computer's own, so no sync brings them. A name that was another entry's here has its place there. */
-async function followInTreeLayouts(
-  { root, dataFolder, local }: SyncRun,
-  moves: readonly EntryMove[],
-): Promise<void> {
-  const toNewNames = moves.filter(({ toPath }) => !local.has(toPath));
-  if (toNewNames.length === 0) return;
-  const { typeToFolder } = folderMapsOf(await listSchemaFolders(root));
-  for (const { fromPath, toPath } of toNewNames) {
-    const [fromId, toId] = [posix.parse(fromPath).name, posix.parse(toPath).name];
-    const others = await typesWithEntry(root, fromId, typeToFolder);
-    if (others.length === 0) await editTreeLayouts(dataFolder, { fromId, toId });
-  }
 }
 
 /** On many disks `Mill.md` and `mill.md` are one file. The one that leaves goes first, or it would take the new one along. */
@@ -120,11 +102,7 @@ export async function requireNoUnfinishedSaveLocked(root: string): Promise<void>
   }
 }
 
-async function bringInLocked(
-  run: SyncRun,
-  arrivals: readonly SyncAction[],
-  moves: readonly EntryMove[],
-): Promise<void> {
+async function bringInLocked(run: SyncRun, arrivals: readonly SyncAction[]): Promise<void> {
   await requireNoUnfinishedSaveLocked(run.root);
   const folders = new Set<string>();
   try {
@@ -141,7 +119,6 @@ async function bringInLocked(
   } finally {
     signalIdentityFilesWritten(run.root, PLAIN_SYNC_WRITER);
     invalidateVocabularyIndexCache(run.root);
-    tellOfMoves(run, moves);
   }
 }
 

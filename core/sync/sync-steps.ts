@@ -2,12 +2,13 @@
  * The steps that a sync takes with and without history, in their order:
  *
  * 1. Compare the three sides, and fetch what arrives.
- * 2. Put this computer's side of every conflict into the device Bin, and whatever else may be its last copy.
- * 3. Send this computer's changes. A failure from here on leaves the account ahead of the world, never behind.
- * 4. Bring the arrivals into the world: `plain-sync.ts` or `history-sync.ts`.
- * 5. Write the base. Until then the old one stands, and the next sync finds what was done equal and plans the rest again.
+ * 2. Give each thing one name on both sides (`settled-names.ts`), and compare again. From here on, a path is a thing.
+ * 3. Put this computer's side of every conflict into the device Bin, and whatever else may be its last copy.
+ * 4. Send this computer's changes. A failure from here on leaves the account ahead of the world, never behind.
+ * 5. Bring the arrivals into the world: `plain-sync.ts` or `history-sync.ts`.
+ * 6. Write the base. Until then the old one stands, and the next sync finds what was done equal and plans the rest again.
  *
- * A stop is a failure like any other, and as safe. Step 4 is never stopped.
+ * A stop is a failure like any other, and as safe. Step 5 is never stopped.
  */
 import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
 import { labelOfCopies } from "../world/bin/copies-label.ts";
@@ -58,15 +59,22 @@ export interface SyncRun extends SyncSetting {
   /** With this computer's hash in the place of its twin's. */
   account: Map<string, string>;
   /** As the account listed them. */
-  listed: FileHashes;
+  listed: Map<string, string>;
+  removed: FileHashes;
+  /** When that was, by this computer's clock. */
+  listedAt: number;
+  /** When the row that every copy has was sent, as the account says now. */
+  witness: string | null;
   twins: Twins;
-  /** As they are to be remembered, once the copies are kept. */
+  /** As the last sync left them; after `findUnseen`, as they are to be remembered once the copies are kept. */
   marks: SyncMarks;
   areMarksNew: boolean;
+  /** Entries that have just got the names that they have there. */
+  renamed: Set<string>;
   /** No conflicts by the plan, and yet their copies are kept. */
   unseen: readonly string[];
   /** What the plan was made against. */
-  base: FileHashes;
+  base: Map<string, string>;
   plan: SyncPlan;
   /** The account's bytes, for each path that the plan takes from it and that is not left alone. */
   arrived: Map<string, FetchedFile>;
@@ -99,7 +107,7 @@ export async function compareSides(
     return Promise.all([remote.listHashes(worldUid), readWitness(remote, worldUid)]);
   };
   const listedAt = Date.now();
-  const [remembered, sending, earlier, onDisk, [copy, witness]] = await Promise.all([
+  const [remembered, sending, marks, onDisk, [copy, witness]] = await Promise.all([
     store.read(),
     store.readSending(),
     store.readMarks(),
@@ -154,19 +162,37 @@ export async function compareSides(
     if (!arrived.has(path))
       leftAlone.set(path, `${path} could not be downloaded from your account this time.`);
   }
-  const unseen = await possiblyUnseenPaths({
-    remote,
-    worldUid,
-    plan,
+  const sides = {
     local,
-    marks: earlier,
+    account,
+    listed: new Map(copy.live),
+    removed: copy.removed,
+    twins,
+    base: new Map(base),
+  };
+  return {
+    ...setting,
+    ...sides,
+    worldUid,
+    store,
+    marks,
+    areMarksNew: false,
     witness,
     listedAt,
-  });
-  const marks = { witness, sent: stillWatched(earlier, unseen, listedAt) };
-  const areMarksNew = witness !== earlier.witness || marks.sent.size !== earlier.sent.size;
-  const sides = { local, account, listed: copy.live, twins, base };
-  return { ...setting, ...sides, worldUid, store, marks, areMarksNew, unseen, plan, arrived, leftAlone };
+    unseen: [],
+    renamed: new Set(),
+    plan,
+    arrived,
+    leftAlone,
+  };
+}
+
+/** Once the plan is made for good. */
+export async function findUnseen(run: SyncRun): Promise<void> {
+  const { marks, witness, listedAt } = run;
+  run.unseen = await possiblyUnseenPaths(run);
+  run.marks = { witness, sent: stillWatched(marks, run.unseen, listedAt) };
+  run.areMarksNew = witness !== marks.witness || run.marks.sent.size !== marks.sent.size;
 }
 
 async function fetchArrivals(
@@ -220,26 +246,35 @@ function only<Hashes extends FileHashes>(
 
 /** Answers how many copies of conflicts were kept. */
 export async function keepConflictCopies(run: SyncRun, now = new Date()): Promise<number> {
+  // A file that is left alone is not replaced, and its copies would fill the Bin sync by sync.
+  const conflicts = run.plan.actions.flatMap((action) =>
+    action.kind === "conflict" && action.hasLocal && !run.leftAlone.has(action.path) ? action.path : [],
+  );
+  const replaced = [...conflicts, ...run.unseen];
+  const label = await labelOfCopies(run.root, replaced, run.local.keys(), now);
+  const read = (path: string) => readSyncable(resolveInside(run.root, path));
+  const kept = await keepCopies(run, label, replaced, read, now);
+  for (const path of replaced) if (!kept.has(path)) run.leftAlone.set(path, changedMeanwhile(path));
+  if (run.areMarksNew) await run.store.writeMarks(run.marks);
+  return conflicts.filter((path) => kept.has(path)).length;
+}
+
+/** In one item of this computer's Bin. Answers which they are, for a file may be gone by now. */
+export async function keepCopies(
+  run: SyncRun,
+  label: string,
+  paths: readonly string[],
+  read: (path: string) => Buffer | null | Promise<Buffer | null>,
+  now = new Date(),
+): Promise<ReadonlySet<string>> {
   const folder = folderForCopies(run.worldUid, now);
   const copies = new Map<string, string>();
-  // A file that is left alone is not replaced, and its copies would fill the Bin sync by sync.
-  const conflicts = run.plan.actions.filter(
-    (action) => action.kind === "conflict" && action.hasLocal && !run.leftAlone.has(action.path),
-  );
-  for (const path of [...conflicts.map((conflict) => conflict.path), ...run.unseen]) {
-    const bytes = await readSyncable(resolveInside(run.root, path));
-    if (!bytes) {
-      run.leftAlone.set(path, changedMeanwhile(path));
-      continue;
-    }
-    copies.set(path, await writeCopy(run, folder, path, bytes));
+  for (const path of paths) {
+    const bytes = await read(path);
+    if (bytes) copies.set(path, await writeCopy(run, folder, path, bytes));
   }
-  if (copies.size > 0) {
-    const label = await labelOfCopies(run.root, [...copies.keys()], run.local.keys(), now);
-    await run.deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);
-  }
-  if (run.areMarksNew) await run.store.writeMarks(run.marks);
-  return conflicts.filter(({ path }) => copies.has(path)).length;
+  if (copies.size > 0) await run.deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);
+  return new Set(copies.keys());
 }
 
 /** Answers how many rows were sent. Only one request's files are in memory at a time. */
@@ -332,9 +367,11 @@ export function summaryOf(
   const skipped = [...run.leftAlone].flatMap(([path, reason]) => (reason ? { path, reason } : []));
   const kept = run.unseen.length;
   const { same } = run.plan;
+  const renamed = [...run.renamed].filter((path) => run.account.get(path) === run.local.get(path));
   return {
     ok: true,
     ...counts,
+    pulled: counts.pulled + renamed.length,
     conflicts: conflicts.map(({ path }) => path),
     ...(returned > 0 && { returned }),
     same,

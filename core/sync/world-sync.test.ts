@@ -128,8 +128,9 @@ test("a copy that was started anew, or another account's, removes and replaces n
   await signInAs(PEOPLE.owner)(desk.bridge());
   expect(await desk.sync()).toMatchObject({ same: 0, pulled: 0 });
   await signInAs(PEOPLE.owner)(laptop.bridge());
-  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("mill")] });
-  expect(await laptop.binText()).toContain("In Ada's copy.");
+  await laptop.sync();
+  expect(await laptop.bodyOf("mill")).toBe("In Ada's copy.");
+  expect(await laptop.binText()).toContain("As it began.");
 
   await desk.bridge().accountSignOut();
   expect(await desk.bridge().personalSyncRun()).toMatchObject({ reason: "signed-out" });
@@ -149,7 +150,7 @@ test.for([{ history: false }, { history: true }])(
     expect(await desk.sync()).toMatchObject({ pulled: 1, kept: 1 });
     expect(await desk.binText()).toContain("Sent first.");
 
-    // The desk has only received this one, and the laptop falls back to an old backup of it.
+    // The desk has only received this one, and the laptop falls back to an old backup of it. The later text stays.
     const old = await laptop.bytesOf(placeFile("mill"));
     await laptop.sync();
     await laptop.save("mill", "Newer.");
@@ -159,8 +160,10 @@ test.for([{ history: false }, { history: true }])(
     await laptop.put(placeFile("mill"), old);
     await laptop.sync();
     await desk.sync();
-    expect(await desk.bodyOf("mill")).toBe("As it began.");
-    expect(await desk.binText()).toContain("Newer.");
+    expect(await desk.bodyOf("mill")).toBe("Newer.");
+    expect(await desk.binText()).toContain("As it began.");
+    await laptop.sync();
+    expect(await laptop.bodyOf("mill")).toBe("Newer.");
   },
 );
 
@@ -189,7 +192,7 @@ test("what another program removed elsewhere is in this computer's Bin, and what
   await desk.put(placeFile("keep"), (await desk.read(placeFile("tower"))).replaceAll("tower", "keep"));
   await desk.erase(placeFile("tower"));
   await desk.sync();
-  expect(await laptop.sync()).toMatchObject({ deleted: 4, kept: 1 });
+  expect(await laptop.sync()).toMatchObject({ deleted: 3, kept: 1 });
   expect(await laptop.binText()).toContain("Erased by hand.");
 });
 
@@ -199,7 +202,7 @@ test("an entry that was renamed elsewhere and written in here is there once, and
   await desk.erase(placeFile("mill"));
   await laptop.save("mill", "Changed on the laptop.");
   await desk.sync();
-  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("mill")] });
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("old-mill")] });
   expect(await laptop.bodyOf("mill")).toBeNull();
   expect(await laptop.binText()).toContain("Changed on the laptop.");
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
@@ -366,8 +369,24 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
 
     const both = await twoComputers({ history });
     for (const computer of [both.desk, both.laptop]) await computer.installPack();
+    await both.laptop.save("mill", "Ada's, says [[ada]].");
     await syncAll(both.desk, both.laptop, both.desk, both.laptop);
-    for (const computer of [both.desk, both.laptop]) expect(await computer.picturesShown()).toEqual(ada);
+    for (const computer of [both.desk, both.laptop]) {
+      expect(await computer.picturesShown()).toMatchObject(ada);
+      expect(await computer.bodyOf("mill")).toBe("Ada's, says [[ada]].");
+    }
+  });
+
+  test("a pack that both installed keeps its pictures when one renames an entry of it", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    for (const computer of [desk, laptop]) await computer.installPack();
+    await laptop.rename("ada", "ada-of-the-river", "character");
+    await syncAll(desk, laptop, desk, laptop);
+    for (const computer of [desk, laptop])
+      expect(await computer.picturesShown()).toEqual({
+        "characters/ada.md": "A picture of Ada",
+        "characters/ada-of-the-river.md": "A picture of Ada",
+      });
   });
 
   test("what was hidden on one computer stays so when the entry was changed or renamed on the other", async () => {
@@ -391,6 +410,70 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
           /name: hidden[^]*> \[spoiler:hidden\] As it began/,
         );
       expect(await computer.read(placeFile("old-quay"))).toContain("spoiler_level: hidden");
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
+  });
+
+  test("two pictures of one name that were added at once stay two, each with its entry", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    for (const [computer, id] of [
+      [desk, "mill"],
+      [laptop, "harbour"],
+    ] as const) {
+      const path = await computer.addPicture("portrait", `A picture of the ${id}`);
+      const { asset_uid } = JSON.parse(JSON.stringify(await computer.bridge().assetManifestLoad())).assets.at(
+        -1,
+      );
+      await computer.save(id, `![](${path})`, "place", { images: [{ path, asset_uid }] });
+    }
+    await syncAll(desk, laptop, desk);
+    for (const computer of [desk, laptop]) {
+      expect(await computer.picturesShown()).toEqual({
+        [placeFile("mill")]: "A picture of the mill",
+        [placeFile("harbour")]: "A picture of the harbour",
+      });
+      const [, path = ""] = /\((.*)\)/.exec((await computer.bodyOf("harbour"))!) ?? [];
+      expect(await computer.read(path)).toBe("A picture of the harbour");
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
+  });
+
+  test("an entry that was renamed on one computer and written in on the other is one, whichever syncs first", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    await desk.put(placeFile("ford"), "---\nid: ford\nname: Ford\n---\nAdded by another program.\n");
+    await syncAll(desk, laptop);
+    await laptop.save("ford", "Written in Tavro.");
+    const [mill, harbour] = await Promise.all(["mill", "harbour"].map((id) => identityOf(desk, id)));
+    await desk.rename("mill", "water-mill");
+    await laptop.save("mill", "Written on the laptop.");
+    await desk.save("harbour", "Written on the desk.");
+    await laptop.rename("harbour", "old-harbour");
+    await laptop.save("harbour", "Another one, by the [[old-harbour]].");
+    await syncAll(desk, laptop, desk);
+    for (const computer of [desk, laptop]) {
+      expect(await identityOf(computer, "water-mill")).toBe(mill);
+      expect(await identityOf(computer, "old-harbour")).toBe(harbour);
+      expect(await computer.bodyOf("mill")).toBeNull();
+      expect(await computer.bodyOf("old-harbour")).toBe("Written on the desk.");
+      expect(await computer.bodyOf("harbour")).toBe("Another one, by the [[old-harbour]].");
+      expect(await computer.bodyOf("ford")).toBe("Written in Tavro.");
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
+    expect(await laptop.binText()).toContain("Written on the laptop.");
+  });
+
+  test("two new entries of one name stay two, and links lead to the one that was meant", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    for (const computer of [desk, laptop]) {
+      await computer.save("ford", computer === desk ? "Of the desk." : "Of the laptop.");
+      await computer.save(computer === desk ? "mill" : "harbour", "By the [[ford]].");
+    }
+    await syncAll(desk, laptop, desk);
+    for (const computer of [desk, laptop]) {
+      expect(await computer.bodyOf("ford")).toBe("Of the desk.");
+      expect(await computer.bodyOf("ford-2")).toBe("Of the laptop.");
+      expect(await computer.bodyOf("mill")).toBe("By the [[ford]].");
+      expect(await computer.bodyOf("harbour")).toBe("By the [[ford-2]].");
       expect(await computer.sync()).toMatchObject(NOTHING);
     }
   });
@@ -572,37 +655,32 @@ test("with history, a new entry is not taken for the removed one that had its na
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
-test("with history, an entry that each computer renamed in its own way becomes two, the same ones on both", async () => {
-  const { desk, laptop } = await twoComputers({ history: true });
-  await desk.rename("mill", "water-mill");
-  await laptop.rename("mill", "windmill");
-  for (const computer of [desk, laptop, desk, laptop]) await computer.sync();
-  const identities = (computer: Computer) =>
-    Promise.all(["water-mill", "windmill"].map((id) => identityOf(computer, id)));
-  expect(await identities(laptop)).toEqual(await identities(desk));
-  expect(new Set(await identities(desk)).size).toBe(2);
-  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
-});
+test.for([{ history: false }, { history: true }])(
+  "an entry that each computer renamed in its own way is one, under the name in the account (history: $history)",
+  async ({ history }) => {
+    const { desk, laptop } = await twoComputers({ history });
+    const mill = await identityOf(desk, "mill");
+    await desk.rename("mill", "water-mill");
+    await laptop.rename("mill", "windmill");
+    for (const computer of [desk, laptop]) await computer.sync();
+    for (const computer of [desk, laptop]) {
+      expect(await identityOf(computer, "water-mill")).toBe(mill);
+      expect(await computer.bodyOf("windmill")).toBeNull();
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
+  },
+);
 
 test("with history, a refusal after some changes were brought in does not say that nothing was changed", async () => {
   const { desk, laptop, server } = await twoComputers({ history: true });
   await desk.rename("mill", "water-mill");
-  await desk.rename("harbour", "mill");
+  await desk.save("harbour", "From the desk.");
   await desk.sync();
-  const result = await syncAround(laptop, server, async () => {
-    // The harbour follows in a second round, once the mill has left its name.
-    const lift = server.fault({ kind: "stall", on: CONTENTS, times: 1 });
-    const typeMeanwhile = async () => {
-      await expect
-        .poll(() => server.received.filter(MOMENTS.fetching.isIt).length, { timeout: 10_000 })
-        .toBe(2);
-      await laptop.save("harbour", "Typed meanwhile.");
-    };
-    void typeMeanwhile().finally(lift);
-  });
+  const result = await syncAround(laptop, server, () => laptop.save("harbour", "Typed meanwhile."));
   expect(result).toMatchObject({ ok: false, message: expect.stringMatching(/^Only some of the changes/) });
+  expect(await laptop.bodyOf("water-mill")).toBe("As it began.");
   expect(await laptop.bodyOf("harbour")).toBe("Typed meanwhile.");
-  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("mill")] });
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
   expect(await laptop.binText()).toContain("Typed meanwhile.");
 });
 

@@ -102,12 +102,12 @@ test.for([{ history: false }, { history: true }])(
     await desk.sync();
     await syncNow();
     expect(useSyncStore.getState().activity).toMatchObject({ result: { ok: true } });
-    expect(await laptop.bodyOf("inn")).toBe("Between [[water-mill]] and [[harbour]].");
+    expect(await laptop.bodyOf("inn")).toBe("Between [[water-mill]] and [[old-harbour]].");
     expect(await laptop.bodyOf("yard")).toBe("Behind [[mill]].");
 
     await syncNow();
     await desk.sync();
-    expect(await desk.bodyOf("inn")).toBe("Between [[water-mill]] and [[harbour]].");
+    expect(await desk.bodyOf("inn")).toBe("Between [[water-mill]] and [[old-harbour]].");
     expect(await desk.read("relationships/road.yaml")).toContain("to_entry_id: water-mill");
   },
 );

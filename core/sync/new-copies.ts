@@ -1,0 +1,58 @@
+/**
+ * After the copy in the account was deleted, whichever computer comes first fills it again, however far behind it is. Nothing
+ * is left then that says who changed what. So the text that was changed last stays, and what the Bin holds stays removed.
+ */
+import { isUtf8 } from "node:buffer";
+
+import { readAllTombstones } from "../formats/tombstone-store.ts";
+import { sendJoined, takeJoined } from "./joined-files.ts";
+import { hiddenAsIn } from "./kept-hiding.ts";
+import { isBinPath, isSyncablePath } from "./sync-plan.ts";
+import { keepCopies, type SyncRun } from "./sync-steps.ts";
+import { readSyncable, resolveInside } from "./world-listing.ts";
+
+/**
+ * Also two devices that send at the same moment do not know of each other's text. Answers how many of this computer's texts
+ * replaced another one.
+ */
+export async function keepLaterTexts(run: SyncRun): Promise<number> {
+  const { root, plan, base, arrived } = run;
+  const undecided = plan.actions.flatMap(({ kind, path }) =>
+    kind === "conflict" && !base.has(path) ? path : [],
+  );
+  const later = new Map<string, { ours: Buffer; theirs: Buffer }>();
+  for (const path of [...undecided, ...run.unseen]) {
+    const theirs = arrived.get(path)?.content;
+    const ours = theirs && path.endsWith(".md") ? await readSyncable(resolveInside(root, path)) : null;
+    if (!theirs || !ours || !isUtf8(ours) || isBinPath(path)) continue;
+    if (timeOf(ours) > timeOf(theirs)) later.set(path, { ours, theirs });
+  }
+  const label = `Older copies from your account, kept when this computer's newer ones stayed`;
+  await keepCopies(run, label, [...later.keys()], (path) => later.get(path)!.theirs);
+  for (const [path, { ours, theirs }] of later) {
+    const content = await sendJoined(run, path, hiddenAsIn(ours, theirs) ?? ours.toString());
+    if (content) takeJoined(run, path, content);
+    else run.leftAlone.set(path, "");
+  }
+  return later.size;
+}
+
+/** NaN, which is never later, for a text that does not say when it was changed. */
+function timeOf(file: Buffer): number {
+  return Date.parse(/^updated: *['"]?([^'"\r\n]*)/m.exec(file.toString())?.[1] ?? "");
+}
+
+/** Without a base, what was removed on one side would come back from the other. The Bin and the account remember some of it. */
+export async function recallRemovals(run: SyncRun): Promise<void> {
+  const { root, local, account, removed, base } = run;
+  if (base.size > 0) return;
+  const isNewCopy = account.size === 0;
+  for (const [path, hash] of removed) if (local.get(path) === hash) base.set(path, hash);
+  for (const { record } of (await readAllTombstones(root)).records) {
+    const { state, family, original_path: path, content_hash: hash } = record;
+    if (state === "restored" || family === "list-item" || local.has(path) || !isSyncablePath(path)) continue;
+    // The other computers have it still, and hear of it as if the copy had had it.
+    if (isNewCopy) account.set(path, hash);
+    if (account.get(path) === hash) base.set(path, hash);
+  }
+}
