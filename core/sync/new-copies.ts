@@ -25,7 +25,8 @@ export async function keepLaterTexts(run: SyncRun): Promise<number> {
     const theirs = arrived.get(path)?.content;
     const ours = theirs && path.endsWith(".md") ? await readSyncable(resolveInside(root, path)) : null;
     if (!theirs || !ours || !isUtf8(ours) || isBinPath(path)) continue;
-    if (timeOf(ours) > timeOf(theirs)) later.set(path, { ours, theirs });
+    // Files of other programs say no time, and hardly anybody has written in them here.
+    if (timeOf(ours) > (timeOf(theirs) || 0)) later.set(path, { ours, theirs });
   }
   const label = `Older copies from your account, kept when this computer's newer ones stayed`;
   await keepCopies(run, label, [...later.keys()], (path) => later.get(path)!.theirs);

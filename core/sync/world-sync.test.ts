@@ -115,6 +115,18 @@ test.for([{ history: false }, { history: true }])(
   },
 );
 
+test("what was written in a note of another program stays, also when an older computer fills a new copy", async () => {
+  const { desk, laptop } = await twoComputers();
+  await desk.put(placeFile("ford"), "---\nid: ford\ntype: place\nname: ford\n---\nFrom an editor.\n");
+  for (const computer of [desk, laptop]) await computer.sync();
+  await desk.save("ford", "Written here since.");
+  await desk.bridge().personalSyncDeleteCopy();
+  for (const computer of [laptop, desk, laptop]) await computer.sync();
+  expect([await desk.bodyOf("ford"), await laptop.bodyOf("ford")]).toEqual(
+    Array(2).fill("Written here since."),
+  );
+});
+
 test("a copy that was started anew, or another account's, removes and replaces nothing unseen", async () => {
   const { desk, laptop } = await twoComputers();
   await laptop.save("tower", "Only the laptop has it.");
