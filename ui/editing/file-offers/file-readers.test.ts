@@ -118,7 +118,7 @@ test("refuses a workbook that is empty or none", async () => {
 test("reads the text of a document, and says when there is none", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   expect(await parseDocx(docx(["It rang.", "Once."]))).toEqual({ ok: true, content: "It rang.\n\nOnce." });
-  expect(await parseDocx(docx(["It rang| for the dead|, once."]))).toMatchObject({
+  expect(await parseDocx(docx(["It rang| for the dead|, once| a year|."]))).toMatchObject({
     content: "It rang, once.",
   });
   expect(await parseDocx(docx([" ", ""]))).toEqual({

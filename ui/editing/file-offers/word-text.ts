@@ -24,7 +24,7 @@ export async function readWordFile(bytes: Uint8Array): Promise<FileReading<strin
   return readDocumentText(text);
 }
 
-const HIDDEN = /<w:vanish(?:\/|\s+w:val="(?:1|true|on)"\s*\/)>/;
+const HIDDEN = /<w:vanish(?:\s+w:val="(?:1|true|on)")?\s*\/>/;
 
 /** What the writer hid in their word processor is for nobody who reads the document here. */
 function withoutHiddenWords(bytes: Uint8Array): Uint8Array {
