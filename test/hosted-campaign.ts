@@ -82,7 +82,21 @@ export function stubCanvas(): void {
           },
         };
       }
-      convertToBlob = async () => new Blob([this.#copied]);
+      transferToImageBitmap = () => ({ width: 8, height: 6, copied: this.#copied });
+    },
+  );
+  vi.stubGlobal("document", globalThis.document ?? { baseURI: "http://tavro.test" });
+  vi.stubGlobal(
+    "Worker",
+    class {
+      #picture = "";
+      onmessage = (_event: { data: Blob | null }) => {};
+      postMessage(message: "pack" | { band?: { copied: string } }) {
+        if (message !== "pack") this.#picture = message.band?.copied ?? "";
+        const data = message === "pack" ? new Blob([this.#picture]) : null;
+        queueMicrotask(() => this.onmessage({ data }));
+      }
+      terminate() {}
     },
   );
 }

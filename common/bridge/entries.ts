@@ -91,6 +91,8 @@ export const entryCalls = {
   getPathForDroppedFile: droppedFilePath(),
   readAttachmentText: request<[relativePath: string], string | null>("doverodiz:readAttachmentText"),
   readAttachmentBytes: request<[relativePath: string], Uint8Array | null>("doverodiz:readAttachmentBytes"),
+  /** Another text for each content. Null for a file that is not there. */
+  attachmentVersion: request<[relativePath: string], string | null>("doverodiz:attachmentVersion"),
   /** Only asks which file; nothing is copied. */
   assetsChooseImportSource: request<[lane: "image" | "attachment"], { sourcePath: string } | null>(
     "assets:chooseImportSource",

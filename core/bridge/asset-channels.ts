@@ -17,8 +17,10 @@ import {
   PathEscapeError,
   readEntryFile,
   readEntryFileBytes,
+  resolveInsideRoot,
 } from "../disk/world-file-access.ts";
 import { canReach } from "../base/file-presence.ts";
+import { versionAt } from "../base/held-files.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { withTemporaryFile } from "../base/temporary-file.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
@@ -153,6 +155,9 @@ function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelSer
 
   registry.handle(calls.readAttachmentText, (relativePath) => readBack(readEntryFile, relativePath));
   registry.handle(calls.readAttachmentBytes, (relativePath) => readBack(readEntryFileBytes, relativePath));
+  registry.handle(calls.attachmentVersion, (relativePath) =>
+    readBack(async (root, path) => versionAt(resolveInsideRoot(root, path)), relativePath),
+  );
 
   registry.handle(calls.openAssetFile, async (relativePath) => {
     const root = requireWorldRoot();

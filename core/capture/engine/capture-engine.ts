@@ -45,7 +45,10 @@ const DEFAULT_SOURCE_PARAMS: CaptureSourceParams = {
 /** A campaign is recorded by the page, which may be busy and hands over its last words late. The call's bridge never is. */
 const STOP_CONFIRM_MS = { campaign: 30_000, "vodeziz-eviz": 3000 };
 
-const SOURCE_LOST = "The voice call stopped delivering audio. What was transcribed so far is kept.";
+const SOURCE_LOST = {
+  campaign: "Tavro no longer hears your microphone. What was transcribed so far is kept.",
+  "vodeziz-eviz": "The voice call stopped delivering audio. What was transcribed so far is kept.",
+};
 const DISK_LOST =
   "Tavro could not keep writing the transcript to this world’s folder. What was written is kept.";
 
@@ -338,7 +341,7 @@ export class SessionCaptureService {
   private hearSource(captureId: string, state: CaptureSourceState): void {
     const run = this.running(captureId);
     if (!run) return;
-    if (state === "failed") this.fail(run, SOURCE_LOST, "source");
+    if (state === "failed") this.fail(run, SOURCE_LOST[run.context.product], "source");
     else if (state === "stopped") {
       // Unless a stop has asked for it, the call is over.
       void this.stop();

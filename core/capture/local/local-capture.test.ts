@@ -105,7 +105,7 @@ test("a start is refused for the first thing that is missing, and one that fails
   expect(await bridge.sessionCaptureStart()).toMatchObject({
     ok: false,
     reason: "audio-source-failed",
-    status: { state: "failed" },
+    status: { state: "failed", error: expect.stringContaining("your microphone") },
   });
   expect(await bridge.sessionCaptureList()).toMatchObject([{ status: "failed", gapCount: 1 }]);
   // The confirmation went with that capture.

@@ -4,13 +4,27 @@ import { bridge } from "../../bridge/devadidov.ts";
 import type { MediaTransport, UploadAnswer, WorldFile } from "../scenes/media-delivery.ts";
 import type { TileTransport } from "./tiles/tile-drive.ts";
 
+const orNull = <Value>(asked: Promise<Value>) => asked.catch(() => null);
+
+/** By path: the version that was read last, and its digest. */
+const lastRead = new Map<string, { version: string | null; contentKey: string }>();
+
 export async function readWorldFile(path: string): Promise<WorldFile | null> {
-  const bytes = await bridge()
-    .readAttachmentBytes(path)
-    .catch(() => null);
+  const version = await orNull(bridge().attachmentVersion(path));
+  const bytes = await orNull(bridge().readAttachmentBytes(path));
   if (!bytes) return null;
   const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>));
-  return { bytes, contentKey: Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("") };
+  const contentKey = Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("");
+  // It may have been written meanwhile, or be the file of another world that was opened.
+  const isSettled = version === (await orNull(bridge().attachmentVersion(path)));
+  lastRead.set(path, { version: isSettled ? version : null, contentKey });
+  return { bytes, contentKey };
+}
+
+export async function isStillInFile(path: string, contentKey: string): Promise<boolean> {
+  const last = lastRead.get(path);
+  if (!last || last.version === null || last.contentKey !== contentKey) return false;
+  return last.version === (await orNull(bridge().attachmentVersion(path)));
 }
 
 async function upload(media: MediaUploadDto): Promise<UploadAnswer> {
@@ -33,7 +47,9 @@ export function mediaTransport(isSameWorld: () => boolean): MediaTransport {
     return isSameWorld() ? file : null;
   };
   const read = (path: string) => files.get(path) ?? files.set(path, readHere(path)).get(path)!;
-  return { read, upload };
+  const isStill = async (path: string, contentKey: string) =>
+    (await isStillInFile(path, contentKey)) && isSameWorld();
+  return { read, isStill, upload };
 }
 
 export const tileTransport: TileTransport = {

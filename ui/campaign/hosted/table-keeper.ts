@@ -8,6 +8,7 @@ import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
 import { tracksForChairs } from "../scenes/scene-projection.ts";
+import { tableHoldings } from "../scenes/stage-media.ts";
 import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
 import { saysItIsOver } from "./answer-reading.ts";
 import { clearLostChairs, followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
@@ -100,6 +101,7 @@ function attend(sessionUid: string): () => void {
 
   const stops = [
     () => clearTimeout(timer),
+    () => void (tableHoldings(sessionUid).mapArt = null),
     useHeldCampaign.subscribe((now, before) => now.campaign !== before.campaign && refreshSoon()),
     useWorldStore.subscribe(
       (now, before) => (now.entries !== before.entries || now.status !== before.status) && refreshSoon(),

@@ -25,6 +25,8 @@ export type UploadAnswer =
 export interface MediaTransport {
   /** Null when the file cannot be read. */
   read: (path: string) => Promise<WorldFile | null>;
+  /** Whether it surely holds what has this content key still: to read a film takes seconds. */
+  isStill: (path: string, contentKey: string) => Promise<boolean>;
   upload: (media: MediaUploadDto) => Promise<UploadAnswer>;
   /** Whether anybody still waits for the answer. If not, nothing more is begun. */
   isWanted?: () => boolean;
@@ -117,7 +119,9 @@ export async function sendAllMedia(
     if (transport.isWanted?.() === false) break;
     const uid = media.sessionMediaUid;
     const delivery = await queue.run(uid, async () => {
-      const sent = await sendSceneMedia(media, ledger.get(uid), transport).catch(
+      const alreadyUp = ledger.get(uid);
+      if (alreadyUp && (await transport.isStill(media.gmLocalPath, alreadyUp))) return null;
+      const sent = await sendSceneMedia(media, alreadyUp, transport).catch(
         () => ({ ok: false, because: "failed" }) as const,
       );
       // An upload whose answer was lost may have replaced what was there.
@@ -125,7 +129,7 @@ export async function sendAllMedia(
       else ledger.delete(uid);
       return sent;
     });
-    if (!delivery.ok) return { delivery, media };
+    if (delivery?.ok === false) return { delivery, media };
   }
   return null;
 }

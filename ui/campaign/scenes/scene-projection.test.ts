@@ -281,8 +281,10 @@ test("art goes up once for each audience and content, and the first failure stop
     ["SECRET/face.png", { bytes: png, contentKey: "b" }],
   ]);
   const uploads: MediaUploadDto[] = [];
+  let reads = 0;
   const transport: MediaTransport = {
-    read: async (path) => files.get(path) ?? null,
+    read: async (path) => ((reads += 1), files.get(path) ?? null),
+    isStill: async (path, contentKey) => files.get(path)?.contentKey === contentKey,
     upload: async (media) => (uploads.push(media), { answer: "stored" }),
   };
   const preflight = {
@@ -293,7 +295,8 @@ test("art goes up once for each audience and content, and the first failure stop
   const send = async () => [await sceneArtPreflight(preflight, registry), uploads.splice(0).length];
 
   expect(await send()).toEqual([null, 4]);
-  expect(await send()).toEqual([null, 0]);
+  reads = 0;
+  expect([...(await send()), reads]).toEqual([null, 0, 0]);
   files.set("SECRET/face.png", { bytes: png, contentKey: "c" });
   expect(await send()).toEqual([null, 2]);
   files.set("SECRET/hood.png", { bytes: new TextEncoder().encode("%PDF-1"), contentKey: "d" });

@@ -4,7 +4,7 @@ import { create } from "zustand";
 import { counted } from "../../../common/display-words.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
 import { mediaTransport, tileTransport } from "../board/table-transport.ts";
-import { loadMapArt, mapArtProblem } from "../board/tiles/map-art.ts";
+import { loadMapArt, type MapArtLoad, mapArtProblem } from "../board/tiles/map-art.ts";
 import { createTileDelivery, tileFailureSentence, tileSourceOf } from "../board/tiles/tile-delivery.ts";
 import type { BattleMap } from "../store/battle-maps.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
@@ -40,12 +40,14 @@ let table: {
   sessionUid: string;
   ledger: MediaLedger;
   tiles: ReturnType<typeof createTileDelivery>;
+  /** Held for as long as it is on the stage, or it would be decoded again for every change. */
+  mapArt: MapArtLoad | null;
 } | null = null;
 
 /** What this session's table is known to hold. A new one holds nothing. */
 export function tableHoldings(sessionUid: string) {
   if (table?.sessionUid !== sessionUid) {
-    table = { sessionUid, ledger: new Map(), tiles: createTileDelivery(tileTransport) };
+    table = { sessionUid, ledger: new Map(), tiles: createTileDelivery(tileTransport), mapArt: null };
   }
   return table;
 }
@@ -148,11 +150,13 @@ export async function deliverEntryArt(
 
 async function tileDelivery(
   { sessionUid, map, previews }: StageMediaRequest,
-  { read, isWanted }: Required<MediaTransport>,
+  { isWanted, ...files }: Required<MediaTransport>,
   tellStatus: (status: TileStatus) => void,
 ): Promise<(when: { isAhead: boolean }) => Promise<SentTiles>> {
-  const { tiles: atTable } = tableHoldings(sessionUid);
-  const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "", read);
+  const holdings = tableHoldings(sessionUid);
+  const { tiles: atTable } = holdings;
+  const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "", files);
+  holdings.mapArt = load;
   const problem = mapArtProblem(load);
   if (problem) return async () => ({ ok: false, sentence: problem });
   const source = map && load.kind === "art" ? tileSourceOf(map, load) : null;

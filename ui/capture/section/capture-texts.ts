@@ -95,9 +95,12 @@ export function captureControl(
       };
 }
 
-const IN_A_MEETING: Partial<Record<CaptureRefusalReason, string>> = {
-  "no-context": "There is no meeting to capture. Start hosting, then try again.",
-  "not-host": "Only the world’s Owner or an Admin can capture a meeting. Ask one of them to start it.",
+const OWN_WORDS: Record<CaptureProduct, Partial<Record<CaptureRefusalReason, string>>> = {
+  campaign: { "audio-source-failed": "Tavro could not record your microphone. Nothing was recorded." },
+  "vodeziz-eviz": {
+    "no-context": "There is no meeting to capture. Start hosting, then try again.",
+    "not-host": "Only the world’s Owner or an Admin can capture a meeting. Ask one of them to start it.",
+  },
 };
 const OFFERS: Partial<Record<CaptureRefusalReason, "install-model" | "join-voice">> = {
   "model-not-installed": "install-model",
@@ -107,10 +110,10 @@ const OFFERS: Partial<Record<CaptureRefusalReason, "install-model" | "join-voice
 
 export function captureRefusalView(reason: CaptureRefusalReason, product: CaptureProduct) {
   const { name } = wordingOf(product);
-  const own = product === "vodeziz-eviz" ? IN_A_MEETING[reason] : undefined;
   return {
     headline: `${name} didn’t start`,
-    detail: own ?? CAPTURE_REFUSAL_MESSAGES[reason].replaceAll("Session Capture", name),
+    detail:
+      OWN_WORDS[product][reason] ?? CAPTURE_REFUSAL_MESSAGES[reason].replaceAll("Session Capture", name),
     offer: OFFERS[reason] ?? null,
   };
 }

@@ -7,7 +7,7 @@ import { FONT_STACKS } from "../picture/paint-items.ts";
 import { paintPins } from "../picture/paint-pins.ts";
 import { element, serialiseSvgElement, sheetAttributes, SVG_NAMESPACE } from "../picture/svg-element.ts";
 import { normaliseMapNumbers } from "./drawing-file.ts";
-import type { FromPngWorker, ToPngWorker } from "./png-worker.ts";
+import { startPngWorker } from "./png-packing.ts";
 import { isWorldPath } from "./world-pictures.ts";
 
 type ExportOptions = Pick<PaintContext, "imageHref" | "stampImageHref" | "paintHref"> & {
@@ -62,21 +62,6 @@ export interface DrawingWatch {
 /** Drawn at a time, so that the window answers in between. */
 const PIXELS_AT_ONCE = 4_000_000;
 
-/** What is asked of it fails at once when the signal says stop. */
-function startPngWorker(signal: AbortSignal | undefined) {
-  const worker = new Worker(new URL("png-worker.js", document.baseURI));
-  const ask = (message: ToPngWorker, handedOver: Transferable[] = []) =>
-    new Promise<FromPngWorker>((resolve, reject) => {
-      signal?.throwIfAborted();
-      signal?.addEventListener("abort", () => reject(new Error("stopped")), { once: true });
-      worker.onmessage = ({ data }: MessageEvent<FromPngWorker>) => resolve(data);
-      worker.onerror = ({ message: why }) =>
-        reject(new Error("the picture could not be saved as PNG", { cause: why }));
-      worker.postMessage(message, handedOver);
-    });
-  return { ask, end: () => worker.terminate() };
-}
-
 export async function rasteriseSvg(
   text: string,
   width: number,
@@ -102,9 +87,7 @@ export async function rasteriseSvg(
       await worker.ask({ band, top }, [band]);
       onDrawn?.(Math.min(1, (top + rows) / height));
     }
-    const packed = await worker.ask("pack");
-    if (!packed) throw new Error("the picture could not be saved as PNG");
-    return new Uint8Array(await packed.arrayBuffer());
+    return await worker.pack();
   } finally {
     worker.end();
     URL.revokeObjectURL(address);

@@ -1,7 +1,8 @@
 /** A map's picture, decoded from its bytes: one that is loaded by its address cannot be encoded again. */
 import { useEffect, useState } from "react";
 import { decodePicture, LONGEST_SIDE_PX, PictureTooLargeError } from "../../../services/decode-picture.ts";
-import { readWorldFile } from "../table-transport.ts";
+import type { MediaTransport } from "../../scenes/media-delivery.ts";
+import { isStillInFile, readWorldFile } from "../table-transport.ts";
 
 export type MapArtLoad =
   | { kind: "art"; art: ImageBitmap; contentKey: string }
@@ -9,23 +10,29 @@ export type MapArtLoad =
   | { kind: "unreadable" }
   | { kind: "too-large"; width: number; height: number };
 
-/** The board and the table's tiles want the same picture, and only one map is open at a time. */
-let last: { contentKey: string; art: WeakRef<ImageBitmap> } | null = null;
+/** By path. The board, its previews and the table's tiles want the same picture, and each is let go with the last of them. */
+const decoded = new Map<string, { contentKey: string; art: WeakRef<ImageBitmap> }>();
 
-export async function loadMapArt(path: string, read = readWorldFile): Promise<MapArtLoad> {
+export async function loadMapArt(
+  path: string,
+  files: Pick<MediaTransport, "read" | "isStill"> = { read: readWorldFile, isStill: isStillInFile },
+): Promise<MapArtLoad> {
   if (path === "") return { kind: "none" };
-  const file = await read(path);
+  const last = decoded.get(path);
+  const lastArt = last?.art.deref();
+  if (last && lastArt && (await files.isStill(path, last.contentKey)))
+    return { kind: "art", art: lastArt, contentKey: last.contentKey };
+  const file = await files.read(path);
   if (!file) return { kind: "unreadable" };
-  const { contentKey } = file;
-  let art = last?.contentKey === contentKey ? last.art.deref() : undefined;
+  const { contentKey, bytes } = file;
   try {
-    art ??= await decodePicture(new Blob([file.bytes as Uint8Array<ArrayBuffer>]));
+    const art = await decodePicture(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    decoded.set(path, { contentKey, art: new WeakRef(art) });
+    return { kind: "art", art, contentKey };
   } catch (error) {
     if (!(error instanceof PictureTooLargeError)) return { kind: "unreadable" };
     return { kind: "too-large", width: error.width, height: error.height };
   }
-  last = { contentKey, art: new WeakRef(art) };
-  return { kind: "art", art, contentKey };
 }
 
 export function mapArtProblem(load: MapArtLoad): string | null {

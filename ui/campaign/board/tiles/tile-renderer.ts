@@ -2,6 +2,7 @@
 import type { CellRect } from "../../../../common/campaign/board/cells.ts";
 import type { ProjectedGrid } from "../../../../common/campaign/board/projected-map.ts";
 import type { TileOrder } from "../../../../common/campaign/board/tile-orders.ts";
+import { packPng } from "../../../maps/files/png-packing.ts";
 
 export interface TileSurface {
   width: number;
@@ -17,9 +18,7 @@ export function createTileSurface(width: number, height: number): TileSurface {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext("2d", { willReadFrequently: true });
   if (!context) throw new Error("No 2d context for tile rendering");
-  const encode = async () =>
-    new Uint8Array(await (await canvas.convertToBlob({ type: "image/png" })).arrayBuffer());
-  return { width, height, context, encode };
+  return { width, height, context, encode: () => packPng(canvas.transferToImageBitmap()) };
 }
 
 /**
