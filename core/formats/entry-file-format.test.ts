@@ -318,7 +318,8 @@ test("a few copies of a log leave room for what a person wrote, in the memory an
     problems.push(...portion.map(({ id, parseErrors }) => [id, ...parseErrors].join(": ")));
   const logs = Array.from({ length: 9 }, (_, index) => `log-${index + 1}${index < 5 ? "" : `: ${TOO_LONG}`}`);
   expect(problems).toEqual([...logs, "zoe"]);
-  await expect(loadAllEntries(world)).rejects.toThrow("log-6.md is too large");
+  // On a slow disk several are read at once, and whichever comes last has no room.
+  await expect(loadAllEntries(world)).rejects.toThrow(/log-\d\.md is too large/);
 });
 
 test.each([

@@ -94,7 +94,8 @@ function connect(address: string, orders: Orders) {
   const post: Post = (message) => {
     const encoded = encodeMessage(message);
     if (early) early.push(encoded);
-    else sendNow(encoded);
+    // While the application ends, the browser would report whatever is still said as an error.
+    else if (socket.readyState === WebSocket.OPEN) sendNow(encoded);
   };
   socket.addEventListener("open", () => {
     const waitingMessages = early ?? [];

@@ -112,7 +112,8 @@ test(
     press("Save…");
     await shown(/^Choose a location outside this world/);
     tavro.choose(`${out}/brief.md`);
-    press("Save…");
+    // It is free again a moment after the answer is shown.
+    fireEvent.click(await screen.findByRole("button", { name: "Save…" }));
     await shown(/^Saved as/);
     const brief = await tavro.read("../out/brief.md");
     expect(brief).toContain("Wet.");

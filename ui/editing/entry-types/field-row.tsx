@@ -88,7 +88,11 @@ export const FieldRow = memo(function FieldRow(props: FieldRowProps) {
           <span className="hvk-clip">{name}</span>
           <span className="hvk-note">{label}</span>
           {field.required && <Chip>Required</Chip>}
-          {gridTitle !== undefined && <Chip>{gridTitle}</Chip>}
+          {gridTitle !== undefined && (
+            <Chip className="entry-types__grid-title">
+              <span className="hvk-clip">{gridTitle}</span>
+            </Chip>
+          )}
           {field.isNew && <Chip tone="info">New</Chip>}
         </button>
         <span className="hvk-rows__tools">

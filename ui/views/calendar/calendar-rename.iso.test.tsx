@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { makeCampaign } from "../../../test/campaign-page.ts";
 import { ANN, sessionWith } from "../../../test/builder-worlds.ts";
 import { pageOnCore, press } from "../../../test/page-on-core.ts";
@@ -126,4 +127,17 @@ test("dates on maps and in campaigns follow too, and a calendar that keeps its d
   await tavro.go("/campaign?tab=sessions");
   await press("Set the date…");
   expect(await screen.findByLabelText("Month")).toHaveProperty("value", "");
+});
+
+test("a change that comes while its calendar moves to the Bin keeps nobody on its page", async () => {
+  const files = {
+    "calendars/wall.yaml": JSON.stringify({ ...GREGORIAN_DEFINITION, id: "wall", name: "Wall" }),
+  };
+  await using tavro = await pageOnCore({ files, route: "/calendars/wall" });
+  await press("Move to Bin");
+  fireEvent.click(
+    await within(await screen.findByRole("alertdialog")).findByRole("button", { name: "Move to Bin" }),
+  );
+  fireEvent.change(screen.getByDisplayValue("Wall"), { target: { value: "Walls" } });
+  await expect.poll(tavro.address).toBe("/calendars");
 });

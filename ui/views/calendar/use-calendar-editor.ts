@@ -131,7 +131,8 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
         await lookForRival(calendar.draft);
         throw refusal;
       });
-      setSavedForm(form);
+      // Also what was typed while it moved.
+      setForm(savedForm);
     });
     if (isMoved) leave();
   };
