@@ -58,6 +58,14 @@ test("a folder inside a world belongs to it, but not all that lies in a folder o
   expect(made).toMatchObject({ reason: "not-new" });
 });
 
+test("notes that the world around them does not read open as a world of their own", async () => {
+  await createWorldWithTemplate(folder, path.basename(folder), "default");
+  await put("Campaign B/Session 1.md", "characters/ann.md", "Handouts/map.txt");
+  expect(await inspectNewWorldFolder(at("Campaign B"))).toEqual({ state: "doverodiz" });
+  for (const part of ["characters", "Handouts"])
+    expect(await inspectNewWorldFolder(at(part))).toEqual({ state: "part-of-world", world: folder });
+});
+
 test("a world's name becomes a folder name that every system takes", () => {
   const cases: [name: string, folderName: string | null][] = [
     ["  Ærø: the *?* isle/. ", "Ærø- the - isle-"],

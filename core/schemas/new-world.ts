@@ -18,6 +18,7 @@ import { ENUM_LISTS_FOLDER_NAME } from "../formats/pick-list-format.ts";
 import { isSameFolder } from "../base/folder-relations.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { GAME_SYSTEM_CONFIG_DIRNAME } from "../formats/entry-types/game-system-config.ts";
+import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { applyTemplateToFreshWorld } from "./schema-migration.ts";
 
 /** A folder that holds any of these names is a world. */
@@ -79,7 +80,7 @@ export async function inspectNewWorldFolder(
   // Asked first, so that a world which already lives at one of the computer's own folders still opens.
   if (names.some(isWorldSignal)) return { state: "doverodiz" };
   const world = await worldAround(folder, options.protectedPaths ?? []);
-  if (world !== null) return { state: "part-of-world", world };
+  if (world !== null && (await mayRead(world, folder))) return { state: "part-of-world", world };
 
   if (isComputersOwnFolder(folder, options.protectedPaths ?? [])) {
     const resolved = path.resolve(folder);
@@ -93,6 +94,7 @@ export async function inspectNewWorldFolder(
   } catch (error) {
     return { state: "unreadable", detail: messageOf(error) };
   }
+  if (world !== null) return { state: "part-of-world", world };
   const folderName = path.basename(folder);
   // Where people keep their worlds, the next one belongs beside the others and not around them.
   if (probe.hasPassedWorld) return { state: "new", folderName, empty: false, ownFolderRequired: true };
@@ -106,6 +108,14 @@ async function worldAround(folder: string, protectedPaths: readonly string[]): P
     const names = await readdir(place).catch(() => []);
     if (names.some(isWorldSignal)) return place;
   }
+}
+
+/** Whoever once opened the folder around their notes as a world has one there that reads none of them. */
+async function mayRead(world: string, folder: string): Promise<boolean> {
+  const [top = ""] = path.relative(world, path.resolve(folder)).split(path.sep);
+  // Where its types are not known, it may read any folder.
+  const types = await listSchemaFolders(world).catch(() => []);
+  return types.length === 0 || /^[._]/.test(top) || types.some((type) => type.folder === top);
 }
 
 const isWorldSignal = (name: string): boolean => WORLD_SIGNALS.includes(name);

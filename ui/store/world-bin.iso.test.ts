@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest";
 
 import type { OneFileObjectAddress } from "../../common/one-file.ts";
@@ -167,7 +168,7 @@ const RINGER = { id: "a1", class: "[[bell-ringer]]", level: 4 };
 test("a class leaves its holders with it, and comes back whatever they were changed to meanwhile", async () => {
   const holder = (name: string, more = {}) =>
     entryText({ name, ...more, classes: [RINGER], class_stats: { ropes: 7 } });
-  await using _tavro = await worldOnCore({
+  await using tavro = await worldOnCore({
     "classes/bell-ringer.md": entryText({ class_stats: [{ key: "ropes", type: "number" }] }),
     "characters/hesper.md": holder("hesper"),
     "characters/tam.md": holder("tam"),
@@ -194,6 +195,9 @@ test("a class leaves its holders with it, and comes back whatever they were chan
     reattachSkipped: ["odo"],
   });
   const back = { classes: [RINGER], class_stats: { ropes: 7 } };
+  // On another day.
+  await world().closeWorld();
+  await world().loadInto(tavro.world, { activate: true });
   await restore("odo");
   expect(row("character", "odo").entry).toMatchObject(back);
   expect(row("character", "hesper").entry).toMatchObject(back);

@@ -21,6 +21,7 @@ import { byCodeUnits } from "../../common/text-order.ts";
 import { isFilledText, listOrNone, textOrEmpty } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
+import { readStored, store } from "../services/window-storage.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
@@ -478,12 +479,7 @@ async function returnToPacks(items: readonly TrashItem[]): Promise<string[]> {
 
 /** The classes that came back to a character, by its key. In another version than this one, somebody has edited it since. */
 const cameBack = new Map<string, { version: string; links: readonly ClassLink[] }>();
-/** Classes that came back while their character was away, as in the Bin. */
-let waiting: readonly ClassLink[] = [];
-resetWithWorld(() => {
-  cameBack.clear();
-  waiting = [];
-});
+resetWithWorld(() => cameBack.clear());
 
 /**
  * Gives restored classes back to everyone who lost them, with all that was entered for them, and leaves what was changed
@@ -497,9 +493,12 @@ async function reattachClassLinks(
   const hasClass = items.some(({ files }) =>
     files.some((file) => file.role === "entry" && file.type === "class"),
   );
+  // Classes that came back while their character was away, as in the Bin. It has no record of them any more.
+  const waitingKey = `halvek.waiting-classes:${get().path}`;
+  const waiting = world.isStillOpen() ? (listOrNone(readStored(waitingKey)) as ClassLink[]) : [];
   if (!hasClass && waiting.length === 0) return [];
   const links = [...waiting, ...items.flatMap((item) => classLinksOf(item, get().entries))];
-  waiting = [];
+  const stillWaiting: ClassLink[] = [];
   const holders = groupBy(links, ({ record: { type, id } }) => entryKey(type, id));
   if (holders.size + cameBack.size === 0) return [];
   await useEnumListsStore.getState().load();
@@ -512,7 +511,7 @@ async function reattachClassLinks(
     const holderNow = () => holderOf(record, get().entries);
     const row = holderNow();
     const earlier = known && known.version === row?.byteHash ? known.links : [];
-    if (!row && world.isStillOpen()) waiting = [...waiting, ...own];
+    if (!row) stillWaiting.push(...own);
     let entry = row?.entry;
     const back = new Set<ClassLink>();
     // What was lost last comes back first, and so each class finds its place among the others. Of those lost at once, one
@@ -540,5 +539,6 @@ async function reattachClassLinks(
       answers.push({ link, name: isShown ? name : HIDDEN_ENTRY, isBack: back.has(link) });
     }
   }
+  if (world.isStillOpen()) store(waitingKey, stillWaiting.length > 0 ? stillWaiting : null);
   return answers;
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
@@ -18,10 +18,10 @@ const NO_WORLD = worldBuilderSnapshot({
 
 afterEach(cleanup);
 
-test("a half-written answer is there again after a crash, until it has been given", async () => {
+test("a half-written answer is there again after a crash, until it has been given or erased", async () => {
   setDraftDatabase(createMemoryDraftDatabase());
   const given: AnswerValue[] = [];
-  const startAgain = async () => {
+  const startAgain = async (earlier?: AnswerValue) => {
     await flushKeptDrafts();
     cleanup();
     render(
@@ -29,7 +29,7 @@ test("a half-written answer is there again after a crash, until it has been give
         place="evening first-sight"
         question={{ text: "What does one see first?", answer: { type: "long-text" } }}
         progress=""
-        earlier={undefined}
+        earlier={earlier}
         snapshot={NO_WORLD}
         isBusy={false}
         onAnswer={async (answer) => given.push(answer) > 0}
@@ -45,4 +45,9 @@ test("a half-written answer is there again after a crash, until it has been give
   await expect.poll(() => box.value).toBe("");
   expect(given).toEqual([{ text: "Coiling a ro" }]);
   expect((await startAgain()).value).toBe("");
+
+  fireEvent.change(await startAgain(given[0]), { target: { value: " " } });
+  const sameBox = await startAgain(given[0]);
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(sameBox.value).toBe("Coiling a ro");
 });

@@ -16,7 +16,9 @@ export function useAnswerDraft(place: string, earlier: AnswerDraft) {
   useEffect(() => {
     let isOpen = true;
     void loadKeptDraft(key).then((kept) => {
-      if (isOpen && kept) setTyped((now) => now ?? (kept.entry as unknown as AnswerDraft));
+      const draft = kept?.entry as AnswerDraft | undefined;
+      // Whoever erased an answer and left has kept the one they gave.
+      if (isOpen && draft && saysSomething(draft)) setTyped((now) => now ?? draft);
     });
     return () => void (isOpen = false);
   }, [key]);
@@ -34,3 +36,5 @@ export function useAnswerDraft(place: string, earlier: AnswerDraft) {
     }, [key]),
   };
 }
+
+const saysSomething = (draft: AnswerDraft): boolean => Object.values(draft).flat().join("").trim() !== "";
