@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { Editor } from "@tiptap/core";
 import { EditorState, TextSelection } from "@tiptap/pm/state";
+import { Transform } from "@tiptap/pm/transform";
 import { expect, test } from "vitest";
 
 import { changedPart, replaceChanged } from "./changed-part.ts";
@@ -47,7 +48,9 @@ test.each([
   for (let at = placeOf("·"); at > 0; at = placeOf("·")) tr.insertText(" ", at, at + 1);
   const caret = placeOf("|");
   tr.delete(caret, caret + 1).setSelection(TextSelection.create(tr.doc, caret));
-  replaceChanged(tr, documentOf(after));
+  const reading = new Transform(tr.doc);
+  replaceChanged(reading, documentOf(before.replaceAll(/[|·]/g, "")));
+  replaceChanged(tr, documentOf(after), reading);
   tr.insertText("|");
   expect(tr.doc.textBetween(0, tr.doc.content.size, "\n").replace(/ $/gm, "·")).toBe(shown);
 });

@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/core";
-import { Fragment, type Node } from "@tiptap/pm/model";
-import type { Selection, Transaction } from "@tiptap/pm/state";
-import { ReplaceStep } from "@tiptap/pm/transform";
+import type { Node, Slice } from "@tiptap/pm/model";
+import { Transaction } from "@tiptap/pm/state";
+import { ReplaceStep, Transform, type Step } from "@tiptap/pm/transform";
 import { areAlike, changesBetween, type ListChange } from "../../../common/list-changes.ts";
 import "./own-letters.ts";
 
@@ -23,18 +23,24 @@ export function changedPart(before: Node, after: Node): ChangedPart | null {
 }
 
 /**
- * Shows a text that was not typed here. `typed` is what the person had written until then, where the rest was saved elsewhere:
- * that stays when they take back their own words.
+ * Shows a text that was not typed here. `typed` is what the text until then reads as. Only what differs from that is changed:
+ * what no text keeps stays, such as an empty line in which somebody is about to write.
  */
-export function showDocument(editor: Editor, document: Node, typed: (() => Node) | null): void {
-  const show = (shown: Node, isOwn: boolean) => {
-    const { tr } = editor.state;
-    replaceChanged(tr, withCaretLine(shown, tr.selection));
-    if (tr.docChanged) editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", isOwn));
-  };
-  // What no text keeps, such as a paragraph that was emptied, goes as their own change, or Undo could not fill it again.
-  if (typed && editor.can().undo()) show(typed(), true);
-  show(document, !typed);
+export function showDocument(editor: Editor, document: Node, typed: Node, isOwn: boolean): void {
+  const reading = new Transform(editor.state.doc);
+  const isRead = replaceChanged(reading, typed) && !reading.steps.some(bringsWords);
+  let { tr } = editor.state;
+  if (!isRead || !replaceChanged(tr, document, reading)) replaceChanged((tr = editor.state.tr), document);
+  if (tr.docChanged) editor.view.dispatch(tr.setMeta("loaded", true).setMeta("addToHistory", isOwn));
+}
+
+/** Where the text has a word in another place than the editor, the two cannot be laid side by side. */
+function bringsWords(step: Step): boolean {
+  const { content } = (step as ReplaceStep).slice;
+  const words = content.textBetween(0, content.size, "", ({ type }) =>
+    type.name === "hardBreak" ? "" : type.name,
+  );
+  return words.trim() !== "";
 }
 
 /** More differences than this are another text, and take too long to find and to replace one by one. */
@@ -42,21 +48,41 @@ const MOST_DIFFERENCES = 200;
 
 /**
  * Makes `after` of a document. Only what differs is replaced, each word for itself, so that the caret and the way back stay.
- * So does the space behind which somebody is about to write on, which no text keeps.
+ * With a `reading` of the document, only what differs from that; answers whether it could be done.
  */
-export function replaceChanged(tr: Transaction, after: Node): void {
-  const before = tr.doc;
-  const caret = tr.selection.$head.index(0);
+export function replaceChanged(tr: Transform, after: Node, reading = new Transform(tr.doc)): boolean {
+  const before = reading.doc;
+  const back = reading.mapping.invert();
+  const head = tr instanceof Transaction ? tr.selection.head : 0;
+  const caret = before.resolve(reading.mapping.map(head)).index(0);
+  const isStep = (from: number, to: number, slice: Slice) => {
+    try {
+      return from <= to && !!tr.step(new ReplaceStep(from, to, slice));
+    } catch {
+      return false;
+    }
+  };
   // Where "One." and "Two." became "One!", "New." and "Two!", the blocks from 0 to 2 become those from 0 to 3.
-  const replaceBlocks = (start: number, end: number, freshStart: number, freshEnd: number): void => {
+  const replaceBlocks = (start: number, end: number, freshStart: number, freshEnd: number): boolean => {
     const [old, fresh] = [piecesOf(before, start, end), piecesOf(after, freshStart, freshEnd)];
     const isReplaced = (from: number, to: number, freshFrom: number, freshTo: number) => {
-      const slice = after.slice(fresh.places[freshFrom]!, fresh.places[freshTo]);
-      try {
-        return tr.step(new ReplaceStep(old.places[from]!, old.places[to]!, slice));
-      } catch {
-        return null;
-      }
+      const sliceOf = (ends: number) =>
+        after.slice(fresh.places[freshFrom + ends]!, fresh.places[freshTo - ends]);
+      const [first, last] = [old.places[from]!, old.places[to]!];
+      if (back.mapResult(first).deletedAcross || back.mapResult(last).deletedAcross) return false;
+      // What no text keeps stands behind new words, and before those at the start of a line.
+      const side = first < last || before.resolve(first).parentOffset === 0 ? 1 : -1;
+      const [start, end] = [back.map(first, -1), back.map(last, 1)];
+      // What parts two lists comes between them where an empty line has parted them already.
+      let ends = 0;
+      while (isEnd(fresh.keys[freshFrom + ends]) && fresh.keys[freshTo - 1 - ends]!.startsWith("{"))
+        ends += 1;
+      const isParted = ends > 0 && start < end && back.map(first, 1) >= back.map(last, -1);
+      return (
+        isStep(back.map(first, side), back.map(last, first < last ? -1 : side), sliceOf(0)) ||
+        (isParted && isStep(start + ends, start + ends, sliceOf(ends))) ||
+        isStep(start, end, sliceOf(0))
+      );
     };
     const changes = changesBetween(old.keys, fresh.keys, MOST_DIFFERENCES);
     if (!changes) {
@@ -67,11 +93,14 @@ export function replaceChanged(tr: Transaction, after: Node): void {
       const became = near.findLastIndex(({ textContent }) => areAlike(words, textContent));
       const isFound = start <= caret && caret < end && became >= freshStart;
       if (!isFound || end - start + freshEnd - freshStart === 2)
-        return void isReplaced(0, old.keys.length, 0, fresh.keys.length);
-      replaceBlocks(caret + 1, end, became + 1, freshEnd);
-      replaceBlocks(caret, caret + 1, became, became + 1);
-      return replaceBlocks(start, caret, freshStart, became);
+        return isReplaced(0, old.keys.length, 0, fresh.keys.length);
+      return (
+        replaceBlocks(caret + 1, end, became + 1, freshEnd) &&
+        replaceBlocks(caret, caret + 1, became, became + 1) &&
+        replaceBlocks(start, caret, freshStart, became)
+      );
     }
+    let limit = old.keys.length;
     for (let change = changes.pop(); change; change = changes.pop()) {
       let { start: from, end: to, place } = change;
       const { length } = change.items;
@@ -83,33 +112,33 @@ export function replaceChanged(tr: Transaction, after: Node): void {
         old.keys[to - 1] === fresh.keys[place + length - 1]
       )
         [from, to, place] = [from - 1, to - 1, place - 1];
-      if (isReplaced(from, to, place, place + length)) continue;
+      // What comes between two paragraphs parts neither.
+      while (isEnd(old.keys[from]) && old.keys[from] === fresh.keys[place] && to < limit)
+        [from, to, place] = [from + 1, to + 1, place + 1];
+      limit = from;
       // "> one" becomes "one" only when both ends of the quote go together, and so does all between them.
-      isReplaced(0, to, 0, place + length);
-      break;
+      if (!isReplaced(from, to, place, place + length)) return isReplaced(0, to, 0, place + length);
     }
+    return true;
   };
   // From the end, so that the places before it stay true.
-  for (const { start, end, place, items } of changedBlocks(before, after).toReversed())
-    replaceBlocks(start, end, place, place + items.length);
+  return changedBlocks(before, after)
+    .toReversed()
+    .every(({ start, end, place, items }) => replaceBlocks(start, end, place, place + items.length));
 }
 
-function changedBlocks(before: Node, after: Node): ListChange[] {
+export function changedBlocks(before: Node, after: Node): ListChange[] {
   const [was, items] = [before.children.map(asText), after.children.map(asText)];
   return changesBetween(was, items, MOST_DIFFERENCES) ?? [{ start: 0, end: was.length, items, place: 0 }];
 }
 
-/** Somebody is about to write in an empty line. No text keeps it, but their next words are not to end up in another. */
-function withCaretLine(document: Node, { $head }: Selection): Node {
-  const index = $head.index(0);
-  if ($head.depth !== 1 || $head.parent.content.size > 0) return document;
-  const gone = changedBlocks($head.doc, document).find(({ start, end }) => start <= index && index < end);
-  if (!gone) return document;
-  const place = gone.place + Math.min(index - gone.start, gone.items.length);
-  return document.copy(Fragment.from(document.children.toSpliced(place, 0, $head.parent)));
-}
+const texts = new WeakMap<Node, string>();
 
-const asText = (block: Node): string => JSON.stringify(withoutLastSpace(block));
+function asText(block: Node): string {
+  const text = texts.get(block) ?? JSON.stringify(block);
+  texts.set(block, text);
+  return text;
+}
 
 /**
  * The words of some blocks, and the places between them. Whatever holds words has a piece before and one behind them: those
@@ -126,19 +155,15 @@ function piecesOf(document: Node, start: number, end: number): { keys: string[];
     if (node.isText) for (const word of node.text!.match(/\s+|\S+/g)!) add([word, node.marks], word.length);
     else if (node.isLeaf) add(node, node.nodeSize);
     else {
-      const { children, nodeSize } = withoutLastSpace(node);
       add({ [node.type.name]: node.attrs }, 1);
-      children.forEach(addNode);
+      node.children.forEach(addNode);
       // A heading can become a paragraph, but no list can.
-      add(node.isTextblock ? "" : node.type.name, 1 + node.nodeSize - nodeSize);
+      add(node.isTextblock ? "" : node.type.name, 1);
     }
   };
   document.children.slice(start, end).forEach(addNode);
   return { keys, places };
 }
 
-function withoutLastSpace(node: Node): Node {
-  const { text = "" } = node.lastChild ?? {};
-  if (!node.isTextblock || node.type.spec.code || !/[ \t]$/.test(text)) return node;
-  return node.cut(0, node.content.size - (text.length - text.replace(/(?<![ \t])[ \t]+$/, "").length));
-}
+/** Whether a piece is the end of something that holds words. */
+const isEnd = (key = "") => key.startsWith('"');

@@ -3,7 +3,7 @@
  * long as the editor; the component only draws.
  */
 import type { Editor, EditorOptions, JSONContent } from "@tiptap/core";
-import { Fragment, type Slice } from "@tiptap/pm/model";
+import { Fragment, type Node, type Slice } from "@tiptap/pm/model";
 import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { counted } from "../../../common/display-words.ts";
@@ -11,7 +11,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { carriesFiles, droppedPaths, tell } from "../assets/file-drop.ts";
-import { showDocument } from "./changed-part.ts";
+import { changedBlocks, showDocument } from "./changed-part.ts";
 import {
   dispatchIfAny,
   dropAs,
@@ -228,15 +228,9 @@ export class MarkdownSession {
     // Whoever changed the text did not know of the letters that were held back.
     const both =
       this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text(), text) ?? text);
-    const typed = this.#kept;
     const { document, kept } = readInto(editor, both);
-    showDocument(editor, document, isFromFile ? () => readInto(editor, typed.text()).document : null);
-    const { doc, selection } = editor.state;
-    // The line in which somebody is about to write is in no text yet.
-    const isWithLine = doc.childCount > kept.blocks.length;
-    const nodes = isWithLine ? doc.children.toSpliced(selection.$head.index(0), 1) : doc.children;
-    const blocks = kept.blocks.map((block, index) => ({ ...block, node: nodes[index]! }));
-    this.#kept = withEditedDocument({ ...kept, blocks }, doc);
+    showDocument(editor, document, readInto(editor, this.#kept.text()).document, !isFromFile);
+    this.#kept = keptAsShown(kept, document, editor.state.doc);
     this.#lastHeard = both === text ? null : text;
     this.#tell();
   }
@@ -244,4 +238,19 @@ export class MarkdownSession {
 
 function readInto(editor: Editor, text: string) {
   return openText(text, (html) => parseEditorHtml(editor.schema, html));
+}
+
+/** What no text keeps, such as an empty line, stands between the blocks that were read. */
+function keptAsShown(kept: KeptText, document: Node, shown: Node): KeptText {
+  const nodes = [...shown.children];
+  const changes = changedBlocks(document, shown).toReversed();
+  for (const { place, items, start, end } of changes)
+    nodes.splice(place, items.length, ...document.children.slice(start, end));
+  const blocks = kept.blocks.map((block, index) => ({ ...block, node: nodes[index]! }));
+  let edited: KeptText = { ...kept, blocks };
+  for (const { place, items, start, end } of changes) {
+    nodes.splice(start, end - start, ...shown.children.slice(place, place + items.length));
+    edited = withEditedDocument(edited, shown.copy(Fragment.from(nodes)));
+  }
+  return { ...edited, text: kept.text };
 }

@@ -26,8 +26,9 @@ ReplaceStep.prototype.map = function mapLetters(this: ReplaceStep, mapping) {
   const isWhole = now && now.to - now.from === this.to - this.from;
   if (isWhole && !isChangedInside(this, mapping as Mapping)) return now;
   past = "in part";
-  // What somebody typed over comes back, also when others have changed the letter in its place.
-  return now && this.to - this.from === 1 ? new ReplaceStep(now.from, now.from, this.slice) : null;
+  // What somebody typed over comes back, also when others have changed the letter in its place: behind that, for it can be
+  // the sign that hides the line.
+  return now && this.to - this.from === 1 ? new ReplaceStep(now.to, now.to, this.slice) : null;
 };
 
 const mapFrame = ReplaceAroundStep.prototype.map;

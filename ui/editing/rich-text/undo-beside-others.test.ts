@@ -77,6 +77,50 @@ test.each([
   editor.destroy();
 });
 
+test("who has begun a line between two items writes on there, and gets none of them twice", () => {
+  const session = new MarkdownSession("- One\n- Two", {});
+  const editor = new Editor(session.editorOptions);
+  editor.commands.setTextSelection(6);
+  press("Enter")(editor);
+  press("Enter")(editor);
+  session.flush();
+  session.receive(editor, "- One\n\nNew.\n\n- Two", true);
+  type(editor, "Mine.");
+  const shown = () => editor.getText().trim().split(/\n+/);
+  expect(shown()).toEqual(["One", "New.", "Mine.", "Two"]);
+  while (editor.can().undo()) editor.commands.undo();
+  expect(shown()).toEqual(["One", "New.", "Two"]);
+  editor.destroy();
+});
+
+test("words that come back into a hidden passage, divided since and written in by others, stay hidden", () => {
+  const session = new ScriptSession("One.\n\n> [spoiler:hidden] Odo lies.\n");
+  const editor = new Editor(session.editorOptions);
+  let text = "";
+  session.connect({
+    onChange: (now) => (text = now),
+    onTyping: () => {},
+    onKey: () => false,
+    onOfferKey: () => false,
+  });
+  const start = "xOne.xx> [spoiler:hidden] ".length;
+  editor.commands.setTextSelection({ from: start, to: start + "Odo".length });
+  type(editor, " Sam");
+  editor.commands.setTextSelection(start);
+  editor.view.dispatch(closeHistory(editor.state.tr));
+  press("Enter")(editor);
+  session.flush();
+  const blocks = text.split("\n\n");
+  session.receive(editor, blocks.toSpliced(2, 0, "New.").join("\n\n"), true);
+  while (editor.can().undo()) {
+    editor.commands.undo();
+    session.flush();
+    expect(stripSpoilerBlocks(text, "public")).not.toContain("Odo");
+  }
+  expect(text).toContain("Odo");
+  editor.destroy();
+});
+
 /** "o" and "s" become words of two letters that stand nowhere else; those of an "s" are hidden. */
 const KINDS = {
   prose: {

@@ -76,9 +76,12 @@ function linesAround(doc: Node, start: number, end: number): Line[] {
 /** One that lost its ">" hides nothing, and would be printed behind a new one. */
 const SIGN = /^[ \t]*(?:\\?>[ \t]*)?(?:(\[(?:spoiler:\w+|audience:[^\]]+)\])[ \t]*)?/i;
 
-/** Hides the rest of a line, and what goes on below it. Words in front of it stay as they are. */
+/**
+ * Hides the rest of a line, and what goes on below it. Words in front of it stay as they are. The space behind them is hidden
+ * too: Undo can bring back words in its place.
+ */
 function hideRest(tr: Transform, line: Line, start: number, _end: number, marker: string): void {
-  const place = Math.max(line.from, start);
+  const place = line.from + textAt(tr.doc, line.from, start).trimEnd().length;
   const isInFront = place > line.from;
   const [sign, own] = SIGN.exec(textAt(tr.doc, place, line.to))!;
   const caret = tr instanceof Transaction && tr.selection.empty ? tr.selection.from : null;

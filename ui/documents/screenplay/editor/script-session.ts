@@ -236,12 +236,11 @@ export class ScriptSession {
     // Whoever changed the text did not know of the letters that were held back.
     const typed = this.#textNow();
     const text = typed === this.#text ? newer : (mergeText(this.#text, typed, newer) ?? newer);
-    this.#show(editor, text, isFromFile ? typed : null);
+    this.#show(editor, text, typed, !isFromFile);
     if (text !== newer) this.#owner?.onChange(text);
   }
 
-  /** `typed` is what the person had written, where the rest was saved elsewhere. */
-  #show(editor: Editor, text: string, typed: string | null): void {
+  #show(editor: Editor, text: string, typed: string, isOwn: boolean): void {
     const documentOf = (script: ScriptNode) => editor.schema.nodeFromJSON(script);
     const { doc, titlePage } = scriptToEditorDocument(text);
     const shown = { type: "doc", content: editor.state.doc.children.map(plainBlock) };
@@ -250,7 +249,6 @@ export class ScriptSession {
     this.#stored = keepingUntouched(text);
     // The same elements: the empty block that the person is about to write in stays.
     if (editorDocumentToScript(doc, null) === editorDocumentToScript(shown, null)) return;
-    const typedScript = typed === null ? null : () => documentOf(scriptToEditorDocument(typed).doc);
-    showDocument(editor, documentOf(doc), typedScript);
+    showDocument(editor, documentOf(doc), documentOf(scriptToEditorDocument(typed).doc), isOwn);
   }
 }
