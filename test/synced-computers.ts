@@ -26,6 +26,7 @@ export type EntryType = keyof typeof FOLDERS;
 export const fileOf = (type: EntryType, id: string) => `${FOLDERS[type]}/${id}.md`;
 export const placeFile = (id: string) => fileOf("place", id);
 const SONGS = "_schemas/song.yaml";
+const INSTALLED_PACKS = "_config/installed-packs.yaml";
 
 const PACK = {
   "characters/ada.md": packEntry("ada", "Ada: of the river.\n\nAda is the heir.", {
@@ -134,7 +135,21 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
         expected: entryByteHash(text),
         derivation: "authored",
       } as const;
-      await persist("Rename", [member]);
+      const packs = await home.read(INSTALLED_PACKS).catch(() => "");
+      const { object_uid } = data;
+      if (!new RegExp(`entry_id: ${fromId}\n +object_uid: ${textOrEmpty(object_uid)}\n`).test(packs))
+        return persist("Rename", [member]);
+      const renameEntry = { type, from: fromId, to: toId, object_uid };
+      await persist("Rename", [
+        member,
+        {
+          family: "singleton",
+          action: { family: "installed-packs", renameEntry },
+          expected: entryByteHash(packs),
+          derivation: "generated",
+          causedByIndex: 0,
+        },
+      ]);
     },
     async moveToBin(id: string, type: EntryType = "place") {
       await persist("Move to the Bin", [await removalOf(id, type)]);
@@ -204,8 +219,14 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       const saying = { name: "saying", type: "string", scope: "global", default: text } as const;
       await core.bridge.variablesSave(saying, token);
     },
-    async installPack() {
-      await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(PACK));
+    /** With Ada and these others. */
+    async installPack(...names: readonly string[]) {
+      const others = names.map((name) => {
+        const id = name.toLowerCase();
+        return [fileOf("character", id), packEntry(id, `${name}: of the river.\n\n${name} is the heir.`)];
+      });
+      const pack = await buildPack({ ...PACK, ...Object.fromEntries(others) });
+      await putInCache(home.dataFolder, TEST_PACK, "1.0.0", pack);
       return core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
     },
     /** What each entry shows, by its path and the link in its text if there is one; null for a picture that is not found. */

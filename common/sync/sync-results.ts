@@ -16,6 +16,8 @@ export interface SyncSummary {
   deleted: number;
   /** The paths that were changed on both sides. */
   conflicts: string[];
+  /** Those of them that no earlier sync knows, as after the copy was deleted: perhaps only one side changed them. Absent for none. */
+  unsure?: string[];
   /** How many of these had been removed here, so that the Bin has no copy of them. Absent for none. */
   returned?: number;
   same: number;

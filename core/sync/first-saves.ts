@@ -1,19 +1,17 @@
 /** What a sync saves in this world before it compares any text: new names, and what follows them. */
-import { posix } from "node:path";
-
 import { dequal } from "dequal";
 
 import type { FrontMatter } from "../../common/entries.ts";
-import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
-import { readEntryFile } from "../disk/world-file-access.ts";
+import { mappingOrEmpty } from "../../common/unknown-values.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import type { CrossFamilyMember, MemberOf } from "../saving/cross-family-types.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
-import { BY_HAND } from "./incoming-changes.ts";
+import { classifyIncoming } from "./incoming-changes.ts";
 import type { SyncRun } from "./sync-steps.ts";
+import { readSyncable, resolveInside } from "./world-listing.ts";
 
 export const PERSONAL_SYNC_INTENT = "Synced from your phone";
 
@@ -40,26 +38,35 @@ interface Page {
   body: string;
 }
 
-/** The entries that were written here since the last sync. All others come from a computer that knows the new names. */
+const ENDS = ["from_entry_id", "to_entry_id"].map((id) => ({ id, name: id, type: "link" }) as const);
+
+/**
+ * The entries and relationships that were written here since the last sync. All others come from a computer that knows the
+ * new names.
+ */
 export async function textsFollowing(
   { root, local, account, base }: SyncRun,
   schemas: readonly Schema[],
   oldNames: readonly string[],
   follow: (page: Page, fields: ReadonlyMap<string, SchemaFieldDef>) => Page,
-): Promise<MemberOf<"entry">[]> {
+): Promise<MemberOf<"entry" | "one-file">[]> {
   const { folderToType } = folderMapsOf(schemas);
-  const members: MemberOf<"entry">[] = [];
-  for (const [path, expected] of local) {
-    if ([base.get(path), account.get(path)].includes(expected)) continue;
-    const family = identityFamilyOf(path, folderToType);
-    const text = family?.kind === "entry" ? ((await readEntryFile(root, path)) ?? "") : "";
-    if (family?.kind !== "entry" || !oldNames.some((name) => text.includes(name))) continue;
-    const { data: frontmatter, content: body, parseErrors } = parseMarkdownUncached(text);
-    const fields = schemas.find((schema) => schema.id === family.type)?.fields ?? [];
+  const members: MemberOf<"entry" | "one-file">[] = [];
+  for (const [path, localHash] of local) {
+    if ([base.get(path), account.get(path)].includes(localHash)) continue;
+    const { kind, type } = identityFamilyOf(path, folderToType) ?? {};
+    const content =
+      kind === "entry" || kind === "edge" ? await readSyncable(resolveInside(root, path)) : null;
+    if (!content || !oldNames.some((name) => content.includes(name))) continue;
+    const verdict = classifyIncoming({ kind: "upsert", path, content, localHash }, folderToType, []);
+    const member = "member" in verdict ? verdict.member : null;
+    if (member?.family !== "entry" && member?.family !== "one-file") continue;
+    const isEntry = member.family === "entry";
+    const { frontmatter, body } = isEntry ? member : { frontmatter: mappingOrEmpty(member.data), body: "" };
+    const fields = isEntry ? (schemas.find(({ id }) => id === type)?.fields ?? []) : ENDS;
     const page = follow({ frontmatter, body }, new Map(fields.map((field) => [field.id, field])));
-    if (parseErrors.length > 0 || dequal(page, { frontmatter, body })) continue;
-    const { name: id } = posix.parse(path);
-    members.push({ family: "entry", type: family.type, id, ...page, expected, ...BY_HAND });
+    if (dequal(page, { frontmatter, body })) continue;
+    members.push(isEntry ? { ...member, ...page } : { ...member, data: page.frontmatter });
   }
   return members;
 }

@@ -15,9 +15,9 @@ import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import { readJournal } from "../history/journal/change-journal.ts";
-import { getEntityRevision, readRevisionState } from "../history/journal/revision-state.ts";
 import { assetsWithHistory } from "../history/saves/asset-facts.ts";
-import { objectTarget, singletonContent } from "../history/saves/revision-targets.ts";
+import { withFreeIdentitiesLocked } from "../history/saves/free-identities.ts";
+import { singletonContent } from "../history/saves/revision-targets.ts";
 import { identifyNewcomersLocked } from "../identity/newcomers.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, LandedMember } from "../saving/cross-family-types.ts";
 import { prepareOneFileMember } from "../saving/one-file-writers.ts";
@@ -26,7 +26,6 @@ import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { lifecycleCompletenessProblem } from "../world/bin/entry-bin-completeness.ts";
 import { isUndeletable } from "../world/bin/one-file-bin.ts";
-import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import type { AccountFile } from "./account-copy.ts";
 import {
   classifyIncoming,
@@ -79,7 +78,7 @@ export async function syncHistoryWorld(
     const isOtherCase = toPath.toLowerCase() === fromPath.toLowerCase();
     if (!isOtherCase && run.account.has(toPath)) continue;
     const path = isOtherCase ? toPath : fromPath;
-    const reason = `${path} was not brought in: there is a ${fromPath} here, and Tavro cannot give it another name. Change the name on the device that it comes from.`;
+    const reason = `${path} was not brought in: something here has that name, and Tavro cannot give it another one. Change the name on the device that it comes from.`;
     run.leftAlone.set(fromPath, "").set(path, reason);
   }
   await findUnseen(run);
@@ -102,7 +101,7 @@ export async function syncHistoryWorld(
       ? await persistBuiltCrossFamilyIntent(
           root,
           async () =>
-            syncIntentLocked(root, await withFreeIdentitiesLocked(run, members, folderToType), known),
+            syncIntentLocked(root, await withFreeIdentitiesLocked(root, members, folderToType), known),
           typeToFolder,
         )
       : null;
@@ -138,12 +137,14 @@ export async function syncHistoryWorld(
 
 function inBoth(first: SyncSummary, second: SyncSummary): SyncSummary {
   const kept = (first.kept ?? 0) + (second.kept ?? 0);
+  const unsure = [...new Set([...(first.unsure ?? []), ...(second.unsure ?? [])])];
   return {
     ...second,
     pushed: first.pushed + second.pushed,
     pulled: first.pulled + second.pulled,
     deleted: first.deleted + second.deleted,
     conflicts: [...new Set([...first.conflicts, ...second.conflicts])],
+    ...(unsure.length > 0 && { unsure }),
     ...(kept > 0 && { kept }),
   };
 }
@@ -274,33 +275,6 @@ async function withoutIncompleteRemovals(
   run.leftAlone.set(path, `${path} was not removed here: ${found.problem}.`);
   // The others may have needed this one.
   return withoutIncompleteRemovals(run, recorded.toSpliced(found.member, 1), typeToFolder);
-}
-
-/**
- * A new entry keeps the identity that it has on the other device. One that something else here has or had would have the
- * whole landing refused, so such an entry gets one of this computer's, which the other device then takes over.
- */
-async function withFreeIdentitiesLocked(
-  { root, worldUid }: SyncRun,
-  members: readonly CrossFamilyMember[],
-  folderToType: FolderMap,
-): Promise<CrossFamilyMember[]> {
-  if (!members.some((member) => "newUid" in member)) return [...members];
-  const occupancy = await occupancyForProof(root, folderToType);
-  const state = await readRevisionState(root, worldUid);
-  const given = new Set<string>();
-  return members.map((member) => {
-    if (member.family !== "entry" || member.newUid === undefined) return member;
-    const { newUid, ...entry } = member;
-    const target = objectTarget({ kind: "entry", type: member.type, id: member.id }, newUid);
-    const isTaken =
-      given.has(newUid) ||
-      occupancy.holdersOf(newUid).length > 0 ||
-      occupancy.reservedBy(newUid) !== undefined ||
-      (state !== null && getEntityRevision(state, target) !== null);
-    given.add(newUid);
-    return isTaken ? entry : member;
-  });
 }
 
 async function syncIntentLocked(

@@ -2,9 +2,10 @@
 import { dequal } from "dequal";
 
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { mergeInstalledPacks } from "../singletons/installed-packs.ts";
-import { singletonPath } from "../formats/singleton-keys.ts";
 import { isJoinedSettings, joinedSettings, type Versions } from "./joined-settings.ts";
+import { INSTALLED_PACKS } from "./shared-packs.ts";
 import type { SyncAction } from "./sync-plan.ts";
 import { overtakenPaths, type SyncRun } from "./sync-steps.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
@@ -29,13 +30,13 @@ export function takeJoined(run: SyncRun, path: string, content: Buffer): void {
   run.unseen = run.unseen.filter((unseen) => unseen !== path);
 }
 
-const INSTALLED_PACKS = singletonPath("installed-packs");
-
 /** What one computer added stays when the other changed the same file meanwhile. */
 export async function joinFiles(run: SyncRun): Promise<void> {
   // No copy of such a list would help anybody.
   run.unseen = run.unseen.filter((path) => path !== INSTALLED_PACKS);
-  const conflicts = run.plan.actions.filter(({ kind, path }) => kind === "conflict" && isJoined(path));
+  const conflicts = run.plan.actions.filter(
+    ({ kind, path }) => kind === "conflict" && (isJoined(path) || oneFileAddressOfPath(path)),
+  );
   const remembered = conflicts.length > 0 ? await run.store.readTexts() : new Map<string, string>();
   for (const { path } of conflicts) {
     const theirs = run.arrived.get(path)?.content;

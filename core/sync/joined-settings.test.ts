@@ -17,6 +17,7 @@ const type = (label: string, ...fields: string[]) =>
 const ranks = (day: number, ...values: string[]) =>
   `id: ranks\nname: Ranks\nvalues:\n${values.map((id) => `  - id: ${id}\n    value: ${id}\n`).join("")}updated_at: 2026-01-0${day}\n`;
 
+const TIDES = "calendars/tides.yaml";
 const VARIABLES = "_world/variables.yaml";
 const TYPE = "_schemas/character.yaml";
 
@@ -88,6 +89,7 @@ test.each<
     variables("a", "c"),
     null,
   ],
+  ["nor where nothing else differs", TIDES, null, "id: tides\n# Of the moon\n", "id: tides\n", null],
   ["no damaged file", VARIABLES, null, "variables: [", variables("a"), null],
   ["no entry", "places/mill.md", null, "One.", "Two.", null],
 ])("joins %s", (_what, path, before, ours, theirs, both) => {

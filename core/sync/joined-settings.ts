@@ -8,6 +8,7 @@ import { keepYamlComments } from "../formats/commented-front-matter.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { DUMP_OPTIONS } from "../formats/preserve-unknown-content.ts";
 import { BARE_LIST_KEYS, singletonFamilyAt } from "../formats/singleton-keys.ts";
+import { objectContent } from "../history/saves/revision-targets.ts";
 
 /** The list that people add to, and by what they know its items. */
 const LISTS: Readonly<Partial<Record<string, { list: string; name: string }>>> = {
@@ -34,7 +35,25 @@ const placeIn = (path: string) => LISTS[oneFileAddressOfPath(path)?.kind ?? sing
 export const isJoinedSettings = (path: string): boolean => placeIn(path) !== undefined;
 
 /** Null where both changed the same thing, and for a file that cannot be joined. */
-export function joinedSettings(path: string, { before, ours, theirs }: Versions): string | null {
+export function joinedSettings(path: string, versions: Versions): string | null {
+  const text = saysTheSame(path, versions) ? versions.theirs : withAdditionsOfBoth(path, versions);
+  // A comment of ours has no place in their file.
+  const comments = versions.ours.match(/(?<=^|\s)#.*/gm) ?? [];
+  return text !== null && comments.every((comment) => text.includes(comment.trim())) ? text : null;
+}
+
+/** As the first calendar does, which each computer makes for itself. */
+function saysTheSame(path: string, { ours, theirs }: Versions): boolean {
+  const object = oneFileAddressOfPath(path);
+  if (!object) return false;
+  try {
+    return objectContent(object, ours).canonicalHash === objectContent(object, theirs).canonicalHash;
+  } catch {
+    return false;
+  }
+}
+
+function withAdditionsOfBoth(path: string, { before, ours, theirs }: Versions): string | null {
   const place = placeIn(path);
   if (!place) return null;
   const isBareList = path.endsWith(".json");
@@ -49,10 +68,7 @@ export function joinedSettings(path: string, { before, ours, theirs }: Versions)
   const list = [...items.values()];
   if (isBareList) return JSON.stringify(list, null, 2);
   const tree = Object.fromEntries([...keys].map(([key, value]) => [key, key === place.list ? list : value]));
-  const text = keepYamlComments(theirs, yamlCompat.dump(tree, DUMP_OPTIONS));
-  // A comment of ours has no place in their file.
-  const comments = ours.match(/(?<=^|\s)#.*/gm) ?? [];
-  return comments.every((comment) => text.includes(comment.trim())) ? text : null;
+  return keepYamlComments(theirs, yamlCompat.dump(tree, DUMP_OPTIONS));
 }
 
 type ByName = Map<string, unknown>;

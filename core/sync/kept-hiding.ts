@@ -36,7 +36,7 @@ export async function keepHiding(run: SyncRun): Promise<void> {
 }
 
 /** False when another device was quicker. */
-export async function hideInArrival(run: SyncRun, path: string, ours: Buffer): Promise<boolean> {
+async function hideInArrival(run: SyncRun, path: string, ours: Buffer): Promise<boolean> {
   const found = run.arrived.get(path);
   const joined = found ? hiddenAsIn(found.content, ours) : null;
   if (!found || joined === null) return true;

@@ -5,10 +5,12 @@
 import { isUtf8 } from "node:buffer";
 
 import { readAllTombstones } from "../formats/tombstone-store.ts";
+import { labelOfCopies } from "../world/bin/copies-label.ts";
+import { keepCopies } from "../world/bin/kept-copies.ts";
 import { sendJoined, takeJoined } from "./joined-files.ts";
 import { hiddenAsIn } from "./kept-hiding.ts";
 import { isBinPath, isSyncablePath } from "./sync-plan.ts";
-import { keepCopies, type SyncRun } from "./sync-steps.ts";
+import type { SyncRun } from "./sync-steps.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
 
 /**
@@ -28,8 +30,9 @@ export async function keepLaterTexts(run: SyncRun): Promise<number> {
     // Files of other programs say no time, and hardly anybody has written in them here.
     if (timeOf(ours) > (timeOf(theirs) || 0)) later.set(path, { ours, theirs });
   }
-  const label = `Older copies from your account, kept when this computer's newer ones stayed`;
-  await keepCopies(run, label, [...later.keys()], (path) => later.get(path)!.theirs);
+  const paths = [...later.keys()];
+  const label = await labelOfCopies(root, paths, run.local.keys(), { stayed: true });
+  await keepCopies(run, label, paths, (path) => later.get(path)!.theirs);
   for (const [path, { ours, theirs }] of later) {
     const content = await sendJoined(run, path, hiddenAsIn(ours, theirs) ?? ours.toString());
     if (content) takeJoined(run, path, content);

@@ -9,6 +9,7 @@ import { dequal } from "dequal";
 import { assert, expect, onTestFailed, test, vi } from "vitest";
 
 import type { FrontMatter } from "../../common/entries.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { isSafetyCopy } from "../../common/safety-copies.ts";
 import { entryFieldsForThreshold, stripSpoilerBlocks } from "../../common/spoilers.ts";
 import {
@@ -37,6 +38,8 @@ const TYPES: Readonly<Record<string, EntryType>> = {
   heron: "song",
   ada: "character",
   eva: "character",
+  bo: "character",
+  cy: "character",
 };
 /** Each computer keeps its own of these in a world with history. */
 const STAYS_WITH_HISTORY = /^(?:\.|_world\/asset-manifest\.yaml$)/;
@@ -45,7 +48,7 @@ const HARD = `
   desk write mill; desk write ford; desk write quay; desk write eel; desk sync; laptop sync;
 
   desk portrait mill; laptop portrait ford; laptop paste quay; desk paste eel;
-  desk installPack; laptop installPack; laptop rename ada eva; both settle;
+  desk installPack; laptop installPack; laptop rename ada eva; laptop write bo; laptop remove cy; both settle;
 
   desk rename mill bay; laptop write mill; desk swap ford quay; laptop write ford; laptop sync; both settle;
 
@@ -74,8 +77,6 @@ function* stepsFrom(seed: number): Generator<string> {
 
 /** An entry begins with whose words they are: "Entry 3: written in step 5." */
 const ownerOf = (content: string) => content.trim().split(":")[0]!;
-/** Each install of a pack gives its entries identities of their own, so two computers can have two of one. */
-const isOne = (owner: string) => owner !== "Ada";
 const firstLineOf = (content: string) => content.trim().split("\n")[0]!;
 
 async function startWalk(history: boolean) {
@@ -100,7 +101,9 @@ async function startWalk(history: boolean) {
         Object.entries(await textsBelow(world)).find(([, file]) => file.includes(text)),
       ),
     );
-    if (!there || dequal(here, there)) outdated.add(text);
+    // Each computer that installs a pack writes a file of its own.
+    const asRead = ([path, file]: [string, string]) => [path, parseMarkdownUncached(file).content];
+    if (!there || (here && dequal(asRead(here), asRead(there)))) outdated.add(text);
   }
 
   type Change = (data: FrontMatter, content: string, owner: string) => Promise<string> | string;
@@ -136,13 +139,13 @@ async function startWalk(history: boolean) {
     write: (computer, id) => write(computer, id!),
     hide: (computer, id) =>
       write(computer, id!, (_data, content, owner) => {
-        if (isOne(owner)) hidden.add(`${owner} is the heir`);
+        hidden.add(`${owner} is the heir`);
         return content.replace(/^(?=.* is the heir)(?!>)/m, "> [spoiler:hidden] ");
       }),
     hideField: (computer, id) =>
       write(computer, id!, (data, content, owner) => {
         data["field_spoilers"] = { fear: "hidden" };
-        if (isOne(owner)) hidden.add(`${owner} fears cats`);
+        hidden.add(`${owner} fears cats`);
         return content;
       }),
     portrait: (computer, id) =>
@@ -192,7 +195,7 @@ async function startWalk(history: boolean) {
       await computer.say(text);
       owed.add(text).delete(before);
     },
-    installPack: (computer) => computer.installPack(),
+    installPack: (computer) => computer.installPack("Bo", "Cy"),
     removeSongs: async (computer) => (await computer.hasSongs()) && computer.removeSongs(),
     sync: (computer) => computer.sync(),
     drop: (computer, on) => syncWith(computer, "drop", on!),
@@ -283,11 +286,10 @@ async function startWalk(history: boolean) {
     }
 
     const entries = Object.values(await entriesIn(desk.world)).map(({ content }) => content);
-    const ones = entries.filter((content) => isOne(ownerOf(content)));
-    const things = ones.map(ownerOf);
+    const things = entries.map(ownerOf);
     expect(things.toSorted(), "nothing is there twice").toEqual([...new Set(things)].toSorted());
     expect(
-      ones.map(firstLineOf).filter((text) => outdated.has(text)),
+      entries.map(firstLineOf).filter((text) => outdated.has(text)),
       "older texts came back",
     ).toEqual([]);
     const everything = [...Object.values(world), await desk.binText(), await laptop.binText()].join("\n");

@@ -18,7 +18,6 @@ import type { EntryMove } from "../../common/renames/entry-move.ts";
 import { following, type RenameContext } from "../../common/renames/references.ts";
 import { planWorldFiles, readWorldFiles } from "../../common/renames/world-files.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { mappingOrEmpty } from "../../common/unknown-values.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
@@ -35,14 +34,18 @@ import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
 import { land, noteWritten, textsFollowing } from "./first-saves.ts";
 import { BY_HAND } from "./incoming-changes.ts";
-import { hideInArrival } from "./kept-hiding.ts";
 import { settlePictures } from "./picture-list.ts";
+import { recallSharedPacks } from "./shared-packs.ts";
 import { isBinPath, planSync } from "./sync-plan.ts";
-import { beginToBringIn, changedMeanwhile, overtakenPaths, removalOf, type SyncRun } from "./sync-steps.ts";
+import {
+  beginToBringIn,
+  CHANGED,
+  changedMeanwhile,
+  overtakenPaths,
+  removalOf,
+  type SyncRun,
+} from "./sync-steps.ts";
 import { identityOf, readSyncable, resolveInside } from "./world-listing.ts";
-
-/** In the base: both sides had it, and both have written in it since. */
-const CHANGED = "";
 
 interface Move extends EntryMove {
   /** It only makes way: it was removed there, and what names it here may mean the one that arrives. */
@@ -51,6 +54,7 @@ interface Move extends EntryMove {
 
 /** Answers what was renamed elsewhere to a name that Tavro itself would not give. */
 export async function settleNames(run: SyncRun): Promise<EntryMove[]> {
+  await recallSharedPacks(run);
   const moves = await entriesOutOfPlace(run);
   const schemas = run.arrived.size > 0 ? await listSchemasFromDisk(run.root) : [];
   const unnamed: EntryMove[] = [];
@@ -103,22 +107,10 @@ async function entriesOutOfPlace(run: SyncRun): Promise<Move[]> {
     if (objectUid === undefined || objectUid === uid || leaving.has(path)) continue;
     const isWanted = moves.some(({ toPath }) => toPath === path);
     if (!isWanted && (objectUid === "" || !arrived.has(path))) continue;
-    await giveWayToTwin(run, path);
     const isLeaving = local.get(path) === base.get(path);
     moves.push({ objectUid, fromPath: path, toPath: freeName(run, path), isLeaving });
   }
   return moves;
-}
-
-/** Each computer installed the same pack. One of the two entries is enough. */
-async function giveWayToTwin(run: SyncRun, path: string): Promise<void> {
-  const ours = await readSyncable(resolveInside(run.root, path));
-  const [pack, packThere] = [ours, run.arrived.get(path)?.content].map(
-    (file) => mappingOrEmpty(parseMarkdownUncached(file?.toString() ?? "").data["pack_origin"])["pack_id"],
-  );
-  if (!ours || pack === undefined || pack !== packThere) return;
-  await hideInArrival(run, path, ours);
-  run.base.set(path, run.local.get(path)!);
 }
 
 function freeName({ local, account }: SyncRun, path: string): string {
@@ -214,7 +206,9 @@ async function rename(run: SyncRun, move: Move, schemas: readonly Schema[]): Pro
       frontmatter: retargetFields(frontmatter, fields, retargeting),
       body: retargetReferences(body, null, retargeting),
     }));
-    members.push(...texts.filter(({ type: other, id }) => other !== type || id !== fromId));
+    const isItself = (text: (typeof texts)[number]) =>
+      text.family === "entry" && text.type === type && text.id === fromId;
+    members.push(...texts.filter((text) => !isItself(text)));
   }
   if (!isLeaving) members.push(...(await settingsFollowing(root, context, member.frontmatter["object_uid"])));
   const problem = await land(run, members, schemas);

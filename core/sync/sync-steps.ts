@@ -12,7 +12,7 @@
  */
 import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
 import { labelOfCopies } from "../world/bin/copies-label.ts";
-import { type CopyKeeper, folderForCopies, writeCopy } from "../world/bin/kept-copies.ts";
+import { type CopyKeeper, keepCopies } from "../world/bin/kept-copies.ts";
 import {
   type AccountFile,
   type FetchedFile,
@@ -84,6 +84,9 @@ export interface SyncRun extends SyncSetting {
    */
   leftAlone: Map<string, string>;
 }
+
+/** In the base: both sides had it, and both have written in it since. */
+export const CHANGED = "";
 
 export function changedMeanwhile(path: string): string {
   return `${path} changed on this computer during the sync, so it waits for the next one.`;
@@ -251,30 +254,12 @@ export async function keepConflictCopies(run: SyncRun, now = new Date()): Promis
     action.kind === "conflict" && action.hasLocal && !run.leftAlone.has(action.path) ? action.path : [],
   );
   const replaced = [...conflicts, ...run.unseen];
-  const label = await labelOfCopies(run.root, replaced, run.local.keys(), now);
+  const label = await labelOfCopies(run.root, replaced, run.local.keys(), { now });
   const read = (path: string) => readSyncable(resolveInside(run.root, path));
   const kept = await keepCopies(run, label, replaced, read, now);
   for (const path of replaced) if (!kept.has(path)) run.leftAlone.set(path, changedMeanwhile(path));
   if (run.areMarksNew) await run.store.writeMarks(run.marks);
   return conflicts.filter((path) => kept.has(path)).length;
-}
-
-/** In one item of this computer's Bin. Answers which they are, for a file may be gone by now. */
-export async function keepCopies(
-  run: SyncRun,
-  label: string,
-  paths: readonly string[],
-  read: (path: string) => Buffer | null | Promise<Buffer | null>,
-  now = new Date(),
-): Promise<ReadonlySet<string>> {
-  const folder = folderForCopies(run.worldUid, now);
-  const copies = new Map<string, string>();
-  for (const path of paths) {
-    const bytes = await read(path);
-    if (bytes) copies.set(path, await writeCopy(run, folder, path, bytes));
-  }
-  if (copies.size > 0) await run.deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);
-  return new Set(copies.keys());
 }
 
 /** Answers how many rows were sent. Only one request's files are in memory at a time. */
@@ -364,6 +349,7 @@ export function summaryOf(
     action.kind === "conflict" && !run.leftAlone.has(action.path) ? action : [],
   );
   const returned = conflicts.filter(({ hasLocal }) => !hasLocal).length;
+  const unsure = conflicts.flatMap(({ path }) => (run.base.has(path) ? [] : path));
   const skipped = [...run.leftAlone].flatMap(([path, reason]) => (reason ? { path, reason } : []));
   const kept = run.unseen.length;
   const { same } = run.plan;
@@ -374,6 +360,7 @@ export function summaryOf(
     pulled: counts.pulled + renamed.length,
     conflicts: conflicts.map(({ path }) => path),
     ...(returned > 0 && { returned }),
+    ...(unsure.length > 0 && { unsure }),
     same,
     ...(kept > 0 && { kept }),
     ...(skipped.length > 0 && { skipped }),

@@ -9,7 +9,7 @@ import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import type { ServiceRequest, StandInServer } from "../../test/services/frame/server.ts";
 import { turnHistoryOn } from "../../test/history-on.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
-import { type Computer, placeFile, twoComputers } from "../../test/synced-computers.ts";
+import { type Computer, entriesIn, fileOf, placeFile, twoComputers } from "../../test/synced-computers.ts";
 import { canBeNamedHere, MAX_BYTES } from "./world-listing.ts";
 
 const NOTHING = { pushed: 0, pulled: 0, deleted: 0, conflicts: [] };
@@ -311,7 +311,7 @@ test("with history, settings reach the other computer, and what each computer no
   expect(await laptop.read("calendars/_config.json")).toContain("flood");
   expect(await laptop.read("_world/variables.yaml")).toBe(variables("tide"));
   expect(await laptop.bridge().listTrash()).toContainEqual(
-    expect.objectContaining({ label: expect.stringContaining("copy of variables") }),
+    expect.objectContaining({ label: expect.stringContaining("copy of Variables") }),
   );
   await desk.put("anchors.json", "[]");
   for (const computer of [desk, laptop]) await computer.sync();
@@ -389,16 +389,33 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     }
   });
 
-  test("a pack that both installed keeps its pictures when one renames an entry of it", async () => {
+  test("a pack that both installed is there once, with all that either did to it before they synced", async () => {
     const { desk, laptop } = await twoComputers({ history });
-    for (const computer of [desk, laptop]) await computer.installPack();
-    await laptop.rename("ada", "ada-of-the-river", "character");
+    for (const computer of [desk, laptop]) await computer.installPack("Bo", "Cy", "Di", "Eli", "Fay");
+    for (const [computer, renamed, written, removed] of [
+      [laptop, "ada", "bo", "cy"],
+      [desk, "di", "eli", "fay"],
+    ] as const) {
+      await computer.rename(renamed, `${renamed}-of-the-river`, "character");
+      await computer.save(written, "Written before they synced.", "character");
+      await computer.moveToBin(removed, "character");
+    }
     await syncAll(desk, laptop, desk, laptop);
-    for (const computer of [desk, laptop])
+    for (const computer of [desk, laptop]) {
+      const entries = await entriesIn(computer.world);
+      const people = Object.keys(entries).filter((path) => path.startsWith("characters/"));
+      expect(people.toSorted()).toEqual(
+        ["ada-of-the-river", "bo", "di-of-the-river", "eli"].map((id) => fileOf("character", id)),
+      );
+      for (const id of ["bo", "eli"])
+        expect(await computer.bodyOf(id, "character")).toBe("Written before they synced.");
       expect(await computer.picturesShown()).toEqual({
-        "characters/ada.md": "A picture of Ada",
         "characters/ada-of-the-river.md": "A picture of Ada",
       });
+      for (const id of ["ada", "di"])
+        expect(await computer.read("_config/installed-packs.yaml")).toContain(`entry_id: ${id}-of-the-river`);
+      expect(await computer.sync()).toMatchObject(NOTHING);
+    }
   });
 
   test("what was hidden on one computer stays so when the entry was changed or renamed on the other", async () => {
@@ -480,12 +497,15 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
       await computer.save("ford", computer === desk ? "Of the desk." : "Of the laptop.");
       await computer.save(computer === desk ? "mill" : "harbour", "By the [[ford]].");
     }
+    const tie = "id: tie\nfrom_entry_id: ford\nto_entry_id: harbour\ntype: near\nscore: 5\n";
+    await laptop.put("relationships/tie.yaml", `${tie}created_at: '2026-05-07'\nupdated_at: '2026-05-07'\n`);
     await syncAll(desk, laptop, desk);
     for (const computer of [desk, laptop]) {
       expect(await computer.bodyOf("ford")).toBe("Of the desk.");
       expect(await computer.bodyOf("ford-2")).toBe("Of the laptop.");
       expect(await computer.bodyOf("mill")).toBe("By the [[ford]].");
       expect(await computer.bodyOf("harbour")).toBe("By the [[ford-2]].");
+      expect(await computer.read("relationships/tie.yaml")).toContain("from_entry_id: ford-2\n");
       expect(await computer.sync()).toMatchObject(NOTHING);
     }
   });

@@ -40,6 +40,7 @@ import {
   planTakeTheirs,
 } from "./acceptance-planning.ts";
 import type { AcceptancePlan, VerifiedAcceptance } from "./acceptance-types.ts";
+import { replacesWords } from "./replaced-words.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 export const AUTHORIZATION_TTL_MS = 300_000;
@@ -323,8 +324,8 @@ export function verifyAuthorizedCluster(
   if (problem) return refuse(problem);
 
   const served = servedFacts(proposal);
-  const replacesOwners = spent.kind === "take-theirs";
-  if (replacesOwners) {
+  const isConflict = spent.kind === "take-theirs";
+  if (isConflict) {
     for (const { objectUid, appliedFields } of plan.members)
       served.offeredFieldsOf.set(objectUid, [...appliedFields]);
   }
@@ -338,6 +339,13 @@ export function verifyAuthorizedCluster(
       return [objectUid, { taken, refused: refusedElsewhere }];
     }),
   );
+  const replacesOwners =
+    isConflict ||
+    plan.members.some(({ objectUid, appliedFields }) =>
+      changeOf(proposal, objectUid)!.fields.some(
+        (field) => appliedFields.includes(field.field) && replacesWords(field),
+      ),
+    );
   return { ok: true, changesetUid, plan, served, replacesOwners, decidedElsewhere };
 }
 

@@ -23,7 +23,7 @@ export interface VerifiedAcceptance {
   changesetUid: string;
   plan: AcceptancePlan;
   served: ServedFacts;
-  /** Of a conflict: the owner's own changes give way. */
+  /** The owner's own changes give way, or words that they may miss. */
   replacesOwners: boolean;
   /** By entry, what was decided in another copy of the world and holds in this one. */
   decidedElsewhere: ReadonlyMap<string, { taken: string[]; refused: string[] }>;

@@ -4,7 +4,7 @@
  *
  *   1. The service confirms the owner, and the authorization is spent.   The change, still on offer.
  *   2. Under the locks the plan is judged and a note is written.         The same; the note is dropped.
- *      Of a conflict, the owner's version is copied into the Bin.
+ *      The owner's version is copied into the Bin if words of it go.
  *   3. The entries and files land, whole or not at all.                  If they did, the note leads on to 4 and 5.
  *   4. The decision is remembered.                                       The note leads on to 5.
  *   5. The report is queued, then sent.                                  The queue holds it for the drain.
@@ -25,11 +25,11 @@ import {
   textOrEmpty,
 } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
-import { readEntryFile } from "../../disk/world-file-access.ts";
+import { readEntryFileBytes } from "../../disk/world-file-access.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
 import { dispatchCoupledAcceptance } from "../../saving/persistence-dispatcher.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
-import { type CopyKeeper, folderForCopies, writeCopy } from "../../world/bin/kept-copies.ts";
+import { type CopyKeeper, keepCopies } from "../../world/bin/kept-copies.ts";
 import { canonicalJson } from "../review/canonical-json.ts";
 import type { ReviewDesk } from "../review/served-proposals.ts";
 import { currentWorldBinding, isSameWorld } from "../review/world-binding.ts";
@@ -188,12 +188,12 @@ async function keepOwnersVersion(
   const now = new Date();
   for (const { entryType, entryId, frontmatter, expectedByteHash } of verified.plan.members) {
     const path = buildRelativePath(entryType, entryId, typeToFolder);
-    const text = await readEntryFile(worldRoot, path);
-    // Over any other bytes nothing is written.
-    if (text === null || entryByteHash(text) !== expectedByteHash) continue;
-    const copy = await writeCopy(copies, folderForCopies(worldUid, now), path, text);
-    const label = `Your version of ${textOrEmpty(frontmatter["name"]) || entryId}, kept when you took a collaborator's (${now.toLocaleDateString()})`;
-    await copies.deviceBin.trashDeviceFiles("entry", label, [copy]);
+    const label = `Your version of ${textOrEmpty(frontmatter["name"]) || entryId}, kept when you took a collaborator's (${now.toLocaleDateString("en-GB", { dateStyle: "medium" })})`;
+    await keepCopies({ ...copies, worldUid }, label, [path], async () => {
+      const text = await readEntryFileBytes(worldRoot, path);
+      // Over any other bytes nothing is written.
+      return text && entryByteHash(text.toString()) === expectedByteHash ? text : null;
+    });
   }
 }
 

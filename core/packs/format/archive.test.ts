@@ -6,10 +6,10 @@ import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { parseSchemaYaml } from "../../formats/entry-types/schema-format.ts";
 import { entryTypeFile, packTestWorld, SUPPORT_FILES } from "../pack-testing.ts";
 import { loadArchiveBytes } from "./archive.ts";
-import { canonicalPackContentHash } from "./content-hash.ts";
 import { readPackManifest, writePackManifest } from "./manifest-file.ts";
 import { collectPackSupport } from "./support-collecting.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
+import { canonicalPackContentHash } from "../../formats/pack-content-hash.ts";
 
 const characters = [parseSchemaYaml(entryTypeFile("character", "characters"))];
 const load = async (files: PackFiles, root = "/no/such/world") =>

@@ -14,9 +14,10 @@ import { isValidObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { entrySlotOccupancy } from "../../disk/world-file-access.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
+import { canonicalPackContentHash } from "../../formats/pack-content-hash.ts";
+import { withFreeIdentitiesLocked } from "../../history/saves/free-identities.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import type { ArchiveEntry, LoadedArchive } from "../format/archive.ts";
-import { canonicalPackContentHash } from "../format/content-hash.ts";
 import { type IncomingEdges, planIncomingEdges } from "../landing/incoming-edges.ts";
 import { planIncomingPictures } from "../landing/incoming-pictures.ts";
 import { supportMembers } from "../landing/incoming-support.ts";
@@ -31,6 +32,7 @@ import {
   packKeyOf,
   packOriginOf,
   recordMember,
+  sharedIdentities,
 } from "../landing/pack-members.ts";
 import { idMeantBy, readerOfNames, renameCandidates, zipUnderNames } from "../landing/names-in-world.ts";
 import { type ClassifiedEntry, classifyArchive } from "./classification.ts";
@@ -100,6 +102,7 @@ export async function decidePackImportLocked(
   );
   const edges = await planIncomingEdges(root, archive.relationships, (id) => idMeantBy(ends.get(id) ?? []));
 
+  const identityFor = await sharedIdentities(root, archive);
   const memberOfEntry = new Map<PlacedEntry, number>();
   const record =
     install &&
@@ -115,10 +118,11 @@ export async function decidePackImportLocked(
     const { entry_type: type, body } = incoming;
     const frontmatter = landingFrontMatter(incoming.frontmatter, id, origin, pictures.assetUids);
     memberOfEntry.set(entry, entryMembers.length);
-    entryMembers.push({ family: "entry", type, id, frontmatter, body, expected, ...cause });
+    const content = { frontmatter, body, ...identityFor(incoming) };
+    entryMembers.push({ family: "entry", type, id, ...content, expected, ...cause });
   }
   const members = [
-    ...entryMembers,
+    ...(await withFreeIdentitiesLocked(root, entryMembers, archive.folders.folderToType)),
     ...pictures.members,
     ...edges.toAdd.map((edge) => newEdgeMember(edge, cause)),
     ...pictures.manifestMembers,

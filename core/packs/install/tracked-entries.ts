@@ -8,13 +8,13 @@ import { inPortions } from "../../base/in-portions.ts";
 import { entryByteHash, tokenOfText } from "../../disk/byte-token.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
+import { canonicalPackContentHash } from "../../formats/pack-content-hash.ts";
 import type {
   CrossFamilyIntent,
   CrossFamilyMember,
   PlannedCrossFamilyMember,
 } from "../../saving/cross-family-types.ts";
 import { type FollowedAfter, requireInstalledPacks } from "../../singletons/installed-packs.ts";
-import { canonicalPackContentHash } from "../format/content-hash.ts";
 
 export type LocalEntry = { relativePath: string } & (
   | { state: "absent" }

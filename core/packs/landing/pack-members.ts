@@ -6,8 +6,9 @@ import { type UncheckedManifest } from "../../../common/packs/manifest.ts";
 import { PACK_ID_RE, packWorldId } from "../../../common/packs/vocabulary.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import { hasText, isFilledText, trimmedText } from "../../../common/unknown-values.ts";
+import { hasText, isFilledText, shown, trimmedText } from "../../../common/unknown-values.ts";
 import { tokenOfText } from "../../disk/byte-token.ts";
+import { objectUidOf } from "../../disk/object-uid.ts";
 import { attachImageRefAssetUids, stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
 import type {
   CrossFamilyMember,
@@ -15,7 +16,8 @@ import type {
   PlannedCrossFamilyMember,
 } from "../../saving/cross-family-types.ts";
 import { stagedPaths } from "../../world/bin/world-bin.ts";
-import type { ArchiveEntry } from "../format/archive.ts";
+import { loadManifest } from "../../world/world-manifest.ts";
+import type { ArchiveEntry, LoadedArchive } from "../format/archive.ts";
 
 /** In an import from a file every write is the person's own act. */
 export const AUTHORED = { derivation: "authored" } as const;
@@ -52,6 +54,22 @@ export function landingFrontMatter(
 export function packKeyOf({ frontmatter }: { frontmatter: FrontMatter }): string | null {
   const key = frontmatter["object_uid"];
   return isFilledText(key) ? key : null;
+}
+
+/**
+ * Two computers that share a world may each install the pack before they sync, and are to find the same entries in it then.
+ * The save leaves out what is taken: `withFreeIdentitiesLocked`.
+ */
+export async function sharedIdentities(
+  root: string,
+  { manifest }: Pick<LoadedArchive, "manifest">,
+): Promise<(entry: Pick<ArchiveEntry, "frontmatter">) => { newUid?: string }> {
+  const world = await loadManifest(root);
+  return (entry) => {
+    const key = packKeyOf(entry);
+    if (key === null || world.state !== "valid") return {};
+    return { newUid: objectUidOf(world.manifest.world_uid, "pack", shown(manifest["pack_id"]), key) };
+  };
 }
 
 /** How a preview names an entry that the world does not have. By its level the page knows whom not to tell the name. */

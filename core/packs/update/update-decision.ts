@@ -34,6 +34,7 @@ import { isValidObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { entrySlotOccupancy } from "../../disk/world-file-access.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
+import { withFreeIdentitiesLocked } from "../../history/saves/free-identities.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { parseInstalledPacksStrict, recordsAmong } from "../../singletons/installed-packs.ts";
 import { PICTURES_PREFIX } from "../format/archive.ts";
@@ -54,6 +55,7 @@ import {
   landingFrontMatter,
   newEdgeMember,
   recordMember,
+  sharedIdentities,
 } from "../landing/pack-members.ts";
 import { compareEntries, comparePictures, worldIdsByArchiveId } from "./three-way.ts";
 import {
@@ -135,12 +137,15 @@ export async function decidePackUpdateLocked(
     };
   });
   const origin = { pack_id: packUid, pack_version: version };
+  const identityFor = await sharedIdentities(root, archive);
+  const entries = writes.map(({ entry_type: type, entry_id: id, incoming, expected }): CrossFamilyMember => {
+    const frontmatter = landingFrontMatter(incoming.frontmatter, id, origin, pictures.assetUids);
+    const content = { frontmatter, body: incoming.body, ...identityFor(incoming) };
+    return { family: "entry", type, id, ...content, expected, ...cause };
+  });
   const members = [
     record.member,
-    ...writes.map(({ entry_type: type, entry_id: id, incoming, expected }): CrossFamilyMember => {
-      const frontmatter = landingFrontMatter(incoming.frontmatter, id, origin, pictures.assetUids);
-      return { family: "entry", type, id, frontmatter, body: incoming.body, expected, ...cause };
-    }),
+    ...(await withFreeIdentitiesLocked(root, entries, archive.folders.folderToType)),
     ...removals,
     ...pictures.members,
     ...pictures.manifestMembers,

@@ -16,6 +16,7 @@ import { entryByteHash } from "../../disk/byte-token.ts";
 import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { canonicalPackContentHash } from "../../formats/pack-content-hash.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { loadCachedArchive } from "../cache/cached-archives.ts";
 import {
@@ -24,7 +25,6 @@ import {
   PICTURES_PREFIX,
   refusalOfUntrusted,
 } from "../format/archive.ts";
-import { canonicalPackContentHash } from "../format/content-hash.ts";
 import { UntrustedPackError } from "../format/pack-zip.ts";
 import { pictureName } from "../format/picture-paths.ts";
 import { type LocalEntry, readLocalEntry, withFoldersFor } from "../install/tracked-entries.ts";

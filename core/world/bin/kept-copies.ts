@@ -10,20 +10,25 @@ export interface CopyKeeper {
   deviceBin: Pick<DeviceBin, "trashDeviceFiles">;
 }
 
-/** Each time has a folder of its own. */
-export function folderForCopies(worldUid: string, now: Date): string {
-  return `personal-sync-kept/${worldUid}/${now.toISOString().replaceAll(/[:.]/g, "-")}`;
-}
-
-/** Answers where it lies in the data folder. It is for the caller to move it into the Bin. */
-export async function writeCopy(
-  { dataFolder }: Pick<CopyKeeper, "dataFolder">,
-  folder: string,
-  path: string,
-  content: string | Buffer,
-): Promise<string> {
-  const copy = `${folder}/${path}`;
-  await mkdir(dirname(join(dataFolder, copy)), { recursive: true });
-  await writeFileAtomically(join(dataFolder, copy), content);
-  return copy;
+/** Puts them into one item of this computer's Bin. Answers which they are, for a file may be gone by now. */
+export async function keepCopies(
+  { dataFolder, deviceBin, worldUid }: CopyKeeper & { worldUid: string },
+  label: string,
+  paths: readonly string[],
+  read: (path: string) => Buffer | null | Promise<Buffer | null>,
+  now = new Date(),
+): Promise<ReadonlySet<string>> {
+  // Each time has a folder of its own.
+  const folder = `personal-sync-kept/${worldUid}/${now.toISOString().replaceAll(/[:.]/g, "-")}`;
+  const copies = new Map<string, string>();
+  for (const path of paths) {
+    const bytes = await read(path);
+    if (!bytes) continue;
+    const copy = `${folder}/${path}`;
+    await mkdir(dirname(join(dataFolder, copy)), { recursive: true });
+    await writeFileAtomically(join(dataFolder, copy), bytes);
+    copies.set(path, copy);
+  }
+  if (copies.size > 0) await deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);
+  return new Set(copies.keys());
 }

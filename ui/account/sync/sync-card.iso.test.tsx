@@ -53,13 +53,13 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   await screen.findByText("Synced: 1 received.");
   expect(useWorldStore.getState().getEntryById("mill")).toBeDefined();
 
-  // Without its base, a file that differs was changed on both.
+  // Without its base, nobody knows which side changed a file that differs.
   await rm(`${tavro.dataFolder}/personal-sync`, { recursive: true });
   for (const path of ["places/mill.md", "_enums/ranks.yaml"] as const)
     await writeFile(`${tavro.world}/${path}`, files[path].replace("name: ", "name: Old "));
   await press("Sync now");
-  const changed = await screen.findByRole("list", { name: "Changed on both" });
-  await expect.poll(() => changed.textContent).toBe("Pick list “Ranks”Mill");
+  const replaced = await screen.findByRole("list", { name: "Replaced here" });
+  await expect.poll(() => replaced.textContent).toBe("Pick list “Ranks”Mill");
 
   await writeFile(`${tavro.world}/notes.txt`, Buffer.alloc(7 * 1024 * 1024));
   await press("Sync now");

@@ -1,7 +1,9 @@
+import { useMemo } from "react";
+
 import type { PersonalSyncResult, SyncSummary } from "../../../common/sync/sync-results.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -15,7 +17,9 @@ import { CampaignsStay } from "./campaigns-stay.tsx";
 import { askToDeleteSyncedCopy, stopSync, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
 import {
   failureText,
+  type FileNames,
   keptCopiesText,
+  namesInFiles,
   progressText,
   skippedFileText,
   syncedFileName,
@@ -107,45 +111,48 @@ function Outcome({ activity }: { activity: SyncActivity }) {
   return <InlineAlert tone="info" title={title} body="The world on this computer is as it was." />;
 }
 
-function useHiddenPaths(): string[] {
+function useFileNames(): FileNames {
+  useLoaded(useEnumListsStore);
+  useLoaded(useRelationshipEdgesStore);
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  return entries.filter((row) => isEntryHidden(row, threshold)).map((row) => row.relativePath);
+  const types = useSchemasStore((state) => state.schemas);
+  const pickLists = useEnumListsStore((state) => state.lists);
+  const calendars = useCalendarsStore((state) => state.calendars);
+  const relationships = useRelationshipEdgesStore((state) => state.edges);
+  return useMemo(
+    () => namesInFiles({ entries, threshold, types, pickLists, calendars, relationships }),
+    [entries, threshold, types, pickLists, calendars, relationships],
+  );
 }
 
-function ChangedFile({ path, hiddenPaths }: { path: string; hiddenPaths: readonly string[] }) {
-  useLoaded(useEnumListsStore);
-  const objects = {
-    types: useSchemasStore((state) => state.schemas),
-    pickLists: useEnumListsStore((state) => state.lists),
-    calendars: useCalendarsStore((state) => state.calendars),
-  };
-  const entries = useWorldStore((world) => world.entries);
-  return syncedFileName(path, entries, hiddenPaths, objects);
+function NamedFiles({ title, paths, names }: { title: string; paths: readonly string[]; names: FileNames }) {
+  if (paths.length === 0) return null;
+  return (
+    <>
+      <p>{title}:</p>
+      <ul className="account-skipped" aria-label={title}>
+        {paths.map((path) => (
+          <li key={path}>{syncedFileName(path, names)}</li>
+        ))}
+      </ul>
+    </>
+  );
 }
 
 function Summary({ summary }: { summary: SyncSummary }) {
-  const hiddenPaths = useHiddenPaths();
-  const { skipped, conflicts, kept } = summary;
+  const names = useFileNames();
+  const { skipped, conflicts, unsure = [], kept } = summary;
+  const changed = conflicts.filter((path) => !unsure.includes(path));
   return (
     <InlineAlert tone={skipped || conflicts.length > 0 ? "warning" : "info"} title={syncSummaryText(summary)}>
-      {conflicts.length > 0 && (
-        <>
-          <p>Changed on both:</p>
-          <ul className="account-skipped" aria-label="Changed on both">
-            {conflicts.map((path) => (
-              <li key={path}>
-                <ChangedFile path={path} hiddenPaths={hiddenPaths} />
-              </li>
-            ))}
-          </ul>
-        </>
-      )}
+      <NamedFiles title="Changed on both" paths={changed} names={names} />
+      <NamedFiles title="Replaced here" paths={unsure} names={names} />
       {kept !== undefined && <p>{keptCopiesText(kept)}</p>}
       {skipped && (
         <ul className="account-skipped" aria-label="Files that were left alone">
           {skipped.map((file) => (
-            <li key={file.path}>{skippedFileText(file, hiddenPaths)}</li>
+            <li key={file.path}>{skippedFileText(file, names)}</li>
           ))}
         </ul>
       )}
@@ -154,7 +161,7 @@ function Summary({ summary }: { summary: SyncSummary }) {
 }
 
 function SyncFailure({ reason, message }: Extract<PersonalSyncResult, { ok: false }>) {
-  const body = failureText(message, useHiddenPaths());
+  const body = failureText(message, useFileNames());
   const needsIdentity = reason === "no-identity";
   const tone = needsIdentity || reason === "stopped" ? "info" : "error";
   return (

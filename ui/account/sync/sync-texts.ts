@@ -1,15 +1,24 @@
-import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../../common/one-file.ts";
+import { inWords } from "../../../common/display-words.ts";
+import { SETTINGS_FILE_PLACES } from "../../../common/one-file.ts";
+import type { RelationshipEdge } from "../../../common/relationships.ts";
+import { fileInWords } from "../../../common/sync/file-names.ts";
 import type { SkippedFile, SyncProgress, SyncSummary } from "../../../common/sync/sync-results.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
+import {
+  HIDDEN_ENTRY,
+  isEntryHidden,
+  type Reader,
+  shownEntryName,
+} from "../../store/rules/visible-entries.ts";
 
 export function syncSummaryText(summary: SyncSummary): string {
-  const { pushed, pulled, deleted, conflicts, returned = 0, skipped = [] } = summary;
+  const { pushed, pulled, deleted, conflicts, returned = 0, unsure = [], skipped = [] } = summary;
   const counts = [
     [pushed, "sent"],
     [pulled, "received"],
     [deleted, "removed here"],
-    [conflicts.length - returned, "changed on both (this computer's copies are in the Bin)"],
+    [conflicts.length - returned - unsure.length, "changed on both (this computer's copies are in the Bin)"],
+    [unsure.length, "replaced here (copies are in the Bin)"],
     [returned, "removed here but changed elsewhere, and so back"],
   ] as const;
   const parts = counts
@@ -33,64 +42,51 @@ export function keptCopiesText(kept: number): string {
     : `This computer’s versions of ${kept} files may be nowhere else, so copies of them are in the Bin.`;
 }
 
-/** As the screens call what lies in these files. */
-const SETTINGS: Readonly<Record<SingletonFamily, string>> = {
-  variables: "Variables",
-  "sim-presets": "Simulation presets",
-  "event-types": "Event types",
-  "relationship-types": "Relationship types",
-  "active-calendar": "The calendar in use",
-  "timeline-anchors": "Timeline anchors",
-  "ignores:crossref": "Ignored warnings",
-  "ignores:naming": "Ignored warnings",
-  "ignores:lore-review": "Ignored warnings",
-  "ignores:rule-integrity": "Ignored warnings",
-  "pack-registry": "Packs in the making",
-  "installed-packs": "Installed packs",
-  "name-patterns": "Names for characters",
-  "world-profile": "Type and genre",
-  "imported-notes": "Imported notes",
-};
-
-/** What has a file of its own and is no entry. */
-export interface NamedObjects {
+export interface WorldThings extends Reader {
   types: readonly NamedObject[];
   pickLists: readonly NamedObject[];
   calendars: readonly NamedObject[];
+  relationships: readonly Pick<RelationshipEdge, "id" | "from_entry_id" | "to_entry_id">[];
 }
 type NamedObject = Readonly<Record<"id" | "name", string>>;
 
-function settingsName(path: string, { types, pickLists, calendars }: NamedObjects): string | undefined {
-  const family = Object.entries(SETTINGS_FILE_PLACES).find(([, place]) => place === path)?.[0];
-  if (family) return SETTINGS[family as SingletonFamily];
-  const named = (kind: string, folder: string, objects: readonly NamedObject[]) => {
-    const object = objects.find(({ id }) => path === `${folder}/${id}.yaml`);
-    return object && `${kind} “${object.name}”`;
-  };
-  return (
-    named("Entry type", "_schemas", types) ??
-    named("Pick list", "_enums", pickLists) ??
-    named("Calendar", "calendars", calendars)
-  );
+/** By their paths, what the things in the open world's files are called. */
+export type FileNames = ReadonlyMap<string, string>;
+
+export function namesInFiles({ entries, threshold, relationships, ...objects }: WorldThings): FileNames {
+  // The settings files have their names already.
+  const names = new Map<string, string>(Object.values(SETTINGS_FILE_PLACES).map((path) => [path, ""]));
+  for (const { id, name } of objects.types) names.set(`_schemas/${id}.yaml`, name);
+  for (const { id, name } of objects.pickLists) names.set(`_enums/${id}.yaml`, name);
+  for (const { id, name } of objects.calendars) names.set(`calendars/${id}.yaml`, name);
+  for (const { id, from_entry_id: from, to_entry_id: to } of relationships) {
+    const ends = [from, to].map((end) => shownEntryName(entries, end, threshold) ?? end);
+    names.set(`relationships/${id}.yaml`, ends.includes(HIDDEN_ENTRY) ? HIDDEN_ENTRY : inWords(ends));
+  }
+  for (const row of entries) {
+    const name = isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name;
+    const pictures = [row.entry["file_path"], ...recordsIn(row.entry["images"]).map(({ path }) => path)];
+    // A picture that one of several entries hides has no name at all.
+    for (const path of [row.relativePath, ...pictures.map(textOrEmpty).filter((file) => file.includes("/"))])
+      if (names.get(path) !== HIDDEN_ENTRY) names.set(path, name);
+  }
+  return names;
 }
 
-/** A picture goes by its path. */
-export function syncedFileName(
-  path: string,
-  entries: readonly LoadedEntry[],
-  hiddenPaths: readonly string[],
-  objects: NamedObjects,
-): string {
-  if (hiddenPaths.includes(path)) return HIDDEN_ENTRY;
-  const entry = entries.find(({ relativePath }) => relativePath === path);
-  return entry?.entry.name || settingsName(path, objects) || path;
+export function syncedFileName(path: string, names: FileNames): string {
+  const language = path.replace(/\/vocabulary\/.*/, ".md");
+  return [path, language].some((file) => names.get(file) === HIDDEN_ENTRY)
+    ? HIDDEN_ENTRY
+    : fileInWords(path, names.get(path));
 }
 
-/** A file is named after its entry, and a reason may quote it: neither is shown of a hidden one. */
-export function skippedFileText({ path, reason }: SkippedFile, hiddenPaths: readonly string[]): string {
-  return hiddenPaths.includes(path) ? `${HIDDEN_ENTRY}: its file was left alone.` : reason;
+/** A reason may quote what a file says, which is not shown of a hidden one. */
+export function skippedFileText({ path, reason }: SkippedFile, names: FileNames): string {
+  const name = syncedFileName(path, names);
+  return name === HIDDEN_ENTRY ? `${name}: its file was left alone.` : reason.replaceAll(path, name);
 }
 
-export function failureText(message: string, hiddenPaths: readonly string[]): string {
-  return hiddenPaths.reduce((text, path) => text.replaceAll(path, HIDDEN_ENTRY), message);
+export function failureText(message: string, names: FileNames): string {
+  const named = [...names.keys()].filter((path) => message.includes(path));
+  return named.reduce((text, path) => text.replaceAll(path, syncedFileName(path, names)), message);
 }

@@ -1,6 +1,6 @@
-import type { FrontMatter } from "../../../common/entries.ts";
-import { entryByteHash } from "../../disk/byte-token.ts";
-import { stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
+import type { FrontMatter } from "../../common/entries.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { stripImageRefAssetUids } from "./asset-manifest.ts";
 
 /**
  * What an entry says, apart from where it lives: the same for the pack's copy and for the file that an install made of
