@@ -298,7 +298,7 @@ export interface CoupledSaveSuccess {
   dispositionRecorded: boolean;
   dispositionNotice?: string;
   recoveryPending?: true;
-  /** A conflict was decided for the collaborator, and the Bin has a copy of what the owner had. */
+  /** Words of the owner's gave way, and the Bin has a copy of what they had. */
   isOwnersInBin?: true;
   notice?: string;
   binaries?: LandedProposalFile[];

@@ -52,10 +52,11 @@ export function whatWasNotTaken({ changeSet, rulings }: Pick<SentProposal, "chan
     if (!asSent) return [];
     const { objectUid } = object as { objectUid?: unknown };
     const ruling = rulings.find((one) => one.objectUid === objectUid);
-    // Without a change, only what the owner does not have can be declined: its author forgot to say that it is new.
-    const isNewUnsaid =
+    // Sent without a change and declined all the same: the owner's entry is another one, or they have none. Whatever its
+    // author has written is somewhere in it, so all of it comes back.
+    const isWhole =
       ruling?.wholeRejected && Object.keys(asSent.fields).length === 0 && asSent.body === undefined;
-    const entry = (isNewUnsaid && draftOf(object, changeSet, { isNew: true })) || asSent;
+    const entry = (isWhole && draftOf(object, changeSet, { isNew: true })) || asSent;
     const isRuled = (field: string) =>
       ruling !== undefined &&
       (ruling.wholeRejected || [...ruling.acceptedFields, ...ruling.rejectedFields].includes(field));
@@ -65,7 +66,7 @@ export function whatWasNotTaken({ changeSet, rulings }: Pick<SentProposal, "chan
     ];
     const left = changed.filter((field) => !ruling?.acceptedFields.includes(field));
     // The rest of a new entry that the owner took in part is a change of theirs.
-    const draft = { ...entry, create: entry.create && !ruling?.acceptedCreate };
+    const draft = { ...entry, create: asSent.create && !ruling?.acceptedCreate };
     return { draft, declined: left.filter(isRuled), open: left.filter((field) => !isRuled(field)) };
   });
   const draftOfFields = (fieldsOf: (part: (typeof parts)[number]) => string[]): DraftToWriteOn | null => {

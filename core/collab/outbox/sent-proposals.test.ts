@@ -108,7 +108,7 @@ test("what the owner declined stays with its author, and what may still be taken
   expect(await sentProposalUids(sentProposalsIn(folder))).toEqual([]);
 });
 
-test("an entry that the owner never had, and that was sent as if they had it, can be sent again as new", async () => {
+test("an entry that was sent without a change and declined all the same comes back whole", async () => {
   const changeSet = changeSetOf("set");
   const [mira] = changeSet.objects;
   const asOnDisk = { ...changeSet, objects: [{ ...mira!, proposed: mira!.base }] };
@@ -116,7 +116,7 @@ test("an entry that the owner never had, and that was sent as if they had it, ca
   verdicts = [{ acceptedFields: [], rejectedFields: [], wholeRejected: true }];
   const { notTaken } = await look();
   expect(notTaken?.entries).toMatchObject([
-    { create: true, fields: { summary: "A pilot" }, body: "She sails." },
+    { create: false, objectUid: "m", fields: { summary: "A pilot" }, body: "She sails." },
   ]);
 });
 

@@ -9,6 +9,7 @@ import { TickBox } from "../../widgets/tick.tsx";
 import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { asSentence } from "../as-sentence.ts";
 import { Side } from "../vodeziz-eviz-card.tsx";
+import { cameUnchanged } from "./entry-decisions.ts";
 import type { EntryRow } from "./inbox-rows.ts";
 import { asHeading, beginningOf, compareSides } from "./long-text.ts";
 import type { ShownField } from "./shown-changes.ts";
@@ -143,7 +144,7 @@ function Paragraphs({ paragraphs, without }: { paragraphs: readonly ComparedPara
 
 function OutcomeCell({
   field: { change },
-  entry: { decision, isRuled, taken },
+  entry: { change: whole, decision, isRuled, taken },
 }: {
   field: ShownField;
   entry: EntryRow;
@@ -168,7 +169,7 @@ function OutcomeCell({
         {needsCare && <Icon name="triangle-alert" />}
         {OUTCOME_WORDS[disposition]}
       </span>
-      {reason && <p className="hvk-note">{asSentence(reason)}</p>}
+      {reason && !cameUnchanged(whole) && <p className="hvk-note">{asSentence(reason)}</p>}
     </td>
   );
 }

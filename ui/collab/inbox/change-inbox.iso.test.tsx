@@ -125,6 +125,53 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
   await expect.poll(answered).toEqual(new Set(["Flood", "Build", "Echo", "Drain"]));
 });
 
+test("what was proposed twice as new is no longer new once the first is accepted", async () => {
+  const weir = (more: string) => [newEntry("place", "weir", { name: "The weir", summary: more })];
+  await using tavro = await inboxWith(() => ({ Build: weir("New."), Finish: weir("New, with a lock.") }));
+  await press(/^Build/);
+  await press("Accept");
+  await waitFor(() => expect(shownSummary("weir")).toBe("New."));
+  await press(/^Finish/);
+  await screen.findByText(/^Your world has an entry of this name already/);
+  expect(screen.getByTestId("change-kind-badge").textContent).toBe("Held");
+  expect(screen.getByRole("button", { name: "Accept" }).matches(":disabled, [aria-disabled=true]")).toBe(
+    true,
+  );
+  expect(screen.getByText("New, with a lock.")).toBeTruthy();
+  await press("Keep mine");
+  await expect.poll(() => tavro.delivered.verdicts.length).toBe(2);
+});
+
+test("an entry that was proposed with its change already in it is shown, and its author gets an answer", async () => {
+  await using tavro = await inboxWith(({ ford }) => ({
+    Hum: [editOf(withFields(ford, { body: "It is there. It hums.\n" }), {})],
+  }));
+  await screen.findByText(/^Bram Oster proposed this entry just as it is in their own copy/);
+  expect(screen.getByRole("button", { name: "Accept" }).matches(":disabled, [aria-disabled=true]")).toBe(
+    true,
+  );
+  await press(/^Tick/, "checkbox");
+  await press("Accept ticked sets");
+  await screen.findByText(/^Nothing was accepted\. 1 ticked set needs you to look first/);
+  await press("Keep mine");
+  await expect.poll(() => tavro.delivered.verdicts[0]?.objects).toMatchObject([{ wholeRejected: true }]);
+  await press("Check again");
+  await screen.findByText("You have decided everything that was sent to you.");
+});
+
+test("a text of the owner's that gives way to an accepted one is in the Bin, but not for every corrected word", async () => {
+  await using tavro = await inboxWith(({ ford, mill }) => ({
+    Correct: [editOf(ford, { body: "It was there, once.\n" })],
+    Rewrite: [editOf(mill, { body: "A small correction.\n" })],
+  }));
+  for (const intent of ["Correct", "Rewrite"]) await press(`Tick ${intent}`, "checkbox");
+  await press("Accept ticked sets");
+  await screen.findByText("Accepted 2 entries from the sets you ticked.");
+  expect(await tavro.bridge.listTrash()).toMatchObject([
+    { label: expect.stringMatching(/^Your version of The mill/) },
+  ]);
+});
+
 test("a decision that the core turned away can be made again, and an outage never looks empty", async () => {
   await using tavro = await inboxWith(({ ford }) => ({ Flood: [editOf(ford, { summary: "Deep." })] }));
   for (const button of ["Keep mine", "Accept"]) {

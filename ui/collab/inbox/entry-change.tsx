@@ -12,6 +12,7 @@ import { Switch } from "../../widgets/tick.tsx";
 import { asSentence } from "../as-sentence.ts";
 import { ChangeFieldTable, FieldSideSummary } from "./change-field-table.tsx";
 import {
+  cameUnchanged,
   HELD_ADVICE,
   conflictChoices,
   linkedGroupOf,
@@ -26,6 +27,9 @@ import type { ChangeReader, ShownChange } from "./shown-changes.ts";
 import { uncoversWords } from "./uncovered-words.ts";
 
 const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
+
+const NAME_TAKEN =
+  "Your world has an entry of this name already, so Tavro cannot create this one. If you want what it adds, write it into your entry, or ask its author to propose it as a change to yours. Press Keep mine to decline this one.";
 
 /** Without them Tavro could not tell where to create the entry, so they are taken with whatever else is. */
 const PLACE_OF_NEW_ENTRY = ["id", "entry_type"];
@@ -53,7 +57,8 @@ export function EntryChange(props: EntryChangeProps) {
   const [cause = change, ...followers] = linkedGroupOf(change.objectUid, row.set.objects) ?? [];
   const isConflict = change.disposition === "conflicted" && !isRuled;
   const isSetAside = isParked && !isTakenUp;
-  const canAccept = offerable.length > 0 && !shown.hidesSomething;
+  const isTooLate = shown.isNameTaken && !isRuled;
+  const canAccept = offerable.length > 0 && !shown.hidesSomething && !isTooLate;
   const ticked = canAccept ? chosen?.filter((field) => offerable.includes(field)) : undefined;
   const choosable =
     change.changeKind === "new"
@@ -68,7 +73,7 @@ export function EntryChange(props: EntryChangeProps) {
       <header>
         <EntryTypeIcon type={shown.type} label={shown.typeName} />
         <h2 className="hvk-change__name">{asHeading(shown.label)}</h2>
-        <ChangeKindBadge entry={entry} />
+        <ChangeKindBadge entry={entry} isHeld={isTooLate} />
         {isParked && <Chip>Parked</Chip>}
         <div className="hvk-actions">
           {isSetAside && <Button onClick={() => setTakenUp(true)}>Decide now</Button>}
@@ -107,11 +112,16 @@ export function EntryChange(props: EntryChangeProps) {
           )}
         </div>
       </header>
-      {change.changeKind === "new" && !isRuled && (
+      {isTooLate && <SeverityNotice severity="info">{NAME_TAKEN}</SeverityNotice>}
+      {change.changeKind === "new" && !isRuled && !isTooLate && (
         <NewEntryNote typeName={shown.typeName} bringsFiles={referencedBinaryIds(change.fields).size > 0} />
       )}
       {!decision && isInPlace(change) ? (
-        <p className="hvk-note">Your entry says all of this already, so there is nothing to decide.</p>
+        <p className="hvk-note">
+          {cameUnchanged(change)
+            ? `${row.authorName} proposed this entry just as it is in their own copy, and yours is different. Tavro cannot tell who changed what, so there is nothing to accept. Press Keep mine to answer them, and write into your entry what you like of theirs.`
+            : "Your entry says all of this already, so there is nothing to decide."}
+        </p>
       ) : (
         entry.ruledElsewhere && <p className="hvk-note">{earlierRulingText(entry)}</p>
       )}
@@ -156,13 +166,13 @@ function earlierRulingText({ ruledElsewhere, isRuled, offerable }: EntryRow): st
     : "This was accepted before, but this copy of the world says something else.";
 }
 
-function ChangeKindBadge({ entry: { change, isRuled } }: { entry: EntryRow }) {
+function ChangeKindBadge({ entry: { change, isRuled }, isHeld }: { entry: EntryRow; isHeld: boolean }) {
   const { disposition, changeKind } = change;
   // A picture that was taken has another address now, which compares as a conflict ever after.
   const [words, tone] =
     disposition === "conflicted" && !isRuled
       ? (["Conflict", "warn"] as const)
-      : disposition === "blocked"
+      : disposition === "blocked" || isHeld
         ? (["Held", "info"] as const)
         : changeKind === "new"
           ? (["New", "ok"] as const)

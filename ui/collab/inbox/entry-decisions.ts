@@ -1,5 +1,10 @@
 /** What can be decided about one proposed entry, and what the answer of a save means for it. */
-import type { CoupledSaveResult, HoldCause, ObjectChange } from "../../../common/collab/change-review.ts";
+import {
+  type CoupledSaveResult,
+  type HoldCause,
+  isInPlace,
+  type ObjectChange,
+} from "../../../common/collab/change-review.ts";
 import { counted } from "../../../common/display-words.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 
@@ -29,6 +34,17 @@ export function linkedGroupOf(objectUid: string, objects: readonly ObjectChange[
   if (!cause?.causes?.length) return null;
   const followers = cause.causes.map(named);
   return followers.every((follower) => follower !== undefined) ? [cause, ...followers] : null;
+}
+
+/**
+ * It came without a change, and yet the owner's entry is another: its author wrote in the entry itself and then proposed
+ * it, or the owner has gone on. Nobody can tell which, and the author waits for an answer. A knock-on change gets it with
+ * its cause.
+ */
+export function cameUnchanged(entry: ObjectChange): boolean {
+  const { causedByObjectUid, fields } = entry;
+  const isAnother = fields.length > 0 && fields.every(({ overlap }) => overlap === "only-local");
+  return isAnother && causedByObjectUid === undefined && isInPlace(entry);
 }
 
 export function fieldsOfTheirs({ fields }: ObjectChange): string[] {

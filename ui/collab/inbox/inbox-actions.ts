@@ -255,12 +255,9 @@ export async function acceptTickedSets(
 ): Promise<void> {
   const { generation } = inbox();
   const inSight = rows.filter(({ set }) => !hidesPartOf(set));
-  const safe = inSight.filter(({ hasConflict, hasHeld }) => !hasConflict && !hasHeld);
-  const work = safe.flatMap((row) =>
-    leadingEntries(row).flatMap(({ change, offerable }) =>
-      offerable.length > 0 ? { set: row.set, change } : [],
-    ),
-  );
+  const offersOf = (row: SetRow) => leadingEntries(row).filter(({ offerable }) => offerable.length > 0);
+  const safe = inSight.filter((row) => !row.hasConflict && !row.hasHeld && offersOf(row).length > 0);
+  const work = safe.flatMap((row) => offersOf(row).map(({ change }) => ({ set: row.set, change })));
   setInbox({ notice: null });
   const acceptances: Acceptance[] = [];
   let attempted = 0;

@@ -7,7 +7,7 @@ import {
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
-import type { EntrySaveOutcome } from "./entry-decisions.ts";
+import { cameUnchanged, type EntrySaveOutcome } from "./entry-decisions.ts";
 import type { InboxState } from "./inbox-store.ts";
 import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";
 import { type ChangeReader, inOneLine } from "./shown-changes.ts";
@@ -81,6 +81,7 @@ function entryRowOf(
   // Taken on another computer, or written by hand. A refusal would tell the collaborator that it was turned down.
   const isInWorld =
     isInPlace(change) &&
+    !cameUnchanged(change) &&
     set.objects.every((other) => other.causedByObjectUid !== change.objectUid || isInPlace(other));
   const isRuled = isObjectRuled(decision) || isCreated || isInWorld || verdict?.withheld === true;
   return {

@@ -18,7 +18,8 @@ import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isText } from "../../../common/unknown-values.ts";
 import { withLinksAs } from "../../documents/link-names.ts";
 import { wordsOf } from "../../entries/text-comparison.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   fieldVisible,
   type SpoilerThreshold,
@@ -57,6 +58,8 @@ export interface ShownChange {
   readonly fields: readonly ShownField[];
   /** Some of what differs is not on screen, so the owner cannot judge it. */
   readonly hidesSomething: boolean;
+  /** It is proposed as new, and the world has an entry of its name. */
+  readonly isNameTaken: boolean;
 }
 
 export interface ChangeReader {
@@ -83,7 +86,14 @@ export function changeReader(
   const rows = groupBy(entries, ({ rawFrontmatter: { object_uid: uid }, entry }) =>
     isText(uid) ? uid : entry.id,
   );
-  const rowsOf = (change: ObjectChange) => rows.get(change.objectUid) ?? [];
+  const rowsOf = (change: ObjectChange) => rows.get(change.objectUid) ?? namesakesOf(change);
+  /** What was proposed twice as new has an identity of the owner's since the first was accepted. */
+  function namesakesOf(change: ObjectChange): LoadedEntry[] {
+    if (change.changeKind !== "new") return [];
+    const { id, entry_type: type } = proposedFieldsOf(change);
+    const namesake = isText(id) && isText(type) && entryIndexOf(entries).byKey.get(entryKey(type, id));
+    return namesake ? [namesake] : [];
+  }
   /** What either side hides is hidden. With no filter nothing is, not even behind a level that cannot be read. */
   const versionsOf = (change: ObjectChange): FrontMatter[] =>
     threshold === "all" ? [] : [...rowsOf(change).map((row) => row.entry), proposedFieldsOf(change)];
@@ -144,6 +154,7 @@ export function changeReader(
       typeName: schema?.name ?? humanizeLabel(type),
       fields,
       hidesSomething,
+      isNameTaken: change.changeKind === "new" && rowsOf(change).length > 0,
     };
   }
 

@@ -20,6 +20,7 @@ import { Tag } from "../../widgets/tag.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import {
+  changesNothing,
   type DraftEntry,
   draftTextNotice,
   filesToSend,
@@ -84,7 +85,8 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
       </header>
       {!onDisk && !entry.create && (
         <SeverityNotice severity="warn">
-          Your copy of the world no longer has this entry. Take it out of the proposal to send the rest.
+          Your copy of the world does not have this entry. Ask the owner for a copy that has it, or take it
+          out of the proposal to send the rest.
         </SeverityNotice>
       )}
       {isHidden ? (
@@ -161,7 +163,13 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
               has them too. Attach them here instead.
             </SeverityNotice>
           )}
-          {onDisk && !entry.create && <p className="hvk-note">{draftTextNotice(entry, onDisk)}</p>}
+          {onDisk && !entry.create && (
+            <p className="hvk-note">
+              {draftTextNotice(entry, onDisk)}
+              {changesNothing(entry, onDisk) &&
+                " If you wrote your change into the entry itself, the owner cannot see what is yours. Take it out there, and write it here."}
+            </p>
+          )}
         </>
       )}
     </section>

@@ -33,6 +33,7 @@ import {
   rowOnDisk,
   withEntryChanged,
   withFileAttached,
+  withNewFilesNamed,
 } from "./proposal-draft.ts";
 import { rememberSentChange } from "./sent-changes.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
@@ -154,10 +155,11 @@ export async function attachFileToDraft(
 export async function submitDraft(world: string): Promise<void> {
   const key = deskKeyOf(world);
   await openDesk(key);
-  const { draft, isSending } = deskOf(key);
+  const { draft: written, isSending } = deskOf(key);
   if (isSending) return;
-  const problem = proposalProblem(draft);
+  const problem = proposalProblem(written);
   if (problem) return update(key, { problem });
+  const draft = withNewFilesNamed(written, worldEntries());
   const sendingSince = new Date().toISOString();
   update(key, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
   // A crash from here on must find the mark.
@@ -174,7 +176,7 @@ export async function submitDraft(world: string): Promise<void> {
   const gone = draft.entries.find((entry) => !entry.create && !rowOnDisk(entry, rows));
   if (gone) {
     // Another entry may have its name by now, and would be proposed for emptying.
-    const reason = `your copy of the world no longer has the entry ${gone.entryId}, or cannot read its file; mend that, or take the entry out of the proposal to send the rest`;
+    const reason = `your copy of the world does not have the entry ${gone.entryId}, or cannot read its file; ask the owner for a copy that has it, or take the entry out of the proposal to send the rest`;
     return finishSend(key, { outcome: "not-submitted", code: "unknown-entry", reason });
   }
   const answer = await bridge()

@@ -1,32 +1,26 @@
 import { useState } from "react";
 
-import { slugify } from "../../../common/new-ids.ts";
-import { freeEntryId } from "../../store/entry-index.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import type { DraftEntry } from "./proposal-draft.ts";
 
 interface Props {
-  inDraft: readonly DraftEntry[];
   onAdd: (entry: DraftEntry) => void;
   onDismiss: () => void;
 }
 
 /** Begins an entry that exists only in the proposal. */
-export function NewEntryDialog({ inDraft, onAdd, onDismiss }: Props) {
+export function NewEntryDialog({ onAdd, onDismiss }: Props) {
   const schemas = useSchemasStore((state) => state.schemas);
   const [entryType, setEntryType] = useState(schemas[0]?.id);
   const [name, setName] = useState("");
 
   function add(): void {
     if (!entryType) return;
-    // A name in another script leaves no letters for a file name.
-    const stem = slugify(name) || `entry-${crypto.randomUUID().slice(0, 8)}`;
-    const drafted = inDraft.map((entry) => entry.entryId);
-    const entryId = freeEntryId(useWorldStore.getState().entries, stem, drafted);
+    // It is called after its name when it is sent.
+    const entryId = `entry-${crypto.randomUUID().slice(0, 8)}`;
     onAdd({ entryType, entryId, fields: { name: name.trim() }, attachments: [], create: true });
     onDismiss();
   }

@@ -10,6 +10,7 @@ import {
   requestOf,
   withField,
   withFileAttached,
+  withNewFilesNamed,
   withoutFile,
   withText,
 } from "./proposal-draft.ts";
@@ -62,6 +63,20 @@ test("a draft stays with its entry when that gets another file name, and another
   expect(requestOf({ intent: "", aiAssisted: null, entries }, world).entries).toMatchObject([
     { entryId: "mira-vane", frontmatter: { object_uid: "m" }, body: "She rows." },
   ]);
+});
+
+test("a new entry is sent under a file name of its last name, which no other has", () => {
+  const entries = ["Old Keel", "Old Keel", "Mira", "船"].map((name, place) => ({
+    ...MIRA,
+    entryId: `entry-${place}`,
+    fields: { name },
+    create: true,
+  }));
+  const draft = { intent: "", aiAssisted: null, entries };
+  const sent = withNewFilesNamed(draft, [rowOf({ type: "character", frontmatter: { id: "mira" } })]);
+  expect(sent.entries.map(({ entryId }) => entryId)).toEqual(["old-keel", "old-keel-2", "mira-2", "entry-3"]);
+  const renamed = sent.entries.map((entry) => ({ ...entry, fields: { name: "New Keel" } })).slice(0, 1);
+  expect(withNewFilesNamed({ ...draft, entries: renamed }, []).entries[0]?.entryId).toBe("new-keel");
 });
 
 test("what the owner left for later is open, and not turned down", () => {

@@ -9,9 +9,10 @@ import type {
   DraftEntry,
   ProposalSubmissionRequest,
 } from "../../../common/collab/submission.ts";
-import { isText, ownValue } from "../../../common/unknown-values.ts";
+import { slugify } from "../../../common/new-ids.ts";
+import { isText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import { mergeText } from "../../editing/rich-text/merge-text.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 
 export type { DraftEntry };
@@ -132,11 +133,13 @@ export function withText(entry: DraftEntry, onDisk: LoadedEntry | undefined, bod
   return { ...withIdentity(entry, onDisk), body, ...(onDisk && { bodyBefore: onDisk.body }) };
 }
 
-export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string {
+export function changesNothing(entry: DraftEntry, onDisk: LoadedEntry): boolean {
   const { frontmatter, body } = proposedStateOf(entry, onDisk);
-  const isSame =
-    body === onDisk.body && JSON.stringify(frontmatter) === JSON.stringify(onDisk.rawFrontmatter);
-  return isSame
+  return body === onDisk.body && JSON.stringify(frontmatter) === JSON.stringify(onDisk.rawFrontmatter);
+}
+
+export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string {
+  return changesNothing(entry, onDisk)
     ? "This is still word for word what is on your disk, so it proposes no change to the text. Tavro will send it anyway if you leave it here."
     : "Changed from the copy on your disk. The owner sees both, side by side.";
 }
@@ -196,6 +199,19 @@ export function proposalProblem({ intent, entries, aiAssisted }: ProposalDraft):
   if (aiAssisted === null)
     return "Say whether AI helped write this change. The owner sees your answer beside it.";
   return null;
+}
+
+/** A new entry is called after the name that it has by now: under an earlier one the owner may have taken another. */
+export function withNewFilesNamed(draft: ProposalDraft, world: readonly LoadedEntry[]): ProposalDraft {
+  const entries = [...draft.entries];
+  for (const [place, entry] of draft.entries.entries()) {
+    // A name in another script leaves no letters for a file name.
+    const stem = slugify(textOrEmpty(entry.fields["name"]));
+    if (!entry.create || stem === "" || rowOnDisk(entry, world)) continue;
+    const others = entries.filter((other) => other !== entry).map(({ entryId }) => entryId);
+    entries[place] = { ...entry, entryId: freeEntryId(world, stem, others) };
+  }
+  return { ...draft, entries };
 }
 
 export function requestOf(draft: ProposalDraft, world: readonly LoadedEntry[]): ProposalSubmissionRequest {

@@ -152,7 +152,7 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
           </Button>
         </div>
       </footer>
-      {isNaming && <NewEntryDialog inDraft={draft.entries} onAdd={add} onDismiss={() => setNaming(false)} />}
+      {isNaming && <NewEntryDialog onAdd={add} onDismiss={() => setNaming(false)} />}
     </div>
   );
 }

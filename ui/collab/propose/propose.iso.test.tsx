@@ -75,7 +75,7 @@ test(
     // Written for another entry, which had this one's name.
     propose({ objectUid: "another", fields: { name: "Mirabel" } });
     await press("Send to the owner");
-    await textOf("propose-answer").toContain("no longer has the entry mira");
+    await textOf("propose-answer").toContain("does not have the entry mira");
     propose({ fields: { name: "Mira Vane" } });
     await writeFile(`${tavro.world}/characters/mira.md`, "---\nid: mira\nname: Mira\n---\nShe sails well.");
     world.closedAt = "2026-01-01";

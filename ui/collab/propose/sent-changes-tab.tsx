@@ -51,8 +51,8 @@ export function SentChangesTab() {
       {changes?.length === 0 && !isOutboxUnread && (
         <EmptyState
           icon="send"
-          title="Nothing sent yet"
-          body="A proposal is listed here once it has been delivered."
+          title="Nothing sent from this copy yet"
+          body="A proposal is listed here once it has been delivered. What you sent from another copy of this world is listed when you open that one."
         />
       )}
       {changes?.slice(0, shown).map((change) => (

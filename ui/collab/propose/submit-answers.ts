@@ -42,7 +42,9 @@ export function refusalSentence(code: string, reason: string): string {
 
 /** To the core, a world without an identity is none; the person has it open. */
 function whyNotSent({ code, reason }: { code: string; reason: string }): string {
-  return code === "no-world" ? "You are not in a room for this world." : asSentence(reason);
+  if (code === "no-world") return "You are not in a room for this world.";
+  const isNameTaken = code === "create-already-accepted";
+  return `${asSentence(reason)}${isNameTaken ? " If this is another entry, give it another name." : ""}`;
 }
 
 export function submitNotice(answer: ProposalSubmissionOutcome): SubmitNotice {
