@@ -88,6 +88,8 @@ export const worldCalls = {
   purgeTrashItems: request<[rows: readonly Pick<TrashItem, "id" | "scope" | "token">[]], TrashPurgeAnswer[]>(
     "trash:purgeSeveral",
   ),
+  /** Puts copies of what entries say now into the Bin. They stay as they are. */
+  trashCopies: worldSave<[relativePaths: readonly string[], label: string], void>("trash:copies"),
   trashTheme: request<[theme: CustomTheme], { ok: true; itemId: string } | { ok: false }>("trash:theme"),
   emptyTrash: ask<TrashEmptyAnswer>("trash:empty"),
   onTrashChanged: narrowedListener<TrashChangeScope>("trash:changed", (scope) =>

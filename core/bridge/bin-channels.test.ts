@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { relative } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
@@ -80,14 +80,16 @@ test("a deleted entry can be brought back with what its deletion answered", asyn
   expect(heard).toEqual(["world-switch", "world", "world"]);
 });
 
-test("copies that a sync kept are shown when they come back, for no screen leads to them", async () => {
-  const folder = "personal-sync-kept/w/2026";
-  const copies = [`${folder}/characters/ash.md`, `${folder}/places/ash.md`];
-  for (const copy of copies) await world.put(`data/${copy}`, ASH);
-  await createDeviceBin(`${world.root}/data`).trashDeviceFiles("entry", "Copies", copies);
+test("copies of texts are shown when they come back, for no screen leads to them", async () => {
+  const paths = ["characters/ash.md", "places/ash.md"];
+  for (const path of paths) await world.put(path, ASH);
+  await bridge.ask(worldCalls.trashCopies, [...paths, "places/gone.md"], "Copies");
+  for (const path of paths) await world.put(path, "Written anew.");
   const [row] = await bridge.ask(worldCalls.listTrash);
   await bridge.ask(worldCalls.restoreTrashItem, row!.id, "device");
-  expect(shownInFolder).toEqual([join(world.root, "data", folder)]);
+  const [folder, ...others] = shownInFolder.map((shown) => relative(world.root, shown));
+  expect(others).toEqual([]);
+  for (const path of paths) expect(await world.text(`${folder}/${path}`)).toBe(ASH);
 });
 
 test("this computer's Bin works without a world", async () => {

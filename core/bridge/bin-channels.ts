@@ -8,6 +8,7 @@ import { filledText, listOf, oneOf, nullIfAbsent, record } from "../../common/re
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import type { Messages, SystemServices } from "../../runtime/index.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import { readEntryFileBytes } from "../disk/world-file-access.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import type { SettingsStore } from "../shell/settings.ts";
@@ -16,6 +17,7 @@ import { requireWorldRoot } from "./world-helpers.ts";
 import type { DeviceBin } from "../world/bin/device-bin.ts";
 import { restoreSourceRow } from "../studio/research/source-library.ts";
 import { restoreDeviceItem, type ThemeStore } from "../world/bin/device-bin-return.ts";
+import { keepCopies } from "../world/bin/kept-copies.ts";
 import { notifyTrashChanged, setTrashChangedListener } from "../world/bin/trash-announcements.ts";
 import { newestFirst } from "../world/bin/world-bin-listing.ts";
 import {
@@ -28,6 +30,7 @@ import {
   restoreWorldTrashItem,
 } from "../world/bin/world-bin.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
+import { loadManifest } from "../world/world-manifest.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import { type BridgeRegistry } from "./registry.ts";
 import { pushToAll } from "../shell/push.ts";
@@ -133,6 +136,16 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
       : { removed: 0, staged: [], kept: 0 };
     const device = await deviceBin.emptyDeviceTrash();
     return { ...emptied, removed: emptied.removed + device.removed };
+  });
+
+  registry.handle(worldCalls.trashCopies, async (sent, label) => {
+    const root = requireWorldRoot();
+    const paths = listOf(filledText)(sent);
+    if (!paths || !isFilledText(label)) throw new Error("What to keep was not described.");
+    const manifest = await loadManifest(root);
+    const worldUid = manifest.state === "valid" ? manifest.manifest.world_uid : "no-identity";
+    const keeper = { dataFolder: desktop.application.dataFolder, deviceBin, worldUid };
+    await keepCopies(keeper, label, paths, (path) => readEntryFileBytes(root, path));
   });
 
   registry.handle(worldCalls.trashTheme, async (described) => {

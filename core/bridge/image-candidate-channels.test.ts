@@ -8,6 +8,7 @@ import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { imageServerStandIn, paintedPicture } from "../../test/services/image-server.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
 import { assetManifestPath, loadAssetManifest } from "../formats/asset-manifest.ts";
 import { registerComfyIpcHandlers } from "./image-candidate-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "./registry.ts";
@@ -80,6 +81,25 @@ test("candidates are painted, one becomes the portrait, another replaces it, and
   });
   expect(await call("confirmPack")).toEqual({ ok: true, deletedBytes: 0, deletedEntryCount: 0 });
   expect(await readFile(join(home.world, PORTRAIT))).toEqual(second);
+});
+
+test("the rest of a batch goes along when its entry gets another file name", async () => {
+  await using standIns = await startStandIns();
+  const { server } = await standIns.use(imageServerStandIn);
+  vi.stubEnv("DEVADIDOV_COMFY_HOST", server.url);
+  const goOn = server.fault({ kind: "stall", on: "/view" });
+  await using home = await worldOnDisk({});
+  const call = channelsOn(home.world);
+  const batch = { ...oda, description: "", presetId: "classical_high_fantasy", options: { batchSize: 1 } };
+  const painted = call("generateCandidates", batch);
+  await vi.waitUntil(() => server.received.some(({ path }) => path === "/view"));
+  const renamed = { type: "character", fromId: "oda", toId: "oda-vane", ambiguous: false };
+  await followEntryRename(home.world, renamed);
+  goOn();
+  expect(await painted).toMatchObject({ ok: true });
+  expect(await call("listEntryBatches", { ...oda, entryId: "oda-vane" })).toMatchObject({
+    batches: [{ candidatePaths: [join(home.world, CANDIDATE.replace("oda", "oda-vane"))] }],
+  });
 });
 
 test("odd requests are refused, and `images` that is no list is not lost", async () => {

@@ -19,6 +19,7 @@ import {
 } from "../ai/image-server/candidate-storage.ts";
 import { generateCandidates } from "../ai/image-server/generate-candidates.ts";
 import { failure } from "../ai/image-server/image-server-failure.ts";
+import { unfinishedBatches } from "../entries/entry-rename-follow-up.ts";
 import { requireWorldFolder } from "../disk/world-file-access.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -47,7 +48,7 @@ async function handleGenerateCandidates(root: string, sent: unknown): Promise<Ca
   return generations.run(`${type}/${id}/${root}`, async () => {
     await requireWorldFolder(root);
     const batchN = await nextBatchN(root, { type, id });
-    return generateCandidates({
+    const batch = {
       description,
       presetId,
       outputDir: resolveBatchDir(root, { type, id }, batchN),
@@ -55,7 +56,9 @@ async function handleGenerateCandidates(root: string, sent: unknown): Promise<Ca
       batchSize,
       baseSeed,
       resolution,
-    });
+    };
+    unfinishedBatches.add(batch);
+    return generateCandidates(batch).finally(() => unfinishedBatches.delete(batch));
   });
 }
 

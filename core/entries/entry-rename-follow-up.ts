@@ -7,7 +7,7 @@
  * reported and the next ones still run.
  */
 import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 
 import { candidatesFolder } from "../../common/ai/pictures/image-candidates.ts";
 import { SESSIONS_DIRNAME } from "../../common/campaign/proving-ground/session.ts";
@@ -21,6 +21,7 @@ import { isMapDrawingPath, MAPS_FOLDER } from "../../common/maps/map-paths.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { WORLD_BUILDER_SESSIONS_DIR } from "../../common/world-builder/session-files.ts";
 import { canReach, isNotFound } from "../base/file-presence.ts";
+import { isSameOrInside } from "../base/folder-relations.ts";
 import { withStateFile, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
@@ -338,6 +339,9 @@ async function moveBrief(
   return 1;
 }
 
+/** Of candidates that are still being painted. That takes hours, and each folder named here goes along with its entry. */
+export const unfinishedBatches = new Set<{ outputDir: string }>();
+
 /** Scratch files, of which no history is kept. */
 async function moveCandidates(
   root: string,
@@ -346,6 +350,9 @@ async function moveCandidates(
   const [from, to] = [fromId, toId].map((id) => resolveInsideRoot(root, candidatesFolder(type, id)));
   if (!from || !to || !(await canReach(from)) || (await canReach(to))) return 0;
   await renamePatiently(from, to);
+  for (const batch of unfinishedBatches) {
+    if (isSameOrInside(batch.outputDir, from)) batch.outputDir = join(to, relative(from, batch.outputDir));
+  }
   return 1;
 }
 

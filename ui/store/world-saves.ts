@@ -18,6 +18,7 @@ import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { removalsPastBin, savePastCopies } from "./identity-report.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { keepReplaced, replacedBy } from "./replaced-texts.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";
 import type {
@@ -182,6 +183,7 @@ export function createSaveActions(store: StoreAccess): SaveActions {
         changed.set(key, body === undefined ? next : { ...next, body });
       }
       if (changed.size === 0) return 0;
+      await keepReplaced(replacedBy([...changed.values()], { byKey }), `fields of ${source} were copied`);
       return saveAuthored(`Propagated changes from ${source}`, "propagateToChildren", [...changed.values()]);
     },
 

@@ -21,7 +21,7 @@ const DEFAULT_POLL_INTERVAL_MS = 2000;
 export interface CandidateGenerationOptions {
   description: unknown;
   presetId: unknown;
-  /** The batch's folder, absolute. */
+  /** The batch's folder, absolute. It may change while the batch is painted. */
   outputDir: string;
   resolution?: unknown;
   batchSize?: unknown;
@@ -62,20 +62,20 @@ export async function generateCandidates(options: CandidateGenerationOptions): P
       options,
     );
     if (!picture.ok) return picture;
-    const file = resolveCandidatePath(outputDir, index);
+    const file = () => resolveCandidatePath(options.outputDir, index);
     try {
       // The list of batches may be read at any moment, and shows no half of a picture.
-      await writeFile(`${file}.tmp`, picture.data);
-      await renamePatiently(`${file}.tmp`, file);
+      await writeFile(`${file()}.tmp`, picture.data);
+      await renamePatiently(`${file()}.tmp`, file());
     } catch (error) {
       return failure(
         "disk-write",
         "Could not write the candidate PNG to disk.",
-        `${file}: ${messageOf(error)}`,
+        `${file()}: ${messageOf(error)}`,
       );
     }
     seeds.push(seed);
-    paths.push(file);
+    paths.push(file());
   }
   return { ok: true, batchId, paths, seeds, promptUsed: positive };
 }

@@ -8,9 +8,10 @@ import type { Schema } from "../../../common/schemas.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { keepReplaced, replacedBy } from "../../store/replaced-texts.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { isEntryHidden, shownEntry, shownEntryName, type Reader } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -118,7 +119,9 @@ export function writeOperationsFor(path: string | null): WriteOperations {
       const row = findEntryById(world().entries, entryId, type);
       if (!row || row.parseErrors.length > 0)
         throw new Error(`The entry "${entryId}" could not be found any more.`);
-      await world().updateEntry({ ...row, entry: { ...row.entry, ...patch } });
+      const next = { ...row, entry: { ...row.entry, ...patch } };
+      await keepReplaced(replacedBy([next], entryIndexOf(world().entries)), "a document was read");
+      await world().updateEntry(next);
     },
   };
 }

@@ -15,7 +15,7 @@ import { renewAddresses, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { ASSET_MANIFEST_PATH } from "../../../common/assets.ts";
 import { counted } from "../../../common/display-words.ts";
 import { pictureFieldOf } from "../../../common/schemas.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { ensureAssetEntryForFile } from "../../editing/assets/asset-entries.ts";
 import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
@@ -57,7 +57,7 @@ export const canHaveCandidates = (row: LoadedEntry): boolean =>
 
 export function useCandidates(row: LoadedEntry, onPortrait: PictureMakerProps["onKept"]) {
   const world = useWorldStore(({ path }) => path);
-  const key = `${row.relativePath} ${world}`;
+  const key = `${textOrEmpty(row.entry["object_uid"]) || row.relativePath} ${world}`;
   const painting = usePaintings((all) => all[key]);
   const isAnyPainted = usePaintings((all) => Object.values(all).some((one) => one?.kind === "painting"));
   const request = { entryType: row.type, entryId: fileIdOf(row) };

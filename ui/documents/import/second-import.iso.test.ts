@@ -105,3 +105,17 @@ test("of notes that share their names, each meets its own entry when they come i
     expect(new Set(entryOf.values()).size).toBe(entryOf.size);
   }
 });
+
+test("what an import overwrites is in the Bin, under the names of its entries", async () => {
+  await using tavro = await worldOnCore({});
+  const notes = ["Mill", "Tower"].map((path) => ({ path, text: "As it was." }));
+  await importNotes(notes);
+  for (const note of notes) note.text = "Written anew.";
+  await importNotes(notes);
+  expect(await tavro.bridge.listTrash()).toMatchObject([
+    {
+      label: "Copy of Mill and Tower, from before an import",
+      files: [{ path: expect.stringMatching(/mill\.md$/) }, { path: expect.stringMatching(/tower\.md$/) }],
+    },
+  ]);
+});

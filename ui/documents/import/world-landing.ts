@@ -4,7 +4,9 @@ import { slugify } from "../../../common/new-ids.ts";
 import { assetEntryOfFile, nameFromStem } from "../../editing/assets/asset-entries.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { keepReplaced, replacedBy } from "../../store/replaced-texts.ts";
 import { bytesOfBase64 } from "../../store/rules/base64.ts";
 import { lastPathSegment, stripExtension } from "../../store/rules/migration-text.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -17,6 +19,16 @@ const world = useWorldStore.getState;
 export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): LandingOperations {
   // A portrait is often called as its note is, and a link to the one must not lead to the other.
   const freeId = idGiver([...idsOf(world().entries), ...plan.creates.map(({ base }) => base.id)]);
+  const kept = new Set<string>();
+  /** One item of the Bin holds them all. Only what changed since has one of its own. */
+  async function keep(row: LoadedEntry): Promise<void> {
+    if (kept.has(row.byteHash)) return;
+    const { entries } = world();
+    const others = kept.size === 0 ? plan.overwrites : [];
+    const rows = new Set([row, ...others.flatMap(({ type, id }) => findEntryById(entries, id, type) ?? [])]);
+    await keepReplaced([...rows], "an import");
+    for (const { byteHash } of rows) kept.add(byteHash);
+  }
   return {
     shouldStop,
     importAsset: (asset, { isHidden }) => importAssetFile(asset, { freeId, isHidden }),
@@ -30,11 +42,9 @@ export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): Landi
     async overwrite(type, entryId, patch, body) {
       const row = findEntryById(world().entries, entryId, type);
       if (!row) throw new Error("It is no longer in this world.");
-      await world().updateEntry({
-        ...row,
-        entry: mergeImportedFields(row.entry, patch),
-        body: body || row.body,
-      });
+      const next = { ...row, entry: mergeImportedFields(row.entry, patch), body: body || row.body };
+      if (replacedBy([next], entryIndexOf(world().entries)).length > 0) await keep(row);
+      await world().updateEntry(next);
     },
   };
 }

@@ -5,6 +5,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { ComparedText } from "../../entries/compared-text.tsx";
 import { compareTexts, wordsOf } from "../../entries/text-comparison.ts";
+import { keepReplaced } from "../../store/replaced-texts.ts";
 import { graphDifferences } from "../../store/rules/graphs/joined-graphs.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { commitWorldPaths } from "../../store/world-commits.ts";
@@ -13,6 +14,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useAttempt } from "../../widgets/use-attempt.ts";
 import type { EditConflict, EntryEditController } from "./edit-controller.ts";
 import { BODY } from "./entry-edit.ts";
 import { useEditState } from "./use-edit-controller.ts";
@@ -26,15 +28,14 @@ interface EditConflictNoticeProps {
 export function EditConflictNotice({ controller, schema }: EditConflictNoticeProps) {
   const conflict = useEditState(controller, (state) => state.conflict);
   const [isOpen, setOpen] = useState(false);
-  const [isKeeping, setKeeping] = useState(false);
+  const { isBusy: isKeeping, problem, attempt } = useAttempt();
   if (!conflict) return null;
   const labelOf = (part: string) =>
     part === BODY ? "Body" : (schema.fields.find(({ id }) => id === part)?.name ?? humanizeLabel(part));
 
   async function keepMine({ newer }: EditConflict): Promise<void> {
-    setKeeping(true);
     await keepInHistory(newer.relativePath);
-    setKeeping(false);
+    await keepReplaced([newer], "you kept your own version");
     // One that came meanwhile nobody has seen yet.
     if (controller.state.getState().conflict?.newer === newer) controller.resolveConflict("mine");
   }
@@ -49,7 +50,7 @@ export function EditConflictNotice({ controller, schema }: EditConflictNoticePro
           <Button disabled={isKeeping} onClick={() => controller.resolveConflict("theirs")}>
             Use the other version
           </Button>
-          <Button busy={isKeeping} onClick={() => void keepMine(conflict)}>
+          <Button busy={isKeeping} onClick={() => void attempt(() => keepMine(conflict))}>
             Keep mine
           </Button>
         </>
@@ -57,6 +58,7 @@ export function EditConflictNotice({ controller, schema }: EditConflictNoticePro
     >
       <b>This entry was changed elsewhere while you were writing.</b>{" "}
       {`You both changed: ${conflict.parts.map(labelOf).join(", ")}. Your text is still here.`}
+      {problem && <p>{problem}</p>}
       <details
         className="editing-other-version"
         onToggle={({ currentTarget }) => setOpen(currentTarget.open)}

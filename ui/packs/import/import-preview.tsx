@@ -55,7 +55,7 @@ const ACTIONS = [
   {
     value: "overwrite-all",
     label: "Replace mine",
-    note: "What your entries say now is written over, and does not go to the Bin.",
+    note: "The pack’s entries take their place. The Bin keeps what yours say now.",
   },
 ] as const;
 

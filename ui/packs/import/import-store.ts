@@ -7,7 +7,11 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { keepReplaced } from "../../store/replaced-texts.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { PACK_CHANGE, reloadWorldAfterPack } from "../model/world-after-pack.ts";
 import { PACK_IMPORT_ROUTE } from "../pack-routes.ts";
 
@@ -23,6 +27,15 @@ interface PackImportState {
   commit: (action: PackImportAction, supportChoices: PackSupportChoices | undefined) => Promise<void>;
   /** Work that is under way goes on. */
   putAway: () => void;
+}
+
+/** The world's entries that are not as the pack has them. */
+function inTheWay({ conflicts }: PackImportPreview): LoadedEntry[] {
+  const { entries } = useWorldStore.getState();
+  return conflicts.flatMap(
+    ({ classification, entry_id, entry_type }) =>
+      (classification !== "content-equal" && findEntryById(entries, entry_id, entry_type)) || [],
+  );
 }
 
 const RESTING = { kind: "resting" } as const;
@@ -66,6 +79,7 @@ export const usePackImportStore = create<PackImportState>()((set, get) => {
       if (step.kind !== "preview") return;
       const importing = { ...step, kind: "importing" } as const;
       await advance(importing, async () => {
+        if (action === "overwrite-all") await keepReplaced(inTheWay(step.preview), "a pack was imported");
         const result = await asLongRun(PACK_CHANGE, () =>
           bridge().packImportCommit(step.path, action, supportChoices),
         );

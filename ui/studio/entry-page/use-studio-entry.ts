@@ -17,6 +17,7 @@ import {
   useEditorRecoveryStore,
 } from "../../store/kept-drafts.ts";
 import { isRowOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { keepReplaced } from "../../store/replaced-texts.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";
@@ -122,6 +123,7 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
       !(await confirmDialog(`${names} changed elsewhere while you were typing.`, question))
     )
       throw new Error("Nothing was saved.");
+    if (changed.length > 0) await keepReplaced([now], "you replaced another change");
     await saveMember(packId, now, applyFieldEdits(contentOf(now), values), "human");
     const saved = entryNow(type, id) ?? now;
     // What was typed during the save stays, and now builds on what was saved.

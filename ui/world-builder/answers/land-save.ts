@@ -1,4 +1,6 @@
 import { ABSENT } from "../../../common/persistence.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { keepReplaced, replacedBy } from "../../store/replaced-texts.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import type { ForeignMember } from "../../store/world-state.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -23,6 +25,8 @@ export async function landSave(
       derivation: "authored",
     };
   });
+  const { entries } = useWorldStore.getState();
+  await keepReplaced(replacedBy(entryEdits, entryIndexOf(entries)), "your answers in the World Builder");
   await useWorldStore.getState().persistCrossFamily({
     intent: "Save World Builder answers",
     subsystem: "world-builder",

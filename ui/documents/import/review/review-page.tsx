@@ -61,7 +61,7 @@ export function ReviewPage({ review }: { review: Review }) {
       )}
       <span className="hvk-note">
         {overwrites > 0 &&
-          `Replaces the text and matching fields of ${counted(overwrites, "entry", "entries")}.`}
+          `Replaces the text and matching fields of ${counted(overwrites, "entry", "entries")}. The Bin keeps what they say now.`}
       </span>
       <Button look="quiet" onClick={startOver}>
         Cancel
