@@ -205,6 +205,29 @@ test("a class leaves its holders with it, and comes back whatever they were chan
   expect(row("character", "tam").entry).toMatchObject({ ...back, classes: [RINGER, other] });
 });
 
+test("what was typed for a class waits for its character, and for the class where that has left again", async () => {
+  const held = { classes: [RINGER], class_stats: { ropes: 7 } };
+  await using tavro = await worldOnCore({
+    "classes/bell-ringer.md": entryText({ class_stats: [{ key: "ropes", type: "number" }] }),
+    "characters/hesper.md": entryText(held),
+    "characters/tam.md": entryText(held),
+  });
+  const restore = async (label: string) => {
+    const { id, scope, token } = await binRow(label);
+    return world().restoreTrashItem(id, scope, token);
+  };
+  await world().trashEntries([row("class", "bell-ringer")]);
+  await world().trashEntries([row("character", "tam")]);
+  // Nobody can save her on top of what another program has written.
+  await tavro.write("characters/hesper.md", `${await tavro.read("characters/hesper.md")}\nShe is deaf.\n`);
+  expect(await restore("bell-ringer")).toMatchObject({ reattachSkipped: ["hesper", "tam"] });
+  await world().takeInChanges();
+  await world().trashEntries([row("class", "bell-ringer")]);
+  await restore("tam");
+  await restore("bell-ringer");
+  for (const name of ["hesper", "tam"]) expect(row("character", name).entry).toMatchObject(held);
+});
+
 const FIGHTER = { id: "a1", class: "[[fighter]]", level: 3 };
 const BARD = { id: "a2", class: "[[bard]]", level: 1 };
 const HESPER = { classes: [FIGHTER, BARD], class_stats: { fighter: 7, bard: 8 } };

@@ -24,7 +24,7 @@ import { useNotificationStore } from "../services/notifications.ts";
 import { readStored, store } from "../services/window-storage.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
-import { entryIndexOf } from "./entry-index.ts";
+import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { duplicateObjectUids, useIdentityReportStore, withNewToken } from "./identity-report.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
@@ -493,7 +493,8 @@ async function reattachClassLinks(
   const hasClass = items.some(({ files }) =>
     files.some((file) => file.role === "entry" && file.type === "class"),
   );
-  // Classes that came back while their character was away, as in the Bin. It has no record of them any more.
+  // Classes that came back while their character was away, as in the Bin, or could not be saved. The Bin has no record of them
+  // any more.
   const waitingKey = `halvek.waiting-classes:${get().path}`;
   const waiting = world.isStillOpen() ? (listOrNone(readStored(waitingKey)) as ClassLink[]) : [];
   if (!hasClass && waiting.length === 0) return [];
@@ -511,9 +512,9 @@ async function reattachClassLinks(
     const holderNow = () => holderOf(record, get().entries);
     const row = holderNow();
     const earlier = known && known.version === row?.byteHash ? known.links : [];
-    if (!row) stillWaiting.push(...own);
     let entry = row?.entry;
     const back = new Set<ClassLink>();
+    let isRefused = false;
     // What was lost last comes back first, and so each class finds its place among the others. Of those lost at once, one
     // may wait for another.
     const inTurn = [...own, ...earlier].toSorted((one, other) => byCodeUnits(other.trashedAt, one.trashedAt));
@@ -532,7 +533,10 @@ async function reattachClassLinks(
     } catch (error) {
       console.warn(`[devadidov] class re-attach failed for ${key}:`, error);
       back.clear();
+      isRefused = true;
     }
+    const isAway = ({ classId }: ClassLink) => !findEntryById(get().entries, classId, "class");
+    stillWaiting.push(...own.filter((link) => !back.has(link) && (!row || isRefused || isAway(link))));
     for (const link of own) {
       const { before, name } = link.record;
       const isShown = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold);
