@@ -6,6 +6,7 @@ import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { imageServerStandIn } from "../../../test/services/image-server.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 const candidates = () => screen.queryAllByRole("button", { name: /^Make picture/ });
 
@@ -38,12 +39,42 @@ test("a server that stops in the middle says so, what it painted stays, and all 
   );
 });
 
+async function choose(candidate: RegExp): Promise<void> {
+  await press("Add a picture");
+  await press("Make a picture");
+  await press(candidate);
+}
+
+test("no picture painted for a hidden entry tells its name among the assets", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(imageServerStandIn);
+  await using tavro = await pageOnCore({
+    files: {
+      "places/mill.md": "---\nname: The mill\nspoiler_level: hidden\n---\n",
+      "_assets/generated/place/mill/batch-0/candidate-00.png": "one",
+      "_assets/generated/place/mill/batch-0/candidate-01.png": "another",
+    },
+    route: "/entries/mill",
+    env: standIns.env,
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const portrait = () => tavro.read("images/generated/place/mill.png").catch(() => "");
+  await press("Make a picture");
+  await press(/^Make picture 1/);
+  await expect.poll(portrait).toBe("one");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  await choose(/^Make picture 2/);
+  await expect.poll(portrait).toBe("another");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  expect(useWorldStore.getState().entries.map(({ entry }) => entry.id)).toEqual(["mill"]);
+});
+
 test("an entry that has a picture at its top shows the new portrait instead", async () => {
   await using standIns = await startStandIns();
   await standIns.use(imageServerStandIn);
   await using tavro = await pageOnCore({
     files: {
-      "places/mill.md": "---\nname: The mill\nhero_image: '[[sails]]'\n---\n",
+      "places/mill.md": "---\nname: The mill\nspoiler_level: hidden\nhero_image: '[[sails]]'\n---\n",
       "assets/sails.md": "---\nname: Sails\nfile_path: images/assets/sails.png\n---\n",
       "_assets/generated/place/mill/batch-0/candidate-00.png": "one",
       "_assets/generated/place/mill/batch-0/candidate-01.png": "another",
@@ -52,14 +83,11 @@ test("an entry that has a picture at its top shows the new portrait instead", as
     env: standIns.env,
   });
   act(() => useEntryModeStore.getState().setMode("edit"));
-  const choose = async (candidate: RegExp) => {
-    await press("Add a picture");
-    await press("Make a picture");
-    await press(candidate);
-  };
   await choose(/^Make picture 1/);
   await expect.poll(() => tavro.read("places/mill.md")).toContain("hero_image: '[[mill-2]]'");
-  expect(await tavro.read("assets/mill-2.md")).toContain("file_path: images/generated/place/mill.png");
+  expect(await tavro.read("assets/mill-2.md")).toMatch(
+    /spoiler_level: hidden\nfile_path: images\/generated\/place\/mill\.png/,
+  );
 
   // A browser would go on showing what lay at the same address.
   const atTop = () => document.querySelector<HTMLImageElement>("img.editing-hero")?.src;

@@ -83,7 +83,7 @@ export function useCandidates(row: LoadedEntry, onPortrait: PictureMakerProps["o
     const answer = await saveInWorld(paths, `Add a portrait to ${row.entry.name}`, (core) =>
       core.comfyPromoteCandidate({ ...request, batchN, candidateIdx }),
     );
-    const { destination, frontmatterUpdated } = requireDone(answer);
+    const { destination } = requireDone(answer);
     const portrait = placeInWorld(destination, "images");
     renewAddresses(portrait);
     // A form that is open lists the picture by then, and does not take it twice.
@@ -91,7 +91,7 @@ export function useCandidates(row: LoadedEntry, onPortrait: PictureMakerProps["o
     await useAssetManifestStore.getState().refresh();
     if (useWorldStore.getState().path !== world) return;
     await showAtTop(row, portrait);
-    latest.current(portrait, frontmatterUpdated);
+    latest.current(portrait, true);
   }
 
   async function removeAll(): Promise<void> {
@@ -176,7 +176,10 @@ async function showAtTop({ entry: { id }, type }: LoadedEntry, portrait: string)
   if (!row || !field) return;
   const { src } = entryPicture(row, schema, entries, path, useAssetManifestStore.getState().assets);
   if (src === worldAssetUrlFor(portrait)) return;
-  const link = wikiLink(await ensureAssetEntryForFile(portrait));
+  // The file is called after the entry, which may be hidden.
+  const link = wikiLink(
+    await ensureAssetEntryForFile(portrait, textOrEmpty(row.entry["spoiler_level"]) || "public"),
+  );
   await updateEntry({ ...row, entry: { ...row.entry, [field]: link } });
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
@@ -80,10 +80,13 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
     }
   }
   // One after another: each new entry takes a name that is free only then.
-  const finish = (paths: readonly string[]) =>
+  const finish = (paths: readonly string[], made?: string) =>
     work(async () => {
       const ids: string[] = [];
-      for (const path of paths) ids.push(await ensureAssetEntryForFile(path));
+      // The file of a picture that was made is called after its entry, which may be hidden.
+      const level = textOrEmpty(owner?.entry["spoiler_level"]) || "public";
+      for (const path of paths)
+        ids.push(await ensureAssetEntryForFile(path, path === made ? level : "public"));
       if (multiple && onSelectMany) onSelectMany(ids);
       else if (ids[0] !== undefined) onSelect(wikiLink(ids[0]));
     });
@@ -131,11 +134,12 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
       owner: props.forText ? undefined : owner,
       onDismiss: props.startsMaking ? onDismiss : () => setMaking(false),
       // Should its entry fail to be made, the picker says so, with the picture among its tiles.
-      onKept: (path, isListed) =>
-        // The first picture of an entry is at its top by itself.
-        props.startsMaking && isListed
-          ? onDismiss()
-          : void finish([...picked, path]).then(() => setMaking(false)),
+      onKept: (path, isListed) => {
+        // A portrait is among the entry's pictures, and at its top, by itself.
+        const isDone = isListed && (props.startsMaking || multiple);
+        if (isDone && picked.length === 0) onDismiss();
+        else void finish(isDone ? picked : [...picked, path], path).then(() => setMaking(false));
+      },
     });
   }
 
