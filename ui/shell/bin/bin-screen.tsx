@@ -213,17 +213,24 @@ function NothingFound({ onClear }: { onClear: () => void }) {
 /** They come back beside the world, so that nothing in it is replaced. */
 const isSyncCopy = ({ scope, kind }: TrashItem) => scope === "device" && kind === "entry";
 
+/** Whoever closes that folder finds the copies on no screen. */
+function placeOf({ files }: TrashItem): string {
+  const [path = ""] = files.flatMap((file) => (file.role === "file" ? [file.path] : []));
+  return path.split("/").slice(0, 3).join("/");
+}
+
 function Report({ restored, skipped, problems }: BinReport) {
   const [first] = restored;
   const entry = restored.length === 1 ? first?.files.find((file) => file.role === "entry") : undefined;
+  const copies = restored.find(isSyncCopy);
   return (
     <div className="hvk-bin-report">
       {first && (
         <SeverityNotice severity="ok" live data-testid="bin-restored">
           {restored.length === 1 ? `“${first.label}” is back.` : `${countOf(restored.length)} are back.`}{" "}
           {entry && first.kind === "entry" && <a href={`#${entryAddress(entry.id, entry.type)}`}>Open it</a>}
-          {restored.some(isSyncCopy) &&
-            "The folder with your copies has been opened. What is in your world has not changed."}
+          {copies &&
+            `The folder with your copies has been opened. In Tavro’s data folder it is ${placeOf(copies)}. What is in your world has not changed.`}
         </SeverityNotice>
       )}
       {skipped.length > 0 && (
