@@ -686,6 +686,41 @@ test("what is taken off the stage does not wait for a map that is on its way, an
   expect(JSON.stringify(heldCampaign()?.sessions).split("Put “Toll”")).toHaveLength(2);
 });
 
+test("what is covered or taken off while the lights go up is shown to nobody, also when somebody writes all the time", async () => {
+  const { server, scene, text, reveal, bramSees } = await hosting();
+  const setFoe = (initiallyHidden: boolean) =>
+    changeCampaign((now) => ({
+      ...now,
+      maps: [{ ...now.maps[0]!, tokens: [{ ...tokenAt(1, 1), id: "foe", initiallyHidden }] }],
+    }));
+  act(() => setFoe(false));
+  act(() => uncover(5));
+  await click("Go live");
+  await screen.findByRole("button", { name: /^Live/ }, SLOW);
+  const { scene_uid: sceneUid } = scene;
+  const turn = (dark: boolean) =>
+    pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, dark) });
+  const arrive = server.fault({ kind: "stall", on: "/media" });
+  await act(() => Promise.all([pressStage({ kind: "put", sceneUid }), turn(true), reveal(text, true)]));
+  server.received.length = 0;
+  const lit = turn(false);
+  const write = () => changeCampaign((now) => ({ ...now, name: `${now.name}!` }));
+  const writing = setInterval(() => act(write), 50);
+  onTestFinished(() => clearInterval(writing));
+  const aMoment = () => new Promise((over) => setTimeout(over, 300));
+  await aMoment();
+  act(() => uncover(4));
+  act(() => setFoe(true));
+  void reveal(text, false);
+  await aMoment();
+  arrive();
+  await act(() => lit);
+  expect(JSON.parse(JSON.parse(bramSees()).mapPayload)).toMatchObject({ revealed: [{ w: 4 }], tokens: [] });
+  const bodies = server.received.map(({ bytes }) => bytes.toString()).join("");
+  for (const secret of [String.raw`\"w\":5`, String.raw`\"npc\"`, "The last page"])
+    expect(bodies).not.toContain(secret);
+});
+
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {
   const { service, server, scene } = await hosting();
   service.limits.lifetimeMs = 4 * 60_000;

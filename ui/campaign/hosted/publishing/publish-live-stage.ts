@@ -46,8 +46,8 @@ export async function publishLiveStage(
   {
     isDarkForNow = false,
     isSameWorld = markWorld(),
-    /** Then it must not be shown any more. */
-    isOutdated = (): boolean => false,
+    /** Then it must not be shown any more. `isSent`: its pictures are all at the table. */
+    isOutdated = (_isSent: boolean): boolean => false,
     /** Then it has to wait, if its pictures are still on their way. */
     isOvertaken = (): boolean => false,
   } = {},
@@ -91,9 +91,9 @@ export async function publishLiveStage(
         registry,
         isSameWorld,
       },
-      () => isOutdated() || isOvertaken(),
+      isOvertaken,
     ));
-  if (media === null || (media && isOutdated()))
+  if (media === null || (media && isOutdated(media.ok)))
     return { outcome: "outdated", generations: { ...known, store } };
   if (media && !media.ok)
     return {

@@ -27,13 +27,15 @@ import { sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts"
 import { deliverEntryArt } from "../../scenes/stage-media.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
+import { replaceIn } from "../../store/lists.ts";
+import type { CampaignScene } from "../../store/scene-deck.ts";
 import { sharingAvailability } from "../closing-warnings.ts";
 import { liveSessionOf, useTableState } from "../live-state-watch.ts";
 import { askTable } from "../answer-reading.ts";
 import type { TableNote } from "../table-messages.ts";
 import { boardForNow } from "./board-for-now.ts";
 import type { Publication } from "./generation-store.ts";
-import { buildPublication, type BuiltStage } from "./publication.ts";
+import { buildPublication, type BuiltStage, type StageInput } from "./publication.ts";
 import { advancedElsewhere, readCommitVerdict } from "./publish-generation.ts";
 import {
   declarePieces,
@@ -44,12 +46,13 @@ import {
 } from "./publish-live-stage.ts";
 import { notShown, PENDING_NOTE, publishFailureNote, UNCONFIRMED_NOTE } from "./publish-notes.ts";
 import {
-  darkenedBy,
+  lessenedBy,
   type PlannedPress,
   planPress,
   type Press,
   recordPublished,
   type ShownStage,
+  stageAfter,
 } from "./stage-presses.ts";
 import { keepSentScene, stageFrom } from "./stage-receipt.ts";
 import { tableClients } from "./table-clients.ts";
@@ -316,7 +319,54 @@ async function workThrough(own: Line): Promise<void> {
   own.running = null;
 }
 
-async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<void> {
+/** Whoever writes without a pause has a refresh waiting at any time, and what lies at the table needs only a moment. */
+const LONG_MS = 1000;
+
+/** Of a press that has to begin anew because something came up while its pictures were on their way. */
+interface Resumed {
+  /** Of a change: as it was at the press, for what was written in it since is not sent by itself. */
+  scene: CampaignScene | null;
+  /** As it was to be shown. What was uncovered since follows it, or a map that goes on growing would never arrive. */
+  map: BattleMap | null;
+}
+
+interface Prepared {
+  plan: PlannedPress;
+  input: StageInput;
+  /** With all that is uncovered of the map. */
+  whole: BuiltStage;
+  built: BuiltStage;
+}
+
+/** What a press would have the table show as things stand now. Null when there is nothing to publish. */
+function prepare(
+  own: Line,
+  press: Press,
+  from: Pick<StageInput, "campaign" | "world" | "registry">,
+  atIso: string,
+  resumed?: Resumed,
+): Prepared | { refusal: string } | null {
+  const { campaign } = from;
+  const { sceneDeck } = campaign;
+  const scenes = replaceIn(
+    sceneDeck.scenes,
+    ({ scene_uid }) => scene_uid === resumed?.scene?.scene_uid,
+    (now) => resumed?.scene ?? now,
+  );
+  const asPressed = { ...campaign, sceneDeck: { ...sceneDeck, scenes } };
+  const pressed = planPress(press, own.shown, asPressed, atIso);
+  if (!pressed || "refusal" in pressed) return pressed;
+  const plan = resumed ? lessenedBy(own.waiting, pressed, asPressed) : pressed;
+  if (plan !== pressed && JSON.stringify(plan.after.live) === JSON.stringify(own.shown.live)) return null;
+
+  const input = { ...from, conditionNames: conditionNames(), ...plan.sent };
+  const whole = buildPublication(input);
+  const board = boardForNow(own.sessionUid, whole, resumed?.map ?? (press === SEND_MAP ? null : own.board));
+  const built = board ? buildPublication({ ...input, board }) : whole;
+  return { plan, input: { ...input, board }, whole, built };
+}
+
+async function carryOut(own: Line, press: Press, resumed?: Resumed): Promise<void> {
   if (own.table.kind === "pending" && !(await settlePending(own, own.table.sent)))
     return fail(own, press, PENDING_NOTE);
   const campaign = campaignAt(own);
@@ -343,15 +393,12 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
     }
     pickUp(own, told, campaign);
   }
-  const plan = again ?? planPress(press, own.shown, campaign, atIso);
-  if (!plan) return;
-  if ("refusal" in plan) return fail(own, press, { ...notShown(sentenceOf(plan.refusal)), retryable: false });
-
-  const input = { campaign, world, conditionNames: conditionNames(), registry: heldRegistry(), ...plan.sent };
-  const whole = buildPublication(input);
-  const board = press === SEND_MAP ? null : boardForNow(own.sessionUid, whole, own.board);
-  own.isMapBehind = board !== null;
-  const built = board ? buildPublication({ ...input, board }) : whole;
+  const prepared = prepare(own, press, { campaign, world, registry: heldRegistry() }, atIso, resumed);
+  if (!prepared) return;
+  if ("refusal" in prepared)
+    return fail(own, press, { ...notShown(sentenceOf(prepared.refusal)), retryable: false });
+  const { plan, input, whole, built } = prepared;
+  own.isMapBehind = built !== whole;
   if (press.kind === "refresh" && own.table.kind === "known" && built.fingerprint === own.table.fingerprint) {
     if (!own.isSameWorld()) sendEntryArt(own, built, isSameWorld);
     own.table = (await returnPieces(own, built))
@@ -361,33 +408,53 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
   }
   if (press.kind !== "refresh") show(own, { failure: null });
 
-  if (mapOnStage()) await notePlaces(own);
-  if (whole.map && settlePieces(own, whole.map)) return carryOut(own, press, again);
-  const isDarkForNow = plan.after.live.blackout;
-  // A room that is covered while a large map is on its way must not be shown. Once: somebody may write without a pause.
-  const hasChanged = () => !again && (campaignAt(own) ?? campaign) !== campaign;
-  // Nor may what comes on be seen for a moment, when the stage was taken dark meanwhile.
-  const inTheDark = () => darkenedBy(own.waiting, plan, campaign);
+  // A resumed press has asked a moment ago, and on a slow line somebody who writes would always be quicker than the answer.
+  if (!resumed && mapOnStage()) await notePlaces(own);
+  if (whole.map && settlePieces(own, whole.map)) return carryOut(own, press, resumed);
+  const again = { scene: press.kind === "change" ? plan.sent.scene : null, map: built.map };
+  // Whoever leaves the campaign has nothing shown that they had covered before.
+  let newest = campaign;
+  const readNewest = () => (newest = campaignAt(own) ?? newest);
+  // A room that is covered while a large map is on its way must not be shown, nor a piece that is hidden.
+  const hasChanged = () => {
+    const worldNow = isSameWorld() && campaignWorld().loaded ? campaignWorld() : world;
+    if (readNewest() === campaign && worldNow === world) return false;
+    const now = prepare(own, press, { ...input, campaign: newest, world: worldNow }, atIso, again);
+    return !now || "refusal" in now || now.built.fingerprint !== built.fingerprint;
+  };
+  // Nor may what comes on be seen for a moment, when it was taken off or the stage was taken dark meanwhile.
+  const isLess = () => lessenedBy(own.waiting, plan, newest) !== plan;
   // Another Scene that was chosen since would have to wait for all of this one's map.
   const isReplaced = () =>
-    press.kind === "put" && own.waiting.some((one) => one.kind === "put" && one.sceneUid !== press.sceneUid);
-  const isOutdated = () => isReplaced() || hasChanged() || inTheDark() !== null;
-  const isOvertaken = () => own.waiting.some((one) => goesFirst(own, one, press));
-  const how = { isDarkForNow, isSameWorld, isOutdated, isOvertaken };
-  const report = await publishLiveStage({ ...input, board }, built, own.generations, how);
+    press.kind === "put" &&
+    stageAfter(own.waiting, plan.after, newest, atIso).live.liveSceneUid !== press.sceneUid;
+  const startedAt = Date.now();
+  const mayRefresh = () =>
+    press === SEND_MAP || (press.kind !== "refresh" && !isLess() && Date.now() - startedAt > LONG_MS);
+  const goFirst = () =>
+    own.waiting.filter((one) => (one.kind === "refresh" ? mayRefresh() : goesFirst(own, one, press, newest)));
+  const how = {
+    isDarkForNow: plan.after.live.blackout,
+    isSameWorld,
+    isOutdated: (isSent: boolean) => isReplaced() || isLess() || (isSent && hasChanged()),
+    isOvertaken: () => readNewest() && (isReplaced() || isLess() || goFirst().length > 0),
+  };
+  const report = await publishLiveStage(input, built, own.generations, how);
   own.generations = report.generations;
   if (report.outcome === "outdated") {
-    if (press.kind === "refresh" && own.waiting.length > 0) {
+    if (isReplaced()) return;
+    const first = goFirst();
+    if (press.kind === "refresh" && first.length > 0) {
       own.isMapBehind = true;
       return;
     }
-    if (isReplaced()) return;
-    const dark = inTheDark();
-    if (dark || !isOvertaken()) return carryOut(own, press, dark ?? plan);
-    const first = own.waiting.filter((one) => goesFirst(own, one, press));
     own.waiting = own.waiting.filter((one) => !first.includes(one));
     for (const one of first) await carryOut(own, one);
-    return carryOut(own, press);
+    const { failure } = useStageState.getState();
+    // What could not be taken off would be seen now.
+    if (failure && failure.press.kind !== "refresh" && first.includes(failure.press))
+      return show(own, { failure: { ...failure, dropped: failure.dropped + 1 } });
+    return carryOut(own, press, again);
   }
   if (report.outcome === "not-shown") {
     if (press !== SEND_MAP || !report.isUnsent) own.table = { kind: "unknown", heals: report.mayHeal };
@@ -409,11 +476,17 @@ async function carryOut(own: Line, press: Press, again?: PlannedPress): Promise<
 }
 
 /**
- * Whether a press goes before one whose map is still on its way. What is on the stage until then may have to be taken off it.
+ * Whether a press goes before one whose map is still on its way, for what is on the stage until then may have to be taken off
+ * it. In the end it must make no difference.
  */
-function goesFirst({ shown }: Line, one: Press, sending: Press): boolean {
-  if (sending.kind !== "put") return sending.kind === "refresh";
-  return one.kind === "refresh" || (one.kind === "change" && one.sceneUid === shown.live.liveSceneUid);
+function goesFirst({ shown, waiting }: Line, one: Press, sending: Press, campaign: Campaign): boolean {
+  if (sending.kind === "refresh") return true;
+  const before = [sending, ...waiting.slice(0, waiting.indexOf(one))];
+  const after = (...presses: Press[]) => stageAfter(presses, shown, campaign, "");
+  return (
+    after(one) !== shown &&
+    JSON.stringify(after(one, ...before).live) === JSON.stringify(after(...before, one).live)
+  );
 }
 
 /** After a restart the table still has its stage, and the first refresh must not clear it. */

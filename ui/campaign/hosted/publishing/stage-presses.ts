@@ -100,20 +100,30 @@ export function planPress(
   }
 }
 
-/** The same in the dark, when one of these presses asks for that; else null. */
-export function darkenedBy(
-  waiting: readonly Press[],
-  plan: PlannedPress,
+/** The stage once all of these were published, one after another. */
+export function stageAfter(
+  presses: readonly Press[],
+  shown: ShownStage,
   campaign: Campaign,
-): PlannedPress | null {
+  atIso: string,
+): ShownStage {
+  return presses.reduce((now, press) => {
+    const plan = planPress(press, now, campaign, atIso);
+    return plan && "sent" in plan ? plan.after : now;
+  }, shown);
+}
+
+/** The same without what the presses behind it take off the stage; the very same when they take nothing. */
+export function lessenedBy(waiting: readonly Press[], plan: PlannedPress, campaign: Campaign): PlannedPress {
   const { live } = plan.after;
-  const isAsked = waiting.some((press) => {
-    const next = planPress(press, plan.after, campaign, plan.atIso);
-    return next && "sent" in next && next.sent.live.blackout;
-  });
-  if (live.blackout || !isAsked) return null;
-  const dark = { ...plan.after, live: blackoutStage(live, true).state };
-  return { ...plan, sent: dark, after: dark };
+  const last = stageAfter(waiting, plan.after, campaign, plan.atIso).live;
+  const isGone = last.liveSceneUid !== live.liveSceneUid;
+  const blackout = live.blackout || isGone || last.blackout;
+  const revealed = live.revealed.filter((uid) => isGone || last.revealed.includes(uid));
+  if (blackout === live.blackout && revealed.length === live.revealed.length) return plan;
+  const spotlightItemUid = revealed.find((uid) => uid === live.spotlightItemUid) ?? null;
+  const less = { ...plan.after, live: { ...live, blackout, revealed, spotlightItemUid } };
+  return { ...plan, sent: less, after: less };
 }
 
 /** Which entries the stage adds to what whom knows. Without a rung, the table is told nothing of an entry. */
