@@ -1,5 +1,6 @@
+/** Of an entry, or of a picture that made way for another one. */
 export interface EntryMove {
-  /** Empty when the entry has none. */
+  /** Empty when the entry has none, and for a picture. */
   objectUid: string;
   fromPath: string;
   toPath: string;

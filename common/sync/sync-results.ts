@@ -40,7 +40,10 @@ export type SyncProgress =
   | { step: "receiving" | "sending"; done: number; total: number }
   | {
       step: "saving";
-      /** Entries that have just got the file names that they have on the other device. */
+      /**
+       * Entries that have just got the file names that they have on the other device, and pictures that made way for others
+       * of their names.
+       */
       moved?: readonly EntryMove[];
     };
 

@@ -170,10 +170,16 @@ export async function settlePictures(run: SyncRun, schemas: readonly Schema[]): 
   }));
   const members = withPictureRows(pictures, list, new Date(), { rows, spent: new Set() });
   const hasLanded = (await land(run, [...members, ...texts], schemas)) === null;
-  for (const path of newNames.keys()) {
+  for (const [fromPath, toPath] of newNames) {
+    const hash = local.get(fromPath);
+    if (hash === undefined) continue;
+    if (!hasLanded) {
+      run.leftAlone.set(fromPath, "");
+      continue;
+    }
     // The file is there twice now, and what arrives may take its old place.
-    if (hasLanded && local.has(path)) base.set(path, local.get(path)!);
-    else if (local.has(path)) run.leftAlone.set(path, "");
+    base.set(fromPath, hash);
+    run.onProgress({ step: "saving", moved: [{ objectUid: "", fromPath, toPath }] });
   }
 }
 

@@ -5,10 +5,13 @@ import { PARTY } from "../../../common/campaign/audiences.ts";
 import { placeFile, twoComputers } from "../../../test/synced-computers.ts";
 import { grantAccess } from "../../campaign/audience/grants.ts";
 import { campaignWorld } from "../../campaign/campaign-world.ts";
-import { createCampaignFile } from "../../campaign/files/campaign-files.ts";
+import { createCampaignFile, openCampaignFile } from "../../campaign/files/campaign-files.ts";
 import { campaignsNaming } from "../../campaign/files/entry-rename.ts";
 import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../../campaign/held-campaign.ts";
+import { addScene } from "../../campaign/scenes/deck-edits.ts";
+import { mediaReferences } from "../../campaign/store/campaign-record.ts";
 import { reconcileEntryBindings } from "../../campaign/store/entry-bindings.ts";
+import { newScene, newSceneItem } from "../../campaign/store/scene-pieces.ts";
 import { connectCampaignMoves } from "../../editing/rename/campaign-moves.ts";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
@@ -75,6 +78,39 @@ test.for([{ history: false }, { history: true }])(
       entryType: "place",
       path: placeFile("quay"),
     });
+  },
+);
+
+test.for([{ history: false }, { history: true }])(
+  "players see the picture that was chosen for them, also when another one of its name arrives (history: $history)",
+  async ({ history }) => {
+    onTestFinished(() => localStorage.clear());
+    const { desk, laptop } = await twoComputers({ history });
+    globalThis.devadidov = laptop.bridge();
+    connectCampaignMoves(campaignsNaming);
+    await useWorldStore.getState().loadInto(laptop.world, { activate: true });
+    const assetRef = await laptop.addPicture("letter", "The letter for the players");
+    const scene = newScene({ title: "Inn", items: [newSceneItem({ kind: "image", assetRef })] });
+    const uids: string[] = [];
+    for (const name of ["Days", "Nights"]) {
+      // Only the last one is open during the sync.
+      const made = await createCampaignFile(laptop.bridge(), name);
+      if (made.outcome !== "opened") throw new Error(made.detail);
+      uids.push(made.campaign.campaign_uid);
+      holdCampaign(made.handle, made.campaign);
+      changeCampaign((campaign) => ({ ...campaign, sceneDeck: addScene(campaign.sceneDeck, scene) }));
+      await campaignSaved();
+    }
+
+    await desk.addPicture("letter", "The traitor's letter");
+    await desk.sync();
+    await syncNow();
+    expect(useSyncStore.getState().activity).toMatchObject({ result: { ok: true } });
+    for (const uid of uids) {
+      const opened = await openCampaignFile(laptop.bridge(), uid);
+      const [shown] = opened.outcome === "opened" ? mediaReferences(opened.campaign) : [];
+      expect(await laptop.read(shown!)).toBe("The letter for the players");
+    }
   },
 );
 

@@ -1,12 +1,13 @@
 /** The campaigns' side of giving an entry a new file name. */
 import type { EntryMove } from "../../../common/renames/entry-move.ts";
+import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { CampaignMoves, NamingCampaign } from "../../editing/rename/campaign-moves.ts";
 import { NO_CAMPAIGNS } from "../../editing/rename/campaign-moves.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeIfHeld, heldCampaign } from "../held-campaign.ts";
-import type { Campaign } from "../store/campaign-record.ts";
+import { type Campaign, mediaReferences } from "../store/campaign-record.ts";
 import { listCampaigns, loadCampaign, saveCampaign, type Unavailable } from "../store/campaign-store.ts";
 import { renameChosenEntry } from "../store/class-table.ts";
 import { announceEntryMove, withdrawEntryMove } from "../store/entry-bindings.ts";
@@ -29,8 +30,13 @@ export const hasNoCampaigns = ({ because }: Unavailable): boolean =>
 
 const idOf = (path: string) => path.slice(path.lastIndexOf("/") + 1, -".md".length);
 
-/** Links in texts and players' choices go by the file name. Where two entries have that name, they stay as they are. */
+/**
+ * Links in texts and players' choices go by the file name. Where two entries have that name, they stay as they are. Pictures
+ * go by their paths.
+ */
 function followFileName(campaign: Campaign, fromPath: string, toPath: string): Campaign {
+  if (mediaReferences(campaign).includes(fromPath))
+    return mapStringsDeep(campaign, (text) => (text === fromPath ? toPath : text)) as Campaign;
   const [fromId, toId] = [idOf(fromPath), idOf(toPath)];
   const named = useWorldStore.getState().entries.filter(({ entry: { id } }) => id === fromId || id === toId);
   if (named.length > 1) return campaign;
