@@ -4,7 +4,7 @@ import { dequal } from "dequal";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { mergeInstalledPacks } from "../singletons/installed-packs.ts";
-import { isJoinedSettings, joinedSettings, type Versions } from "./joined-settings.ts";
+import { isJoinedSettings, type Joined, joinedSettings, type Versions } from "./joined-settings.ts";
 import { INSTALLED_PACKS } from "./shared-packs.ts";
 import type { SyncAction } from "./sync-plan.ts";
 import { overtakenPaths, type SyncRun } from "./sync-steps.ts";
@@ -20,11 +20,13 @@ export async function sendJoined(run: SyncRun, path: string, joined: string): Pr
 }
 
 /** It arrives in place of the account's, unless it says just what is here. */
-export function takeJoined(run: SyncRun, path: string, content: Buffer): void {
+export function takeJoined(run: SyncRun, path: string, content: Buffer, hasAllOfOurs = true): void {
   const { plan, arrived, account, local } = run;
   const hash = sha256OfBytes(content);
   arrived.set(path, { content, isFromDesktop: true });
   account.set(path, hash);
+  // It stays a conflict, and a copy of ours is kept.
+  if (!hasAllOfOurs) return;
   const taken: SyncAction[] = hash === local.get(path) ? [] : [{ kind: "pull", path }];
   plan.actions = plan.actions.flatMap((action) => (action.path === path ? taken : action));
   run.unseen = run.unseen.filter((unseen) => unseen !== path);
@@ -45,9 +47,10 @@ export async function joinFiles(run: SyncRun): Promise<void> {
     const known = remembered.get(path);
     const before = known !== undefined && hashOf(known) === run.base.get(path) ? known : null;
     const joined = joinedText(path, { before, ours: ours.toString(), theirs: theirs.toString() });
-    if (joined === null) continue;
-    const content = joined === theirs.toString() ? theirs : await sendJoined(run, path, joined);
-    if (content) takeJoined(run, path, content);
+    const isTheirs = joined?.text === theirs.toString();
+    if (!joined || (isTheirs && !joined.hasAllOfOurs)) continue;
+    const content = isTheirs ? theirs : await sendJoined(run, path, joined.text);
+    if (content) takeJoined(run, path, content, joined.hasAllOfOurs);
     else run.leftAlone.set(path, "");
   }
 }
@@ -55,9 +58,10 @@ export async function joinFiles(run: SyncRun): Promise<void> {
 const isJoined = (path: string) => path === INSTALLED_PACKS || isJoinedSettings(path);
 const hashOf = (text: string) => sha256OfBytes(Buffer.from(text));
 
-function joinedText(path: string, versions: Versions): string | null {
+function joinedText(path: string, versions: Versions): Joined | null {
   if (path !== INSTALLED_PACKS) return joinedSettings(path, versions);
-  return mergeInstalledPacks(versions.before ?? "", versions.ours, versions.theirs);
+  const text = mergeInstalledPacks(versions.before ?? "", versions.ours, versions.theirs);
+  return text === null ? null : { text, hasAllOfOurs: true };
 }
 
 /** For the next time that both sides change one of them. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { twoComputers } from "../../test/synced-computers.ts";
+import { type Computer, twoComputers } from "../../test/synced-computers.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { joinedSettings } from "./joined-settings.ts";
 
@@ -20,10 +20,9 @@ const ranks = (day: number, ...values: string[]) =>
 const TIDES = "calendars/tides.yaml";
 const VARIABLES = "_world/variables.yaml";
 const TYPE = "_schemas/character.yaml";
+const SONG = "_schemas/song.yaml";
 
-test.each<
-  [what: string, path: string, before: string | null, ours: string, theirs: string, both: string | null]
->([
+test.each<[what: string, path: string, before: string | null, ours: string, theirs: string, both: string]>([
   [
     "new variables",
     VARIABLES,
@@ -72,55 +71,91 @@ test.each<
     ranks(3, "lord", "monk"),
     ranks(3, "lord", "monk", "serf"),
   ],
+])("joins %s", (_what, path, before, ours, theirs, both) => {
+  expect(joinedSettings(path, { before, ours, theirs })).toEqual({ text: both, hasAllOfOurs: true });
+});
+
+test.each<[what: string, path: string, before: string | null, ours: string, theirs: string, both: string]>([
   [
-    "not one variable with two types",
+    "a variable that both changed",
     VARIABLES,
     variables("a"),
-    variables("a", "b"),
-    variables("a", "b").replace(/integer\n$/, "string\n"),
-    null,
+    variables("a", "b").replace("integer", "boolean"),
+    variables("a", "c").replace("integer", "string"),
+    variables("a", "c", "b").replace("integer", "string"),
   ],
-  ["not two names of one type", TYPE, type("Hero", "age"), type("Person", "age"), type("Folk", "age"), null],
   [
-    "no comment away",
+    "the name of a type",
+    TYPE,
+    type("Hero", "age"),
+    type("Person", "age", "rank"),
+    type("Folk", "age"),
+    type("Folk", "age", "rank"),
+  ],
+  [
+    "a comment",
     VARIABLES,
     variables("a"),
     `${variables("a", "b")}# Of the tides\n`,
     variables("a", "c"),
-    null,
+    variables("a", "c", "b"),
   ],
-  ["nor where nothing else differs", TIDES, null, "id: tides\n# Of the moon\n", "id: tides\n", null],
-  ["no damaged file", VARIABLES, null, "variables: [", variables("a"), null],
-  ["no entry", "places/mill.md", null, "One.", "Two.", null],
-])("joins %s", (_what, path, before, ours, theirs, both) => {
-  expect(joinedSettings(path, { before, ours, theirs })).toBe(both);
+  [
+    "a comment where nothing else differs",
+    TIDES,
+    null,
+    "id: tides\n# Of the moon\n",
+    "id: tides\n",
+    "id: tides\n",
+  ],
+])("only %s of ours gives way", (_what, path, before, ours, theirs, both) => {
+  expect(joinedSettings(path, { before, ours, theirs })).toEqual({ text: both, hasAllOfOurs: false });
+});
+
+test.each([
+  ["damaged file", VARIABLES, "variables: [", variables("a")],
+  ["entry", "places/mill.md", "One.", "Two."],
+])("joins no %s", (_what, path, ours, theirs) => {
+  expect(joinedSettings(path, { before: null, ours, theirs })).toBeNull();
 });
 
 test.for([{ history: false }, { history: true }])(
   "what each computer added to the same file is on both (history: $history)",
   async ({ history }) => {
     const { desk, laptop } = await twoComputers({ history });
-    const schema = { id: "song", name: "Song", folder: "songs", sort_order: 145, custom: true };
     const syncAll = async () => {
       for (const computer of [desk, laptop, desk, laptop]) await computer.sync();
     };
+    const add = async (computer: Computer, ids: readonly string[], typeName = "Song") => {
+      const fields = ids.map((id) => ({ id, name: id, type: "text" }) as const);
+      const type = { id: "song", name: typeName, folder: "songs", sort_order: 145, custom: true, fields };
+      await computer.bridge().schemasSave(type, entryByteHash(await computer.read(SONG)));
+      const variables = await computer.read(VARIABLES).then(entryByteHash, () => "absent");
+      const variable = { name: ids.at(-1)!, type: "integer", scope: "global" } as const;
+      await computer.bridge().variablesSave(variable, variables);
+    };
     await desk.addSongs();
     await syncAll();
-    for (const [computer, name] of [
-      [desk, "tide"],
-      [laptop, "wind"],
-    ] as const) {
-      const field = { id: name, name, type: "text" } as const;
-      const song = entryByteHash(await computer.read("_schemas/song.yaml"));
-      await computer.bridge().schemasSave({ ...schema, fields: [field] }, song);
-      await computer.bridge().variablesSave({ name, type: "integer", scope: "global" }, "absent");
-    }
+    await add(desk, ["tide"]);
+    await add(laptop, ["wind"]);
     expect((await desk.sync()).conflicts).toEqual([]);
     expect((await laptop.sync()).conflicts).toEqual([]);
     await syncAll();
+
+    // Also beside something that both changed.
+    await add(desk, ["tide", "wind", "rain"], "Shanty");
+    await add(laptop, ["tide", "wind", "frost"], "Ballad");
+    await desk.say("Said on the desk");
+    await laptop.say("Said on the laptop");
+    await desk.sync();
+    expect((await laptop.sync()).conflicts).toEqual([SONG, VARIABLES]);
+    for (const ours of ["Ballad", "Said on the laptop"]) expect(await laptop.binText()).toContain(ours);
+    await syncAll();
     for (const computer of [desk, laptop]) {
-      for (const path of ["_schemas/song.yaml", "_world/variables.yaml"])
-        expect(await computer.read(path)).toMatch(/: tide[^]*: wind/);
+      for (const path of [SONG, VARIABLES])
+        expect(await computer.read(path)).toMatch(/: tide[^]*: wind[^]*: rain[^]*: frost/);
+      expect(await computer.read(SONG)).toContain("name: Shanty");
+      expect(await computer.saying()).toBe("Said on the desk");
       expect(await computer.sync()).toMatchObject({ pushed: 0, pulled: 0, conflicts: [] });
     }
   },

@@ -34,12 +34,21 @@ const placeIn = (path: string) => LISTS[oneFileAddressOfPath(path)?.kind ?? sing
 /** Whether such a file can be joined at all. */
 export const isJoinedSettings = (path: string): boolean => placeIn(path) !== undefined;
 
-/** Null where both changed the same thing, and for a file that cannot be joined. */
-export function joinedSettings(path: string, versions: Versions): string | null {
-  const text = saysTheSame(path, versions) ? versions.theirs : withAdditionsOfBoth(path, versions);
-  // A comment of ours has no place in their file.
+export interface Joined {
+  text: string;
+  /** Where both changed the same thing, ours gave way, and so does a comment of ours that has no place in their file. */
+  hasAllOfOurs: boolean;
+}
+
+/** Null for a file that cannot be joined. */
+export function joinedSettings(path: string, versions: Versions): Joined | null {
+  const joined = saysTheSame(path, versions)
+    ? { text: versions.theirs, hasAllOfOurs: true }
+    : withAdditionsOfBoth(path, versions);
+  if (!joined) return null;
   const comments = versions.ours.match(/(?<=^|\s)#.*/gm) ?? [];
-  return text !== null && comments.every((comment) => text.includes(comment.trim())) ? text : null;
+  const hasComments = comments.every((comment) => joined.text.includes(comment.trim()));
+  return { ...joined, hasAllOfOurs: joined.hasAllOfOurs && hasComments };
 }
 
 /** As the first calendar does, which each computer makes for itself. */
@@ -53,7 +62,7 @@ function saysTheSame(path: string, { ours, theirs }: Versions): boolean {
   }
 }
 
-function withAdditionsOfBoth(path: string, { before, ours, theirs }: Versions): string | null {
+function withAdditionsOfBoth(path: string, { before, ours, theirs }: Versions): Joined | null {
   const place = placeIn(path);
   if (!place) return null;
   const isBareList = path.endsWith(".json");
@@ -62,13 +71,15 @@ function withAdditionsOfBoth(path: string, { before, ours, theirs }: Versions): 
   if (!old || !own || !other) return null;
   for (const stamp of STAMPS) if (other.keys.has(stamp)) own.keys.set(stamp, other.keys.get(stamp));
   const [keys, items] = [joined(old.keys, own.keys, other.keys), joined(old.items, own.items, other.items)];
-  if (!keys || !items) return null;
-  if (dequal({ keys, items }, other)) return theirs;
+  const hasAllOfOurs = keys.hasAllOfOurs && items.hasAllOfOurs;
+  if (dequal({ keys: keys.all, items: items.all }, other)) return { text: theirs, hasAllOfOurs };
 
-  const list = [...items.values()];
-  if (isBareList) return JSON.stringify(list, null, 2);
-  const tree = Object.fromEntries([...keys].map(([key, value]) => [key, key === place.list ? list : value]));
-  return keepYamlComments(theirs, yamlCompat.dump(tree, DUMP_OPTIONS));
+  const list = [...items.all.values()];
+  if (isBareList) return { text: JSON.stringify(list, null, 2), hasAllOfOurs };
+  const tree = Object.fromEntries(
+    [...keys.all].map(([key, value]) => [key, key === place.list ? list : value]),
+  );
+  return { text: keepYamlComments(theirs, yamlCompat.dump(tree, DUMP_OPTIONS)), hasAllOfOurs };
 }
 
 type ByName = Map<string, unknown>;
@@ -97,15 +108,17 @@ function contentOf(text: string, { list, name }: { list: string; name: string },
   return { keys: new Map(Object.entries({ ...document, [list]: [] })), items };
 }
 
-/** In the order of theirs. Null where both changed the same one in different ways. */
-function joined(old: ByName, own: ByName, other: ByName): ByName | null {
+/** In the order of theirs, which also wins where both changed the same one in different ways. */
+function joined(old: ByName, own: ByName, other: ByName): { all: ByName; hasAllOfOurs: boolean } {
   const all: ByName = new Map();
+  let hasAllOfOurs = true;
   for (const name of new Set([...other.keys(), ...own.keys()])) {
     const [before, ours, theirs] = [old.get(name), own.get(name), other.get(name)];
-    const isTheirs = dequal(ours, before) || dequal(ours, theirs);
-    if (!isTheirs && !dequal(theirs, before)) return null;
-    const value = isTheirs ? theirs : ours;
+    const isInTheirs = dequal(ours, before) || dequal(ours, theirs);
+    const isOurs = !isInTheirs && dequal(theirs, before);
+    if (!isInTheirs && !isOurs) hasAllOfOurs = false;
+    const value = isOurs ? ours : theirs;
     if (value !== undefined) all.set(name, value);
   }
-  return all;
+  return { all, hasAllOfOurs };
 }

@@ -24,9 +24,14 @@ export async function recallSharedPacks(run: SyncRun): Promise<void> {
   const [here, there] = [packsIn(ours), packsIn(theirs)];
   const shared = new Set([...here.keys()].filter((uid) => there.has(uid) && !before.has(uid)));
   const { typeToFolder } = folderMapsOf(await listSchemaFolders(root));
+  const keysIn = (packs: typeof here) =>
+    new Set([...shared].flatMap((uid) => trackedEntriesOf(packs.get(uid)!).map(({ key }) => key)));
+  // What only one of them got, as with a newer version, the other one has not removed.
+  const [ownKeys, theirKeys] = [keysIn(here), keysIn(there)];
   // This computer's come last: of two that nobody has touched, the account's is to arrive.
   for (const [packs, hashes] of [[there, account] as const, [here, local] as const]) {
     for (const entry of [...shared].flatMap((uid) => trackedEntriesOf(packs.get(uid)!))) {
+      if (!ownKeys.has(entry.key) || !theirKeys.has(entry.key)) continue;
       const folder = ownValue(typeToFolder, entry.entry_type) ?? entry.entry_type;
       const path = `${folder}/${entry.installed_as ?? entry.entry_id}.md`;
       const hash = hashes.get(path);

@@ -391,7 +391,10 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
 
   test("a pack that both installed is there once, with all that either did to it before they synced", async () => {
     const { desk, laptop } = await twoComputers({ history });
-    for (const computer of [desk, laptop]) await computer.installPack("Bo", "Cy", "Di", "Eli", "Fay");
+    const people = ["Bo", "Cy", "Di", "Eli", "Fay"];
+    await desk.installPack(...people);
+    // A newer version has more.
+    await laptop.installPack(...people, "Gus");
     for (const [computer, renamed, written, removed] of [
       [laptop, "ada", "bo", "cy"],
       [desk, "di", "eli", "fay"],
@@ -403,9 +406,9 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     await syncAll(desk, laptop, desk, laptop);
     for (const computer of [desk, laptop]) {
       const entries = await entriesIn(computer.world);
-      const people = Object.keys(entries).filter((path) => path.startsWith("characters/"));
-      expect(people.toSorted()).toEqual(
-        ["ada-of-the-river", "bo", "di-of-the-river", "eli"].map((id) => fileOf("character", id)),
+      const left = Object.keys(entries).filter((path) => path.startsWith("characters/"));
+      expect(left.toSorted()).toEqual(
+        ["ada-of-the-river", "bo", "di-of-the-river", "eli", "gus"].map((id) => fileOf("character", id)),
       );
       for (const id of ["bo", "eli"])
         expect(await computer.bodyOf(id, "character")).toBe("Written before they synced.");
