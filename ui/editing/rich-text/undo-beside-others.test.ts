@@ -9,6 +9,7 @@ import { ScriptSession } from "../../documents/screenplay/editor/script-session.
 import { randomNumbers } from "../../documents/screenplay/script-testing.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { MarkdownSession } from "./markdown-session.ts";
+import { linkSelection } from "./wiki-link-suggestion.ts";
 
 /** A quick run by default. After a change of the editors or of their undo, take thousands of walks from several seeds. */
 const SEED = Number(process.env.TAVRO_UNDO_SEED ?? 1);
@@ -118,6 +119,19 @@ test("words that come back into a hidden passage, divided since and written in b
     expect(stripSpoilerBlocks(text, "public")).not.toContain("Odo");
   }
   expect(text).toContain("Odo");
+  editor.destroy();
+});
+
+test("Undo of a link that was thought better of takes no letters elsewhere", () => {
+  const stored = "See the [[harbour today. The bell rang.";
+  const editor = new Editor(new MarkdownSession(stored, {}).editorOptions);
+  editor.commands.setTextSelection(stored.length + 1);
+  type(editor, " Odo ran.");
+  const start = stored.indexOf("[[") + 1;
+  editor.commands.setTextSelection({ from: start, to: start + "[[harbour".length });
+  linkSelection(editor);
+  while (editor.can().undo()) editor.commands.undo();
+  expect(editor.getText()).toBe(stored);
   editor.destroy();
 });
 

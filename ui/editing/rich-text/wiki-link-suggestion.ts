@@ -1,5 +1,6 @@
 /** Notices that a link is being typed: `[[` and what follows it, up to the caret. */
 import { Extension, type Editor } from "@tiptap/core";
+import { isHistoryTransaction } from "@tiptap/pm/history";
 import { type Node, Slice } from "@tiptap/pm/model";
 import { Plugin, PluginKey, type EditorState, type Transaction } from "@tiptap/pm/state";
 
@@ -111,6 +112,8 @@ export const wikiLinkSuggestion = Extension.create<WikiLinkSuggestionOptions>({
         appendTransaction: (changes, before, state) => {
           const typed = key.getState(before);
           if (!typed?.selected || key.getState(state)?.selected) return null;
+          // Undo has taken the brackets back itself, and does not count what is appended to it.
+          if (changes.some(isHistoryTransaction)) return null;
           const from = changes.reduce((at, { mapping }) => mapping.map(at, -1), typed.from);
           return hasBrackets(state.doc, from) ? withoutBrackets(state, from) : null;
         },
