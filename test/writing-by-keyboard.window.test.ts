@@ -131,8 +131,10 @@ test("whoever looks away from a text writes on where they were", async () => {
   await expect.poll(() => text.innerText()).toContain("A gale  dark 1 old  2rose");
 
   await keyboard.press("Control+s");
-  await expect.poll(() => home.read("documents/sea.md")).toContain("old  2rose");
+  // The file has its new text sooner, but what is written into it before the save has looked at it closes the world.
+  await page.getByText("Saved ✓").waitFor();
   const written = await home.read("documents/sea.md");
+  expect(written).toContain("old  2rose");
   await home.write("documents/sea.md", written.replace("A gale", "Then a gale").replace("It", "New.\n\nIt"));
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await text.getByText("New.").waitFor();
