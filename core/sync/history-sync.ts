@@ -131,7 +131,8 @@ export async function syncHistoryWorld(
     ["schema", "calendar"].includes(oneFileAddressOfPath(path)?.kind ?? "") && !run.local.has(path);
   // Entries that came with their type were left alone, as nothing here knew their folder yet, and so was a calendar that
   // leaves for a new one.
-  if (run.leftAlone.size === 0 || !recorded.some(isNewTypeOrCalendar)) return summary;
+  const isAwaited = run.leftAlone.size > 0 && recorded.some(isNewTypeOrCalendar);
+  if (!isAwaited && !recorded.some(({ restore }) => restore)) return summary;
   return syncHistoryWorld(setting, worldUid, summary);
 }
 

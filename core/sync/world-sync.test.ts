@@ -362,6 +362,14 @@ test("with history, arrivals land as one recorded change and both computers come
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
+test("with history, what was removed here and written in elsewhere comes back with those words", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  await desk.moveToBin("mill");
+  await laptop.save("mill", "Written in.");
+  for (const computer of [desk, laptop, desk, laptop, desk]) await computer.sync();
+  for (const computer of [desk, laptop]) expect(await computer.bodyOf("mill")).toBe("Written in.");
+});
+
 describe.each([{ history: false }, { history: true }])("history: $history", ({ history }) => {
   const syncAll = async (...computers: Computer[]) => {
     for (const computer of computers) await computer.sync();

@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 
 import { worldOnCore } from "../../../test/world-on-core.ts";
+import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { randomNumbers } from "../screenplay/script-testing.ts";
@@ -118,4 +119,17 @@ test("what an import overwrites is in the Bin, under the names of its entries", 
       files: [{ path: expect.stringMatching(/mill\.md$/) }, { path: expect.stringMatching(/tower\.md$/) }],
     },
   ]);
+});
+
+test("what was hidden in an entry stays hidden when its note comes in again", async () => {
+  await using _tavro = await worldOnCore({});
+  const note = { path: "Odo", text: "Odo keeps the ferry.\n\nHe sold the bell." };
+  await importNotes([note]);
+  const odo = () => useWorldStore.getState().getEntryById("odo")!;
+  const body = odo().body.replace("He sold", "> [spoiler:hidden] He sold");
+  await useWorldStore.getState().updateEntry({ ...odo(), body });
+  note.text = note.text.replace("the ferry", "the old ferry");
+  await importNotes([note]);
+  expect(odo().body).toContain("old ferry");
+  expect(stripSpoilerBlocks(odo().body, "public")).not.toContain("bell");
 });

@@ -1,4 +1,5 @@
 /** An import writes through the same saves as everything else in the window. */
+import { withPassagesOf } from "../../../common/hidden-words.ts";
 import { longNameProblem } from "../../../common/markdown-text.ts";
 import { slugify } from "../../../common/new-ids.ts";
 import { assetEntryOfFile, nameFromStem } from "../../editing/assets/asset-entries.ts";
@@ -42,7 +43,12 @@ export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): Landi
     async overwrite(type, entryId, patch, body) {
       const row = findEntryById(world().entries, entryId, type);
       if (!row) throw new Error("It is no longer in this world.");
-      const next = { ...row, entry: mergeImportedFields(row.entry, patch), body: body || row.body };
+      const next = {
+        ...row,
+        entry: mergeImportedFields(row.entry, patch),
+        // What was hidden here since is open in the notes.
+        body: body ? withPassagesOf(body, row.body) : row.body,
+      };
       if (replacedBy([next], entryIndexOf(world().entries)).length > 0) await keep(row);
       await world().updateEntry(next);
     },

@@ -434,3 +434,12 @@ test("changes are gone from the disk when they have been let go, for the window 
   expect(removed).toBeGreaterThan(0);
   expect(await disk.read(controller.draftKey)).toBeNull();
 });
+
+test("what was hidden elsewhere meanwhile stays hidden when one keeps one's own version", async () => {
+  const controller = edit();
+  controller.setBody("The sea was far out.");
+  changeOnDisk({}, "> [spoiler:hidden] The sea was in.");
+  await useWorldStore.getState().reload();
+  controller.resolveConflict("mine");
+  expect(controller.body).toBe("> [spoiler:hidden] The sea was far out.");
+});

@@ -5,6 +5,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 
 import type { FrontMatter } from "../../../common/entries.ts";
+import { withPassagesOf } from "../../../common/hidden-words.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -382,8 +383,11 @@ export function createEntryEditController(
     resolveConflict(keep) {
       const { conflict } = state.getState();
       if (!conflict) return;
-      const kept = keep === "mine" ? edit : withoutChangesTo(edit, conflict.parts);
-      show(onTopOf(kept, conflict.newer), { conflict: null, save: IDLE });
+      const { newer, parts } = conflict;
+      const kept = keep === "mine" ? edit : withoutChangesTo(edit, parts);
+      // What was hidden elsewhere meanwhile is still meant to be.
+      const body = kept.body === null ? null : withPassagesOf(kept.body, newer.body);
+      show(onTopOf({ ...kept, body }, newer), { conflict: null, save: IDLE });
     },
 
     async restoreKeptDraft(loadedAs) {

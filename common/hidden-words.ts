@@ -1,7 +1,7 @@
 /** What is hidden in one version of a text is found in another one, in which somebody wrote on meanwhile. */
-import { hideSelected, isAsSecret, judge, markerInPlaceOf } from "../../common/kept-passages.ts";
-import { areAlike, changesBetween } from "../../common/list-changes.ts";
-import { BEAT_LINE } from "../../common/markdown-comments.ts";
+import { hideSelected, isAsSecret, judge, markerInPlaceOf } from "./kept-passages.ts";
+import { areAlike, changesBetween } from "./list-changes.ts";
+import { BEAT_LINE } from "./markdown-comments.ts";
 
 /** A sentence, or a part of one that is hidden by itself. */
 interface Sentence {
