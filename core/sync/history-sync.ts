@@ -35,7 +35,7 @@ import {
 } from "./incoming-changes.ts";
 import { joinFiles, rememberJoined } from "./joined-files.ts";
 import { keepHiding } from "./kept-hiding.ts";
-import { keepLaterTexts, recallRemovals } from "./new-copies.ts";
+import { keepLaterTexts, recallRemovals, replacedByOlder } from "./new-copies.ts";
 import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import {
   isPicture,
@@ -91,6 +91,7 @@ export async function syncHistoryWorld(
   const known = await knownPictures(run);
   const classified = await withRecordablePictures(run, await classifyArrivals(run, folderToType));
   const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);
+  run.unseen = [...run.unseen, ...(await replacedByOlder(run))];
   const conflictCopies = await keepConflictCopies(run);
   const pushed = later + (await sendOwnChanges(run));
 

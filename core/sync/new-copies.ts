@@ -41,6 +41,20 @@ export async function keepLaterTexts(run: SyncRun): Promise<number> {
   return later.size;
 }
 
+/**
+ * Of the texts that are replaced here, those that say a later time than what arrives. Nobody edits a text into an older one:
+ * elsewhere the world came back from a backup, and this may be the last copy.
+ */
+export async function replacedByOlder({ root, plan, local, arrived, unseen }: SyncRun): Promise<string[]> {
+  const newer: string[] = [];
+  for (const { kind, path } of plan.actions) {
+    if (kind !== "pull" || !local.has(path) || !path.endsWith(".md") || unseen.includes(path)) continue;
+    const [theirs, ours] = [arrived.get(path)?.content, await readSyncable(resolveInside(root, path))];
+    if (theirs && ours && timeOf(ours) > timeOf(theirs)) newer.push(path);
+  }
+  return newer;
+}
+
 /** NaN, which is never later, for a text that does not say when it was changed. */
 function timeOf(file: Buffer): number {
   return Date.parse(/^updated: *['"]?([^'"\r\n]*)/m.exec(file.toString())?.[1] ?? "");

@@ -16,7 +16,7 @@ import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cach
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { joinFiles, rememberJoined } from "./joined-files.ts";
 import { keepHiding } from "./kept-hiding.ts";
-import { keepLaterTexts, recallRemovals } from "./new-copies.ts";
+import { keepLaterTexts, recallRemovals, replacedByOlder } from "./new-copies.ts";
 import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
 import { settleNames } from "./settled-names.ts";
@@ -49,7 +49,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   await joinFiles(run);
   const later = await keepLaterTexts(run);
   await keepHiding(run);
-  run.unseen = [...run.unseen, ...(await lastCopies(run))];
+  run.unseen = [...run.unseen, ...(await lastCopies(run)), ...(await replacedByOlder(run))];
   await keepConflictCopies(run);
   const pushed = later + (await sendOwnChanges(run));
 

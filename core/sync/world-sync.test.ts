@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, symlink } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { describe, expect, test } from "vitest";
@@ -395,6 +395,27 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
       expect(await computer.picturesShown()).toMatchObject(ada);
       expect(await computer.bodyOf("mill")).toBe("Ada's, says [[ada]].");
     }
+  });
+
+  test("what was written since a backup is in a Bin after the world's folder came back from it", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    const backup = `${laptop.folder}/backup`;
+    await cp(laptop.world, backup, { recursive: true });
+    await desk.save("mill", "Newest words.");
+    await syncAll(desk, laptop);
+    // What was sent in the last minutes is watched in any case.
+    const folder = `${desk.dataFolder}/personal-sync`;
+    for (const name of await readdir(folder)) {
+      if (!name.endsWith(".marks.json")) continue;
+      const marks = JSON.parse(await readFile(join(folder, name), "utf8"));
+      await writeFile(join(folder, name), JSON.stringify({ ...marks, sent: [] }));
+    }
+    await rm(laptop.world, { recursive: true });
+    await cp(backup, laptop.world, { recursive: true });
+    await laptop.killAndRestart();
+    await syncAll(laptop, desk);
+    expect(await desk.bodyOf("mill")).not.toContain("Newest");
+    expect(await desk.binText()).toContain("Newest words.");
   });
 
   test("a pack that both installed is there once, with all that either did to it before they synced", async () => {

@@ -2,7 +2,8 @@
  * The changes that an edited entry asks of others, so that a link between two entries is told by both: they are saved
  * in the same intent, as consequences of the person's own edit.
  */
-import { isMapping, itemsOf, listOrNone } from "../../common/unknown-values.ts";
+import { slugify } from "../../common/new-ids.ts";
+import { isMapping, itemsOf, listOrNone, textOrEmpty } from "../../common/unknown-values.ts";
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, CUSTOM_CONNECTION_TYPE, resolveConnectionType } from "./rules/connection-types.ts";
 import { linkTargets } from "./rules/cross-checks.ts";
@@ -36,7 +37,8 @@ export function consistencyEditsFor(
   world: WorldRows,
   previous: EntryRecord | null,
 ): ConsistencyEdit[] {
-  const rules = Object.hasOwn(RULES, next.entry_type) ? RULES[next.entry_type]! : [];
+  const ofType = Object.hasOwn(RULES, next.entry_type) ? RULES[next.entry_type]! : [];
+  const rules = [portraitLevelEdits, ...ofType];
   const known = previous?.entry_type === next.entry_type ? previous : null;
   const working = new Map(world);
   const edits = new Map<string, ConsistencyEdit>();
@@ -53,6 +55,27 @@ export function consistencyEditsFor(
 
 function joinEdits(earlier: ConsistencyEdit, later: ConsistencyEdit): ConsistencyEdit {
   return { ...later, target: earlier.target, reason: `${earlier.reason}; ${later.reason}` };
+}
+
+/** A picture that was made for an entry has its name, and so is hidden and shown with it. */
+function portraitLevelEdits(
+  next: EntryRecord,
+  world: WorldRows,
+  previous: EntryRecord | null,
+): ConsistencyEdit[] {
+  const levelOf = (entry: EntryRecord) => textOrEmpty(entry["spoiler_level"]) || "public";
+  if (!previous || next.entry_type === "asset" || levelOf(previous) === levelOf(next)) return [];
+  const names = new Set([next.id, slugify(next.name)]);
+  return [...world.values()].flatMap((target) => {
+    const { entry, type, parseErrors } = target;
+    if (type !== "asset" || parseErrors.length > 0 || levelOf(entry) !== levelOf(previous)) return [];
+    if (!names.has(slugify(entry.name))) return [];
+    return {
+      target,
+      nextEntry: { ...entry, spoiler_level: levelOf(next) },
+      reason: `show ${entry.id} to the readers of ${next.id}`,
+    };
+  });
 }
 
 /** A character who is no longer said to appear in an event is no longer among its participants. */

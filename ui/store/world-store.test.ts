@@ -279,6 +279,20 @@ test("who no longer appears in an event is no longer among its participants", as
   expect(core.file("event", "war")!.frontmatter).not.toHaveProperty("updated");
 });
 
+test("the picture that was made for an entry is hidden and shown with it, and no other one is", async () => {
+  const asset = (id: string, name: string) => ({ type: "asset", fields: { id, name } });
+  await openWorld({ entries: [ann, asset("ann-2", "Ann"), asset("york", "York at dusk")] });
+  const levels = () => ["ann-2", "york"].map((id) => entry(id, "asset").entry["spoiler_level"] ?? "public");
+  const show = async (level: string) => {
+    const row = entry("ann", "character");
+    await world().updateEntry({ ...row, entry: { ...row.entry, spoiler_level: level } });
+  };
+  await show("hidden");
+  expect(levels()).toEqual(["hidden", "public"]);
+  await show("public");
+  expect(levels()).toEqual(["public", "public"]);
+});
+
 test("what other entries do with an objective follows it to its new key", async () => {
   const completing = (objective: string, quest = "[[lamps]]") => ({
     failures: [{ kind: "quest-state", quest, state: "complete-objective", objective }],

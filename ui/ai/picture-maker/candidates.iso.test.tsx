@@ -69,6 +69,22 @@ test("no picture painted for a hidden entry tells its name among the assets", as
   expect(useWorldStore.getState().entries.map(({ entry }) => entry.id)).toEqual(["mill"]);
 });
 
+test("nor does such a picture that is chosen for its entry again", async () => {
+  const images = "images:\n  - path: images/generated/place/mill.png\n    caption: Portrait\n";
+  await using tavro = await pageOnCore({
+    files: {
+      "places/mill.md": `---\nname: The mill\nspoiler_level: hidden\n${images}---\n`,
+      "images/generated/place/mill.png": "one",
+    },
+    route: "/entries/mill",
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  await press("Add a picture");
+  await press(/Portrait/);
+  await press("Put it in");
+  await expect.poll(() => tavro.read("assets/mill-2.md").catch(() => "")).toContain("spoiler_level: hidden");
+});
+
 test("an entry that has a picture at its top shows the new portrait instead", async () => {
   await using standIns = await startStandIns();
   await standIns.use(imageServerStandIn);

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
-import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
+import { messageOf, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
@@ -85,8 +85,9 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
       const ids: string[] = [];
       // The file of a picture that was made is called after its entry, which may be hidden.
       const level = textOrEmpty(owner?.entry["spoiler_level"]) || "public";
+      const own = new Set([made, ...recordsIn(owner?.entry["images"]).map((image) => image["path"])]);
       for (const path of paths)
-        ids.push(await ensureAssetEntryForFile(path, path === made ? level : "public"));
+        ids.push(await ensureAssetEntryForFile(path, own.has(path) ? level : "public"));
       if (multiple && onSelectMany) onSelectMany(ids);
       else if (ids[0] !== undefined) onSelect(wikiLink(ids[0]));
     });
