@@ -69,7 +69,9 @@ function portraitLevelEdits(
   return [...world.values()].flatMap((target) => {
     const { entry, type, parseErrors } = target;
     if (type !== "asset" || parseErrors.length > 0 || levelOf(entry) !== levelOf(previous)) return [];
-    if (!names.has(slugify(entry.name))) return [];
+    // One that somebody brought in themselves may be hidden for a reason of its own.
+    const isMade = textOrEmpty(entry["file_path"]).startsWith(`images/generated/${next.entry_type}/`);
+    if (!isMade || !names.has(slugify(entry.name))) return [];
     return {
       target,
       nextEntry: { ...entry, spoiler_level: levelOf(next) },

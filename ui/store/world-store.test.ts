@@ -280,7 +280,10 @@ test("who no longer appears in an event is no longer among its participants", as
 });
 
 test("the picture that was made for an entry is hidden and shown with it, and no other one is", async () => {
-  const asset = (id: string, name: string) => ({ type: "asset", fields: { id, name } });
+  const asset = (id: string, name: string) => ({
+    type: "asset",
+    fields: { id, name, file_path: `images/generated/character/${id}.png` },
+  });
   await openWorld({ entries: [ann, asset("ann-2", "Ann"), asset("york", "York at dusk")] });
   const levels = () => ["ann-2", "york"].map((id) => entry(id, "asset").entry["spoiler_level"] ?? "public");
   const show = async (level: string) => {

@@ -40,7 +40,8 @@ export function StageControls() {
     const state = one === scene ? "on the table" : one.status === "draft" && "draft";
     return {
       label: state ? `${sceneTitle(one)} (${state})` : sceneTitle(one),
-      disabled: state !== false,
+      // While another one is on its way, this is how to keep it.
+      disabled: one === scene ? !stage.busy : state !== false,
       onSelect: () => stage.putLive(one.scene_uid),
     };
   });

@@ -24,6 +24,7 @@ import {
   changesSince,
   draftOf,
   isEdited,
+  BODY,
   keptChanges,
   onTopOf,
   partsChangedInBoth,
@@ -386,7 +387,8 @@ export function createEntryEditController(
       const { newer, parts } = conflict;
       const kept = keep === "mine" ? edit : withoutChangesTo(edit, parts);
       // What was hidden elsewhere meanwhile is still meant to be.
-      const body = kept.body === null ? null : withPassagesOf(kept.body, newer.body);
+      const isOther = kept.body !== null && parts.includes(BODY);
+      const body = isOther ? withPassagesOf(kept.body, newer.body) : kept.body;
       show(onTopOf({ ...kept, body }, newer), { conflict: null, save: IDLE });
     },
 
