@@ -419,7 +419,13 @@ async function carryOut(own: Line, press: Press, resumed?: Resumed): Promise<voi
   const hasChanged = () => {
     const worldNow = isSameWorld() && campaignWorld().loaded ? campaignWorld() : world;
     if (readNewest() === campaign && worldNow === world) return false;
-    const now = prepare(own, press, { ...input, campaign: newest, world: worldNow }, atIso, again);
+    const now = prepare(
+      own,
+      press,
+      { registry: input.registry, campaign: newest, world: worldNow },
+      atIso,
+      again,
+    );
     return !now || "refusal" in now || now.built.fingerprint !== built.fingerprint;
   };
   // Nor may what comes on be seen for a moment, when it was taken off or the stage was taken dark meanwhile.
