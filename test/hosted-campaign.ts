@@ -1,5 +1,5 @@
 /** A campaign on disk for the tests of the hosted table. */
-import { vi } from "vitest";
+import { onTestFinished, vi } from "vitest";
 
 import { campaignFileRelativePath } from "../core/world/bin/campaign-paths.ts";
 import type { BattleMap, MapPiece } from "../ui/campaign/store/battle-maps.ts";
@@ -85,7 +85,11 @@ export function stubCanvas(): void {
       transferToImageBitmap = () => ({ width: 8, height: 6, copied: this.#copied });
     },
   );
-  vi.stubGlobal("document", globalThis.document ?? { baseURI: "http://tavro.test" });
+  if (!("document" in globalThis)) {
+    // Other files of the same process would take it for a page.
+    vi.stubGlobal("document", { baseURI: "http://tavro.test" });
+    onTestFinished(() => void Reflect.deleteProperty(globalThis, "document"));
+  }
   vi.stubGlobal(
     "Worker",
     class {
