@@ -65,13 +65,13 @@ function portraitLevelEdits(
 ): ConsistencyEdit[] {
   const levelOf = (entry: EntryRecord) => textOrEmpty(entry["spoiler_level"]) || "public";
   if (!previous || next.entry_type === "asset" || levelOf(previous) === levelOf(next)) return [];
-  const names = new Set([next.id, slugify(next.name)]);
+  const names = [next.id, slugify(next.name) || next.id];
   return [...world.values()].flatMap((target) => {
     const { entry, type, parseErrors } = target;
     if (type !== "asset" || parseErrors.length > 0 || levelOf(entry) !== levelOf(previous)) return [];
     // One that somebody brought in themselves may be hidden for a reason of its own.
     const isMade = textOrEmpty(entry["file_path"]).startsWith(`images/generated/${next.entry_type}/`);
-    if (!isMade || !names.has(slugify(entry.name))) return [];
+    if (!isMade || !names.includes(slugify(entry.name))) return [];
     return {
       target,
       nextEntry: { ...entry, spoiler_level: levelOf(next) },

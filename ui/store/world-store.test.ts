@@ -284,11 +284,12 @@ test("the picture that was made for an entry is hidden and shown with it, and no
     type: "asset",
     fields: { id, name, file_path: `images/generated/character/${id}.png` },
   });
-  await openWorld({ entries: [ann, asset("ann-2", "Ann"), asset("york", "York at dusk")] });
+  await openWorld({ entries: [ann, asset("ann-2", "Ann"), asset("york", "李")] });
   const levels = () => ["ann-2", "york"].map((id) => entry(id, "asset").entry["spoiler_level"] ?? "public");
   const show = async (level: string) => {
     const row = entry("ann", "character");
-    await world().updateEntry({ ...row, entry: { ...row.entry, spoiler_level: level } });
+    // Names in such letters leave nothing for a file name, and are not alike for that.
+    await world().updateEntry({ ...row, entry: { ...row.entry, name: "王", spoiler_level: level } });
   };
   await show("hidden");
   expect(levels()).toEqual(["hidden", "public"]);
