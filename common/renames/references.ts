@@ -35,7 +35,7 @@ export function following(rename: RenameContext, count: ReferenceCount): Retarge
     idFor(id, types, form) {
       // A bare id is also a common word, so it only counts where this type of entry can be meant.
       const isAnyMeant = types === null || (form === "link" && clashTypes.length === 0);
-      if (id !== fromId || !(isAnyMeant || types.includes(renamedType))) return id;
+      if (id !== fromId || id === toId || !(isAnyMeant || types.includes(renamedType))) return id;
       if (isSure(rename, types)) {
         count.rewritten += 1;
         return toId;

@@ -196,6 +196,7 @@ async function followOutsideTheSave(
   { type, fromId, toId, clashes }: EntryRenamePlan,
   followUp: { changed: string[]; failed: string[] },
 ): Promise<readonly string[]> {
+  if (fromId === toId) return [];
   try {
     const ambiguous = clashes.length > 0;
     const report = await bridge().entryRenameFollowUp({ type, fromId, toId, ambiguous });

@@ -1,5 +1,5 @@
 import { isAddressableId } from "../../../common/cross-family.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 
 export type NewFileNameProblem = "blocked-type" | "empty" | "too-long" | "format" | "same" | "taken";
 
@@ -20,11 +20,12 @@ const SHAPE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
 /** `typeName` as it stands in a sentence. */
 export function validateNewFileName(
-  { type, entry }: LoadedEntry,
+  renamed: LoadedEntry,
   name: string,
   entries: readonly LoadedEntry[],
   typeName: string,
 ): NewFileNameCheck {
+  const { type, relativePath } = renamed;
   const refuse = (problem: NewFileNameProblem, message: string) => ({ ok: false, problem, message }) as const;
   if (type === "language") return refuse("blocked-type", LANGUAGE_KEEPS_ITS_NAME);
   if (name === "") return refuse("empty", "Type a new file name.");
@@ -32,10 +33,11 @@ export function validateNewFileName(
   if (!SHAPE.test(name)) {
     return refuse("format", "Use lowercase letters, numbers and single hyphens, like north-gate.");
   }
-  if (name === entry.id) return refuse("same", "That is the file name it already has.");
+  // Where another program renamed the file, the entry still gives itself the old name, and may have it back.
+  if (name === fileIdOf(renamed)) return refuse("same", "That is the file name it already has.");
   // Names that differ in case only are one file on most computers.
   const isTaken = entries.some(
-    (row) => row.type === type && row.entry.id !== entry.id && row.entry.id.toLowerCase() === name,
+    (row) => row.type === type && row.relativePath !== relativePath && row.entry.id.toLowerCase() === name,
   );
   return isTaken ? refuse("taken", `Another ${typeName} already has this file name.`) : { ok: true };
 }

@@ -135,7 +135,8 @@ function Consequences({ preview }: { preview: EntryRenamePreview }) {
   const links = edits.reduce((sum, edit) => sum + edit.links, 0);
   const others = otherChanges(preview);
   const left = leftAlone.reduce((sum, item) => sum + item.links, worldFilesLeftAlone);
-  const namesake = findEntryById(preview.entries, plan.toId);
+  const isKnownByIt = plan.toId === plan.fromId;
+  const namesake = isKnownByIt ? undefined : findEntryById(preview.entries, plan.toId);
   return (
     <>
       {namesake && (
@@ -144,7 +145,9 @@ function Consequences({ preview }: { preview: EntryRenamePreview }) {
         </SeverityNotice>
       )}
       {edits.length === 0 && others === "" && left === 0 && (
-        <p className="hvk-note">No link leads to it yet.</p>
+        <p className="hvk-note">
+          {isKnownByIt ? "Links know the entry by this name already." : "No link leads to it yet."}
+        </p>
       )}
       {edits.length > 0 && (
         <>

@@ -185,3 +185,14 @@ test("a file whose name came with capitals can have it in lower case", () => {
   const gate = row("place", "North-Gate");
   expect(validateNewFileName(gate, "north-gate", [gate, mill], "place")).toEqual({ ok: true });
 });
+
+test("a file that another program renamed can have the name back that its entry gives itself", () => {
+  const moved = { ...mill, relativePath: "places/old-mill.md" };
+  expect(validateNewFileName(moved, "old-mill", [moved], "place")).toMatchObject({ problem: "same" });
+  expect(validateNewFileName(moved, "mill", [moved], "place")).toEqual({ ok: true });
+  const plan = planEntryRename(moved, "mill", [moved, row("character", "ann", { home: "mill" })], schemas, [
+    edge,
+  ]);
+  expect(plan.renamed.relativePath).toBe("places/mill.md");
+  expect([plan.edits, plan.edgeEdits, plan.selfLinks]).toEqual([[], [], 0]);
+});

@@ -71,8 +71,10 @@ export function planEntryRename(
   }
 
   const isClash = clashing.length > 0;
+  // A file that another program renamed may get back the name by which the entry is known.
+  const isKnownByIt = toId === fromId;
   const edgeEdits: EntryRenamePlan["edgeEdits"] = [];
-  for (const before of edges) {
+  for (const before of isKnownByIt ? [] : edges) {
     const { id, type: ofType, from_entry_id: from, to_entry_id: to } = before;
     const links = [from, to].filter((end) => end === fromId).length;
     if (links === 0) continue;
@@ -85,7 +87,7 @@ export function planEntryRename(
   }
 
   const entryTypeEdits: EntryRenamePlan["entryTypeEdits"] = [];
-  for (const before of schemas) {
+  for (const before of isKnownByIt ? [] : schemas) {
     const { fields, changed } = withAllowedEntry(before.fields, fromId, toId);
     if (changed === 0) continue;
     const { id, name } = before;
