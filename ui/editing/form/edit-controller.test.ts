@@ -443,3 +443,19 @@ test("what was hidden elsewhere meanwhile stays hidden when one keeps one's own 
   controller.resolveConflict("mine");
   expect(controller.body).toBe("> [spoiler:hidden] The sea was far out.");
 });
+
+test("what was chosen in a small form inside counts as unsaved, and goes with the next save", async () => {
+  const controller = edit();
+  let isAccepted = false;
+  const letGo = controller.holdChoice({ save: async () => isAccepted, discard: () => undefined });
+  expect(controller.dirty).toBe(true);
+  controller.patch("summary", "Boats");
+  expect(await controller.handleSave()).toBe(false);
+  expect(core.file("place", "harbour")?.frontmatter["summary"]).toBe("Boats");
+  expect([controller.dirty, controller.save.kind]).toEqual([true, "idle"]);
+
+  isAccepted = true;
+  expect(await controller.handleSave()).toBe(true);
+  letGo();
+  expect([controller.dirty, controller.save.kind]).toEqual([false, "saved"]);
+});

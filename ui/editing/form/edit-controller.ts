@@ -70,7 +70,7 @@ export interface EditConflict {
 export interface EditState {
   draft: EntryRecord;
   body: string;
-  /** The draft differs from what was loaded or last saved. */
+  /** The draft differs from what was loaded or last saved, or something was chosen beside it. */
   dirty: boolean;
   /** The last change was saved elsewhere, as on another computer. Undo in the form leaves it alone. */
   isFromFile: boolean;
@@ -93,6 +93,8 @@ export interface EntryEditController {
   /** Sets one front matter key; an absent value removes it. */
   patch(key: string, value: unknown): void;
   setBody(text: string): void;
+  /** For a small form inside this one that saves for itself. The answer lets go of what was chosen there. */
+  holdChoice(choice: ChoiceBeside): () => void;
   /** True when nothing is unsaved afterwards. */
   handleSave(): Promise<boolean>;
   handleDelete(): Promise<void>;
@@ -120,6 +122,13 @@ export interface OwnFiles {
   save(controller: EntryEditController): Promise<void>;
   /** Makes the files of a copy, and answers the fields that name them. */
   copy(entry: EntryRecord, copyId: string): Promise<FrontMatter>;
+}
+
+/** Chosen, and not added yet. Saving or leaving the form is meant for it too. */
+export interface ChoiceBeside {
+  /** False when it was refused, which the small form says itself. */
+  save(): Promise<boolean>;
+  discard(): void;
 }
 
 export interface EditControllerOptions {
@@ -153,6 +162,7 @@ export function createEntryEditController(
   let saving: Promise<boolean> | null = null;
   /** Another form of the entry may be open by now, when a save ends that was begun here. */
   let isLeft = false;
+  const choices = new Set<ChoiceBeside>();
   const state = createStore<EditState>()(() => ({
     draft: row.entry,
     body: row.body,
@@ -174,10 +184,12 @@ export function createEntryEditController(
     return newestRow((hadIdentity && conflict?.newer) || edit.loaded);
   }
 
+  const isUnsaved = (one: EntryEdit) => isEdited(one) || choices.size > 0;
+
   function show(next: EntryEdit, also: Partial<EditState> = {}): void {
     const before = edit;
     edit = next;
-    const dirty = isEdited(next);
+    const dirty = isUnsaved(next);
     const isSameDraft = before.loaded === next.loaded && sameFields(before.fields, next.fields);
     state.setState({
       ...(!isSameDraft && { draft: draftOf(next) }),
@@ -188,7 +200,7 @@ export function createEntryEditController(
     });
     if (isLeft) return;
     useUnsavedEntriesStore.getState().setDirty(type, id, dirty);
-    if (dirty) {
+    if (isEdited(next)) {
       const { draft, body } = state.getState();
       const { byteHash: loadedAs, entry, body: loadedBody } = next.loaded;
       keepDraft(draftKey, { loadedAs, base: { entry, body: loadedBody }, entry: draft, body });
@@ -310,18 +322,38 @@ export function createEntryEditController(
       if (!managed.has(key)) change(withField(edit, key, value));
     },
     setBody: (text) => change(withBody(edit, text)),
+    holdChoice(choice) {
+      const tell = () => {
+        const dirty = isUnsaved(edit);
+        state.setState({ dirty });
+        if (!isLeft) useUnsavedEntriesStore.getState().setDirty(type, id, dirty);
+      };
+      choices.add(choice);
+      tell();
+      return () => {
+        choices.delete(choice);
+        tell();
+      };
+    },
 
     async handleSave() {
       // What was typed since is not in the save that runs.
       while (saving) {
         if (!(await saving) && state.getState().save.kind === "error") return false;
       }
-      if (!isEdited(edit) && !state.getState().isGone) return true;
-      saving = save().finally(() => {
-        saving = null;
-        follow();
-      });
-      return saving;
+      if (isEdited(edit) || state.getState().isGone) {
+        saving = save().finally(() => {
+          saving = null;
+          follow();
+        });
+        if (!(await saving)) return false;
+      }
+      for (const choice of choices) {
+        const isSaved = await choice.save();
+        state.setState({ save: isSaved ? { kind: "saved" } : IDLE });
+        if (!isSaved) return false;
+      }
+      return true;
     },
 
     async handleDelete() {
@@ -367,6 +399,7 @@ export function createEntryEditController(
     beforeNewEntry: () => confirmLeave(),
 
     discard() {
+      for (const choice of choices) choice.discard();
       show(beginEdit(edit.loaded), { save: IDLE, conflict: null });
       const newer = isOpenWorld() && currentRow();
       if (newer) show(beginEdit(newer));

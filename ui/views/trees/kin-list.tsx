@@ -1,10 +1,12 @@
-import { useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 
 import { withReason } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { itemsOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { TextAsWritten } from "../../entries/entry-body.tsx";
+import type { ChoiceBeside } from "../../editing/form/edit-controller.ts";
+import { useFormAround } from "../../editing/form/use-edit-controller.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
 import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
@@ -102,13 +104,17 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const [removal, setRemoval] = useState<string | null>(null);
   const own = edges.filter(({ source, target }) => source === id || target === id);
 
-  const add = async () => {
-    if (personId === null || !isNamed(kind)) return;
-    if (await edit("character", id, (now) => withKin(now, personId, kind))) {
-      setPersonId(null);
-      setKind(NOT_CHOSEN);
-    }
+  const clear = () => {
+    setPersonId(null);
+    setKind(NOT_CHOSEN);
   };
+  const add = async () => {
+    if (personId === null || !isNamed(kind)) return true;
+    const isAdded = await edit("character", id, (now) => withKin(now, personId, kind));
+    if (isAdded) clear();
+    return isAdded;
+  };
+  useChoiceBeside(personId !== null && isNamed(kind), { save: add, discard: clear });
   const remove = async (edge: KinEdge, other: LoadedEntry | undefined) => {
     const question = `“${other ? nameOf(other.entry.id) : ""}” will no longer be recorded as ${withHiddenUnnamed(roleOfOther(edge, id), reader)} of “${row.entry.name}”, on either entry.`;
     const words = { title: "Remove this connection?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
@@ -180,6 +186,20 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
       {(problem ?? removal) && <SeverityNotice severity="danger">{problem ?? removal}</SeverityNotice>}
     </>
   );
+}
+
+/** Whoever has chosen both and then saves the whole form means this, too. */
+function useChoiceBeside(isChosen: boolean, choice: ChoiceBeside): void {
+  const form = useFormAround();
+  const latest = useRef(choice);
+  useLayoutEffect(() => void (latest.current = choice));
+  useEffect(() => {
+    if (!isChosen) return;
+    return form?.holdChoice({
+      save: () => latest.current.save(),
+      discard: () => latest.current.discard(),
+    });
+  }, [form, isChosen]);
 }
 
 /** Both characters record a connection, so both forget it, in one save. */
