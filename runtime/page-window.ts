@@ -277,6 +277,8 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
       case "focus":
         return this.emit("focus", {});
       case "stayed":
+        // What it held then may be saved by the next time.
+        this.pageHoldsUnload = false;
         if (this.isToClose) this.close();
         this.isToClose = false;
         return;

@@ -192,6 +192,17 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     expect(await asked).toEqual([join(desktop.folder, "page/index.html")]);
   });
 
+  test("a new folder that was named and not yet made is the one that is taken", async () => {
+    const asked = desktop.dialogs.showOpen(
+      { choose: "folder", title: "Where?", startIn: desktop.folder, canCreateFolder: true },
+      window,
+    );
+    await screen.untilFocused("Where?");
+    await screen.untilPainted();
+    await screen.press("Tab", "Tab", "Tab", "space", "m", "e", "Tab", "Tab", "space");
+    expect(await asked).toEqual([join(desktop.folder, "me")]);
+  });
+
   test("the browser's own keys do nothing, and reach the page's scripts unspent", async () => {
     await screen.untilFocused("Test");
     await desktop.run(window, () => {
@@ -250,13 +261,19 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       event.preventDefault();
     });
     // The page's own scripts hold too, as they do while they have unsaved changes.
-    await desktop.run(window, () => addEventListener("beforeunload", (event) => event.preventDefault()));
+    await desktop.run(window, () => void (onbeforeunload = (event) => event.preventDefault()));
     for (const times of [1, 2]) {
       await screen.closeWindow("Test");
       await expect.poll(() => asked).toBe(times);
     }
     expect(window.isDestroyed()).toBe(false);
     expect(await desktop.run(window, () => "still here")).toBe("still here");
+
+    // Once all is saved, nothing is left to ask about.
+    await desktop.run(window, () => void (onbeforeunload = null));
+    const loadedAnew = desktop.nextPage(window);
+    window.reload();
+    await loadedAnew;
 
     undo();
     const closed = new Promise((done) => window.on("closed", done));

@@ -72,7 +72,11 @@ export function chooserScript(pipeName: string): string {
     const typed = ({ value }) => (value.trim() ? [value.trim()] : []);
     const tell = (kind, names, from = folder.value) => pipe(JSON.stringify({ kind, folder: from, names }));
     const unsay = () => ((said.textContent = ""), (confirm.textContent = label));
-    const finish = () => tell(confirm.textContent === label ? "confirm" : "replace", name ? typed(name) : marked());
+    const take = () => tell(confirm.textContent === label ? "confirm" : "replace", name ? typed(name) : marked());
+    // Whoever has named a new folder and then takes what they see means that folder.
+    let takesNext = false;
+    const namesFolder = () => !making.hidden && typed(folderName).length > 0 && marked().length === 0;
+    const finish = () => ((takesNext = namesFolder()) ? make() : take());
     const open = () => (marked().length > 0 ? tell("open", marked()) : finish());
     const make = () => tell("make-folder", typed(folderName));
 
@@ -94,7 +98,7 @@ export function chooserScript(pipeName: string): string {
     });
     addEventListener("contextmenu", (event) => event.preventDefault());
     addEventListener("input", unsay);
-    folder.addEventListener("input", () => (rows.selectedIndex = -1));
+    for (const field of [folder, folderName]) field.addEventListener("input", () => (rows.selectedIndex = -1));
     rows.addEventListener("dblclick", ({ target }) => target !== rows && open());
     rows.addEventListener("input", () => {
       const [row] = rows.selectedOptions;
@@ -103,6 +107,8 @@ export function chooserScript(pipeName: string): string {
 
     globalThis.showStep = (step) => {
       unsay();
+      const takes = takesNext;
+      takesNext = false;
       if (step.kind === "ask-to-replace") confirm.textContent = "Replace";
       if (step.kind !== "folder") return void (said.textContent = step.sentence);
       const isFirst = folder.value === "";
@@ -115,6 +121,7 @@ export function chooserScript(pipeName: string): string {
       }
       (isFirst && name ? name : rows).focus();
       if (isFirst) name?.setSelectionRange(0, name.value.replace(/\\.[^.]*$/, "").length);
+      if (takes) take();
     };
   })`;
 }

@@ -6,6 +6,8 @@ const NOT_TYPED_INTO = new Set(["button", "checkbox", "color", "file", "radio", 
 export function isForTyping(target: EventTarget | null): boolean {
   if (target instanceof HTMLInputElement) return !NOT_TYPED_INTO.has(target.type);
   if (target instanceof HTMLTextAreaElement || target instanceof HTMLSelectElement) return true;
+  // In an open list the choices themselves get the letters.
+  if (target instanceof HTMLOptionElement) return true;
   return target instanceof HTMLElement && target.isContentEditable;
 }
 
