@@ -92,6 +92,21 @@ test("copies of texts are shown when they come back, for no screen leads to them
   for (const path of paths) expect(await world.text(`${folder}/${path}`)).toBe(ASH);
 });
 
+test("copies are called after entries that the reader may see, and after no others", async () => {
+  await world.put("places/mill.md", "---\nname: Mill\n---\n");
+  await world.put("places/lair.md", "---\nname: Lair\nspoiler_level: hidden\n---\n");
+  await world.put("places/camp.md", "---\nname: Camp\n---\n");
+  await world.put("images/mill.png", "");
+  for (const path of ["places/mill.md", "places/lair.md", "places/camp.md", "images/mill.png"])
+    await bridge.ask(worldCalls.trashCopies, [path], `A copy of ${path}`);
+  await world.put("places/camp.md", "---\nname: Camp\nspoiler_level: hidden\n---\n");
+  spoilerThreshold = "public";
+  const rows = await bridge.ask(worldCalls.listTrash);
+  const labels = rows.map(({ label }) => label).toSorted();
+  expect(labels).toEqual(["A copy of places/mill.md", "Hidden entry", "Hidden entry", "Hidden entry"]);
+  expect(JSON.stringify(rows)).not.toMatch(/lair|camp/);
+});
+
 test("this computer's Bin works without a world", async () => {
   setActiveWorld(null);
   const theme = { id: "ct_abcdef", name: "Dusk" };

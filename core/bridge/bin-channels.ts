@@ -3,7 +3,6 @@ import { join } from "node:path";
 
 import type { TrashItem, TrashPurgeAnswer, TrashRestoreAnswer } from "../../common/bin.ts";
 import { worldCalls } from "../../common/bridge/world.ts";
-import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { filledText, listOf, oneOf, nullIfAbsent, record } from "../../common/readers.ts";
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import type { Messages, SystemServices } from "../../runtime/index.ts";
@@ -20,6 +19,7 @@ import { restoreDeviceItem, type ThemeStore } from "../world/bin/device-bin-retu
 import { keepCopies } from "../world/bin/kept-copies.ts";
 import { notifyTrashChanged, setTrashChangedListener } from "../world/bin/trash-announcements.ts";
 import { newestFirst } from "../world/bin/world-bin-listing.ts";
+import { shownCopies } from "../world/bin/shown-bin.ts";
 import {
   emptyWorldTrash,
   listWorldTrash,
@@ -58,9 +58,13 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     const world = await openWorld();
     const threshold = settings.current().view.spoilerThreshold;
     const rows = world ? await listWorldTrash(world.root, world.folderToType, threshold) : [];
-    // An entry among them is a copy from some world, and nothing here tells how secret it was.
-    const ofDevice = (await deviceBin.listDeviceTrash()).map((item) =>
-      item.kind === "entry" && threshold !== "all" ? { ...item, label: HIDDEN_ENTRY } : item,
+    const root = world?.root ?? null;
+    const from = { root, worldUid: root === null ? undefined : await worldUidOf(root) };
+    const { dataFolder } = desktop.application;
+    const ofDevice = await Promise.all(
+      (await deviceBin.listDeviceTrash()).map(async (item) =>
+        item.kind === "entry" ? shownCopies(dataFolder, from, item, threshold) : item,
+      ),
     );
     return [...rows, ...ofDevice].sort(newestFirst);
   });
@@ -142,9 +146,11 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     const root = requireWorldRoot();
     const paths = listOf(filledText)(sent);
     if (!paths || !isFilledText(label)) throw new Error("What to keep was not described.");
-    const manifest = await loadManifest(root);
-    const worldUid = manifest.state === "valid" ? manifest.manifest.world_uid : "no-identity";
-    const keeper = { dataFolder: desktop.application.dataFolder, deviceBin, worldUid };
+    const keeper = {
+      dataFolder: desktop.application.dataFolder,
+      deviceBin,
+      worldUid: await worldUidOf(root),
+    };
     await keepCopies(keeper, label, paths, (path) => readEntryFileBytes(root, path));
   });
 
@@ -154,6 +160,12 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     const { item } = await deviceBin.trashDeviceRecord("theme", theme.name || theme.id, { theme });
     return { ok: true, itemId: item.id };
   });
+}
+
+/** As the copies of its files are kept under. */
+async function worldUidOf(root: string): Promise<string> {
+  const manifest = await loadManifest(root);
+  return manifest.state === "valid" ? manifest.manifest.world_uid : "no-identity";
 }
 
 const NOT_PURGED: TrashPurgeAnswer = { removed: false, staged: [] };

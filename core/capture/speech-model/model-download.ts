@@ -13,6 +13,8 @@ const NO_DEADLINE_MS = 2_147_483_647;
 const LONGEST_SILENCE_MS = 60_000;
 
 export async function fetchManifest(endpoint: Endpoint): Promise<DictationManifest | DictationInstallError> {
+  // Such a name can belong to nobody: this copy of Tavro was given no address.
+  if (endpoint.ok && new URL(endpoint.url).hostname.endsWith(".example")) return "not-published";
   const outcome = await hostedJson(
     {
       endpoint,

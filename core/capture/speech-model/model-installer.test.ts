@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { Fault } from "../../../test/services/frame/faults.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { modelVersion, speechModelStandIn } from "../../../test/services/speech-model.ts";
+import { fetchManifest } from "./model-download.ts";
 import { DictationInstaller } from "./model-installer.ts";
 import { DICTATION_FILES, resolveAssetsEndpoint } from "./model-manifest.ts";
 import { createModelServer } from "./model-server.ts";
@@ -80,6 +81,10 @@ test("whatever goes wrong with an update, the model that was there stays whole",
   free += 1;
   expect(await installer.install()).toMatchObject({ ok: true, status: { revision: B } });
   expect(await readdir(folder)).toEqual([B, "installed.json", "update-check.json"]);
+});
+
+test("without an address of its own, a copy of Tavro does not blame the connection", async () => {
+  expect(await fetchManifest(resolveAssetsEndpoint({}))).toBe("not-published");
 });
 
 test("one install runs at a time, and removing ends it", async () => {

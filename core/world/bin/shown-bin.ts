@@ -36,6 +36,35 @@ export async function shownBinItem(
   return withoutFileNames({ ...item, files, ...(item.kind === "entry" && { label: HIDDEN_ENTRY }) });
 }
 
+/** What this computer keeps of files that others replaced. The row is called after all of them, and may join hidden names. */
+export async function shownCopies(
+  dataFolder: string,
+  { root, worldUid }: { root: string | null; worldUid: string | undefined },
+  item: TrashItem,
+  threshold: SpoilerThreshold,
+): Promise<TrashItem> {
+  if (threshold === "all") return item;
+  for (const { path } of item.files) {
+    const [, copiedFrom, , ...place] = path.split("/");
+    const inWorld = place.join("/");
+    // Whatever else an entry may be called after, such as a picture, could name a hidden one.
+    const isOpen =
+      root !== null &&
+      copiedFrom === worldUid &&
+      (SETTINGS_PLACE.test(inWorld) ||
+        (ENTRY_PLACE.test(inWorld) &&
+          (await isShown(dataFolder, itemFilePath(item.id, path), threshold)) &&
+          // It may have been hidden since.
+          (await isShown(root, inWorld, threshold))));
+    if (!isOpen) return withoutFileNames({ ...item, label: HIDDEN_ENTRY });
+  }
+  return item;
+}
+
+const SETTINGS_PLACE = /^(?:_[^/]+|calendars)\//;
+/** Pictures are called after those who show them. */
+const ENTRY_PLACE = /^(?!assets\/)[^/]+\/[^/]+\.md$/i;
+
 /** The Bin can be searched, and a picture or a brief is mostly called after its entry. */
 function withoutFileNames(item: TrashItem): TrashItem {
   return {

@@ -121,7 +121,7 @@ function CalendarEditor({ opened }: { opened: OpenedCalendar | null }) {
   );
   return (
     <Page narrow foot={footer} className="hvk-calendar-editor">
-      <RouteHero eyebrow="Calendars" title={opened ? opened.calendar.name : "New calendar"} />
+      <RouteHero eyebrow="Calendars" title={editing.savedName ?? "New calendar"} />
       {editing.isChangedElsewhere ? (
         <ChangedElsewhere
           what="This calendar"

@@ -165,6 +165,8 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
         setForm(clean);
         setSavedForm(clean);
       }),
+    /** Undefined until a new one has been saved. */
+    savedName: source?.calendar.name,
     form,
     problems,
     notice,
