@@ -214,7 +214,7 @@ function PatternFields(props: {
           />
           <SelectField
             label="Weekday"
-            value={String(pattern.weekday)}
+            value={pattern.weekday in math.calendar.weekdays ? String(pattern.weekday) : undefined}
             onChange={(text) => onChange({ ...pattern, weekday: Number(text) })}
             options={math.calendar.weekdays.map((name, index) => ({ value: String(index), label: name }))}
             allowEmpty={false}

@@ -25,10 +25,10 @@ function followIn(drawing: unknown, dates: ChangedDates): { changed: number; los
       }
       const followed = dates.text(part);
       if (followed === null) count.lost += 1;
-      else if (followed !== part) {
-        value[key] = followed;
-        count.changed += 1;
-      }
+      const next = followed ?? dates.lostText(part);
+      if (next === part) continue;
+      value[key] = next;
+      count.changed += 1;
     }
   };
   visit(drawing);

@@ -4,7 +4,13 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { calendarDateOfDay, calendarDayNumber, ownCalendarOf, resolveDateValue } from "./calendar.ts";
+import {
+  calendarDateOfDay,
+  calendarDayNumber,
+  compareCalendarDates,
+  ownCalendarOf,
+  resolveDateValue,
+} from "./calendar.ts";
 import type { CalendarDate, ResolvedDate } from "./calendar.ts";
 import { expandRecurrence } from "./recurrence.ts";
 import type { RecurrenceRule } from "./recurrence.ts";
@@ -96,8 +102,7 @@ export function collectDatedItems(
       const dates =
         recurrence === null
           ? [calendarDateOfDay(day, calendar)]
-          : // An invalid rule gives no occurrences, so a hand-written one is safe to pass on.
-            expandRecurrence(resolution.date, recurrence as RecurrenceRule, from, to, calendar);
+          : timesOf(resolution.date, recurrence as RecurrenceRule, from, to, calendar);
       for (const occurrence of dates) {
         const item = datedItem(type, entry, id, field, occurrence);
         items.push({ item, day: calendarDayNumber(occurrence, calendar) });
@@ -111,6 +116,21 @@ export function collectDatedItems(
         a.day - b.day || compare(a.item.entry_id, b.item.entry_id) || compare(a.item.field, b.item.field),
     )
     .map(({ item }) => item);
+}
+
+/** None for a rule that means nothing. Where only its weekday is gone from the calendar, the event keeps its own day. */
+function timesOf(
+  start: CalendarDate,
+  rule: RecurrenceRule,
+  from: CalendarDate,
+  to: CalendarDate,
+  calendar: CalendarDefinition,
+): CalendarDate[] {
+  const pattern = rule.monthly_pattern;
+  if (pattern?.kind !== "weekday_of_month" || pattern.weekday in calendar.weekdays)
+    return expandRecurrence(start, rule, from, to, calendar);
+  const isAfter = (one: CalendarDate, other: CalendarDate) => compareCalendarDates(one, other, calendar) > 0;
+  return isAfter(from, start) || isAfter(start, to) ? [] : [start];
 }
 
 /**
@@ -141,7 +161,7 @@ export function collectDaysUnderWay(
       // One that comes again before its end names the end of the whole row, not of each time.
       if (expandRecurrence(start.date, recurrence, start.date, end.date, calendar).length > 1) continue;
       const earliest = calendarDateOfDay(firstDay - length, calendar);
-      starts = expandRecurrence(start.date, recurrence, earliest, to, calendar);
+      starts = timesOf(start.date, recurrence, earliest, to, calendar);
     }
     const id = typeof entry["id"] === "string" ? entry["id"] : "";
     for (const date of starts) {

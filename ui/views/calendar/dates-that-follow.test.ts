@@ -4,7 +4,7 @@ import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { editedCalendar, formOfCalendar } from "./calendar-form.ts";
-import { changedDates, datesAfterChange } from "./dates-that-follow.ts";
+import { changedDates, datesAfterChange, haveSameDates } from "./dates-that-follow.ts";
 
 const { months } = GREGORIAN_DEFINITION;
 const PLACE = {
@@ -81,4 +81,29 @@ test("months that are renamed while others go and come keep their dates", () => 
   ]);
   const neverThere = { year: 12, monthIndex: 12, day: 9 };
   expect(dates.day(neverThere)).toBe(neverThere);
+});
+
+test("a date in numbers whose month is gone names that month, and not the next one", () => {
+  const before = { ...GREGORIAN_DEFINITION, months: months.with(2, named("High Sun")) };
+  const row = { type: "place", entry: { id: "odo", founded: "1204-3-15" } } as unknown as LoadedEntry;
+  const dates = changedDates(before, { ...before, months: before.months.toSpliced(2, 1) });
+  const { followed, lost } = datesAfterChange([row], [PLACE], before, dates);
+  expect([followed[0]?.entry["founded"], lost]).toEqual(["1204 AD, High Sun 15", 1]);
+});
+
+test("an event on a weekday of the month stays on that weekday, and on none when it is gone", () => {
+  const [sunday = "", monday = "", ...rest] = GREGORIAN_DEFINITION.weekdays;
+  const weekdayAfter = (weekdays: string[]) => {
+    const after = { ...GREGORIAN_DEFINITION, weekdays };
+    const monthly_pattern = { kind: "weekday_of_month", weekday: 1, occurrence: 3 };
+    const row = { type: "event", entry: { recurrence: { monthly_pattern } } } as unknown as LoadedEntry;
+    const dates = changedDates(GREGORIAN_DEFINITION, after);
+    const { followed, lost } = datesAfterChange([row], [], GREGORIAN_DEFINITION, dates);
+    const { recurrence } = (followed[0] ?? row).entry as unknown as { recurrence: typeof row.entry };
+    return [(recurrence["monthly_pattern"] as typeof monthly_pattern).weekday, lost];
+  };
+  expect(weekdayAfter([monday, sunday, ...rest])).toEqual([0, 0]);
+  expect(weekdayAfter([sunday, "Fireday", ...rest])).toEqual([1, 0]);
+  expect(weekdayAfter([sunday, ...rest])).toEqual([-1, 1]);
+  expect(haveSameDates(GREGORIAN_DEFINITION, { ...GREGORIAN_DEFINITION, weekdays: rest })).toBe(false);
 });

@@ -9,6 +9,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import {
   datePrecision,
+  formatCalendarDate,
   isValidCalendarDate,
   ownCalendarOf,
   parseCalendarDate,
@@ -41,21 +42,33 @@ function monthsAfter(
 ): number[] {
   const moved = before.months.map((month) => rows.findIndex(({ was }) => was === month));
   if (moved.some((place) => place >= 0)) return moved;
-  const placeIn = ({ months }: CalendarDefinition, name: string | undefined) =>
-    months.findIndex((month) => month.name.toLowerCase() === name?.toLowerCase());
-  const isSameCount = before.months.length === after.months.length;
-  return before.months.map(({ name }, place) => {
+  const namesIn = ({ months }: CalendarDefinition) => months.map(({ name }) => name);
+  return placesByName(namesIn(before), namesIn(after));
+}
+
+function placesByName(before: readonly string[], after: readonly string[]): number[] {
+  const placeIn = (names: readonly string[], wanted: string | undefined) =>
+    names.findIndex((name) => name.toLowerCase() === wanted?.toLowerCase());
+  const isSameCount = before.length === after.length;
+  return before.map((name, place) => {
     const now = placeIn(after, name);
-    return now < 0 && isSameCount && placeIn(before, after.months[place]?.name) < 0 ? place : now;
+    return now < 0 && isSameCount && placeIn(before, after[place]) < 0 ? place : now;
   });
 }
+
+const weekdaysAfter = (before: CalendarDefinition, after: CalendarDefinition): number[] =>
+  placesByName(before.weekdays, after.weekdays);
 
 /** What the dates of a calendar become when it changes; null for one that the changed calendar has no day or no words for. */
 export interface ChangedDates {
   /** Otherwise every day that is kept in numbers stays as it is. */
   movesMonths: boolean;
   text: (text: string) => string | null;
+  /** What stays of a date that is lost. In numbers it would name another month now. */
+  lostText: (text: string) => string;
   day: (date: CalendarDate) => CalendarDate | null;
+  /** Of a rule such as "the third Fireday". */
+  weekday: (place: number) => number | null;
 }
 
 /** Whether a date means the same under both, so that none has to follow. */
@@ -63,7 +76,7 @@ export function haveSameDates(one: CalendarDefinition, other: CalendarDefinition
   const [before, after] = [one, other].map(({ era_markers, year_zero, months, leap_rule }) => {
     return [era_markers, year_zero, leap_rule, months.map(({ name, days }) => [name, days])];
   });
-  return dequal(before, after);
+  return dequal(before, after) && weekdaysAfter(one, other).every((place, was) => place === was);
 }
 
 /** `rows` are the months of the form that `after` was made from. */
@@ -73,6 +86,7 @@ export function changedDates(
   rows: readonly MonthRow[] = [],
 ): ChangedDates {
   const months = monthsAfter(before, after, rows);
+  const weekdays = weekdaysAfter(before, after);
   const isDay = ({ year, monthIndex, day }: CalendarDate) =>
     isValidCalendarDate(year, monthIndex, day, after);
   const moved = (date: CalendarDate) => ({ ...date, monthIndex: months[date.monthIndex] ?? -1 });
@@ -104,6 +118,14 @@ export function changedDates(
       if (!isDay(date)) return null;
       return precision === "day" ? dateText(date, after) : roundedDateText(date, precision, after);
     },
+    lostText(text) {
+      const date = parseCalendarDate(text, before);
+      return date && parseCalendarDate(text, after) ? formatCalendarDate(date, before) : text;
+    },
+    weekday(place) {
+      const now = weekdays[place] ?? place;
+      return now < 0 ? null : now;
+    },
     day(date) {
       // One that the calendar did not have before is not lost now.
       const monthIndex = months[date.monthIndex] ?? date.monthIndex;
@@ -129,10 +151,11 @@ export function datesAfterChange(
 ): DatesAfterChange {
   let lost = 0;
   let isChanged = false;
-  const change = (old: unknown, followed: unknown): unknown => {
+  const change = (old: unknown, followed: unknown, whenLost = old): unknown => {
     if (followed === null) lost += 1;
-    else if (followed !== old) isChanged = true;
-    return followed ?? old;
+    const next = followed ?? whenLost;
+    if (next !== old) isChanged = true;
+    return next;
   };
   const followIn = (value: unknown, key: string, fields: readonly SchemaFieldDef[]): unknown => {
     const field = fields.find(({ id }) => id === key);
@@ -143,6 +166,10 @@ export function datesAfterChange(
       const day = value as unknown as CalendarDate;
       if (isValidCalendarDate(day.year, day.monthIndex, day.day, before))
         return change(value, dates.day(day));
+      if (value["kind"] === "weekday_of_month" && typeof value["weekday"] === "number") {
+        // No other weekday takes the place of one that is gone. The event's form asks for a new one.
+        return { ...value, weekday: change(value["weekday"], dates.weekday(value["weekday"]), -1) };
+      }
       const columns = field?.type === "data_table" ? field.columns : (DATES_IN_ROWS.get(key) ?? []);
       return Object.fromEntries(
         Object.entries(value).map(([part, inner]) => [part, followIn(inner, part, columns)]),
@@ -154,7 +181,7 @@ export function datesAfterChange(
     const isDate = /^\s*-?\d+\s/.test(text) && parseCalendarDate(text, before) !== null;
     if (field?.type !== "date" && !isDate) return value;
     const followed = dates.text(text);
-    return followed === text ? value : change(text, followed);
+    return followed === text ? value : change(text, followed, dates.lostText(text));
   };
   const followed = entries.flatMap((row) => {
     const fields = schemaOf(schemas, row.type)?.fields ?? [];

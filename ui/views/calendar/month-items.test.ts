@@ -60,6 +60,18 @@ test("an event stands on each of its days, every time it comes again", () => {
   expect(days(12, 2, markets)).toEqual({ 29: "date_start" });
 });
 
+test("an event whose weekday is gone from the calendar keeps its own day", () => {
+  const monthly_pattern = { kind: "weekday_of_month", weekday: -1, occurrence: 3 };
+  const moot = event("moot", {
+    date_start: "12 AD, March 9",
+    recurrence: { frequency: "monthly", monthly_pattern },
+  });
+  const daysOf = (monthIndex: number) => [
+    ...monthItems([moot], { year: 12, monthIndex }, GREGORIAN_DEFINITION).byDay.keys(),
+  ];
+  expect([1, 2, 3].map(daysOf)).toEqual([[], [9], []]);
+});
+
 test("a date of this earth has no day in a world's own calendar", () => {
   const schema = {
     id: "event",

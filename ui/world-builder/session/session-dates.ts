@@ -30,12 +30,12 @@ export async function datesInSessions({ isActive, dates }: CalendarChange): Prom
       for (const [key, answer] of Object.entries(answers)) {
         const waits = !thread.saved.includes(key) && isOfThisCalendar(key, thread);
         if (!waits || answer.text === undefined) continue;
-        const text = dates.text(answer.text);
-        if (text === null) count.lost += 1;
-        else if (text !== answer.text) {
-          answers[key] = { ...answer, text };
-          count.changed += 1;
-        }
+        const followed = dates.text(answer.text);
+        if (followed === null) count.lost += 1;
+        const text = followed ?? dates.lostText(answer.text);
+        if (text === answer.text) continue;
+        answers[key] = { ...answer, text };
+        count.changed += 1;
       }
       return { ...thread, answers };
     }
