@@ -8,7 +8,7 @@ import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { parseCalendarDate } from "../../store/rules/calendar.ts";
 import { HARVEST } from "../../store/rules/testing/calendars.ts";
 import { DateField } from "./date-field.tsx";
-import { dateText } from "./date-text.ts";
+import { dateText, dateWords } from "./date-text.ts";
 import { dateForField, tidyTypedDate } from "./typed-date.ts";
 
 const calendars = [GREGORIAN_DEFINITION, HARVEST];
@@ -122,6 +122,8 @@ test("every date is written so that it is read back, also in a month called “H
       }
     }
   }
+  expect(dateWords("1204-2-7", HARVEST)).toBe("1204 AD, High Sun 7");
+  expect(dateWords(1204, HARVEST)).toBe("1204");
 });
 
 test("without the active calendar the Gregorian one stands in, and that is said once", () => {

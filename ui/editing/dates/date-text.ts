@@ -19,6 +19,13 @@ export function dateText(date: CalendarDate, calendar: CalendarDefinition): stri
     : `${date.year}-${date.monthIndex + 1}-${date.day}`;
 }
 
+/** The same for a reader, who gets the words also where a field has to keep numbers. */
+export function dateWords(stored: unknown, calendar: CalendarDefinition): string {
+  const text = shownDateValue(stored);
+  const date = parseCalendarDate(text, calendar);
+  return date && text === dateText(date, calendar) ? formatCalendarDate(date, calendar) : text;
+}
+
 /** Only the year, or the year and the month; null where the calendar's names cannot be read back so. */
 export function roundedDateText(
   date: CalendarDate,

@@ -7,17 +7,21 @@ import { itemWords } from "../../entries/field-values.ts";
 import { entryAddress } from "../../store/entry-address.ts";
 import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
+import { ownCalendarOf } from "../../store/rules/calendar.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { dateWords } from "../dates/date-text.ts";
+import { useCalendarMath } from "../dates/use-calendar-math.ts";
 import { isBlank } from "../../store/rules/stored-shapes.ts";
 
 /** A field's stored value as a reader sees it. */
 export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNode {
   // A box that nobody ticked says no.
   const items = [value].flat().filter((item) => !isBlank(item) || field.type === "boolean");
+  if (field.type === "date") return <Dates field={field} items={items} />;
   if (!isLinkField(field))
     return <TextAsWritten text={items.map((item) => itemWords(field, item)).join(", ")} />;
   return items.map((item, index) => (
@@ -26,6 +30,11 @@ export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNod
       <LinkValue value={item} types={linkedTypes(field)} />
     </Fragment>
   ));
+}
+
+function Dates({ field, items }: { field: SchemaFieldDef; items: readonly unknown[] }) {
+  const { calendar } = useCalendarMath(ownCalendarOf(field));
+  return <TextAsWritten text={items.map((item) => dateWords(item, calendar) || asText(item)).join(", ")} />;
 }
 
 function LinkValue({ value, types }: { value: unknown; types: readonly string[] | undefined }) {
