@@ -30,8 +30,9 @@ export function registerMembershipChannels(
   registry: BridgeRegistry,
   session: LiveSessionAuthority,
   invitationLinks: InvitationLinks,
+  dataFolder: string,
 ): void {
-  const room: Room = { session };
+  const room: Room = { session, dataFolder };
   registry.handle(calls.collaborationStatus, () => describeCollaboration(session));
   registry.handle(calls.membershipOverview, () => membershipOverviewForCurrentWorld(room));
 

@@ -9,13 +9,32 @@ export const collaboratorAuthor = (accountId: string): string =>
   `local-collaborator-${createHash("sha256").update(accountId).digest("hex").slice(0, 16)}`;
 
 let authorIn = async (_root: string): Promise<string> => OWNER;
+let ownerSinceIn = async (_root: string): Promise<string | null> => null;
 
 /** Whose folder it is depends on records above this floor. */
-export function provideSetAuthors(provided: typeof authorIn): void {
-  authorIn = provided;
+export function provideSetAuthors(
+  author: typeof authorIn,
+  ownerSince: typeof ownerSinceIn = async () => null,
+): void {
+  authorIn = author;
+  ownerSinceIn = ownerSince;
 }
 
 /** No save fails because this cannot be told. */
 export function authorOfSetsIn(root: string): Promise<string> {
   return authorIn(root).catch(() => OWNER);
+}
+
+/** Who reads the journal here. */
+export interface JournalReader {
+  /** What this copy of the world calls the author of its own changes. */
+  author: string;
+  /** When the world was handed over to them; null for an owner who made it. */
+  ownerSince: string | null;
+}
+
+export async function journalReaderIn(root: string): Promise<JournalReader> {
+  const author = await authorOfSetsIn(root);
+  const ownerSince = author === OWNER ? await ownerSinceIn(root).catch(() => null) : null;
+  return { author, ownerSince };
 }

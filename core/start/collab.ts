@@ -27,7 +27,7 @@ export function startCollab({ desktop, registry, invitationLinks, deviceBin }: F
   registerProposalChannels(registry, desktop.dialogs, session, sources);
   const copies = { dataFolder, deviceBin };
   registerChangeReviewChannels(registry, session, copies, createSmallPictures(desktop.windows));
-  registerMembershipChannels(registry, session, invitationLinks);
+  registerMembershipChannels(registry, session, invitationLinks, dataFolder);
   return {
     beforeWindow() {
       // The remembered world is open by now, so the first membership that is asked for is of that one.

@@ -1,7 +1,9 @@
 import { join } from "node:path";
 
 import { registerHistoryChannels } from "../bridge/history-channels.ts";
+import { takenOverAt } from "../collab/membership/taken-over.ts";
 import { collaboratorIn, historyActivationAuthority } from "../collab/session/owner-checks.ts";
+import { worldUidFor } from "../collab/session/world-uid.ts";
 import { recoverInterruptedLineageActivation } from "../history/activation/turn-on-history.ts";
 import { collaboratorAuthor, OWNER, provideSetAuthors } from "../history/set-authors.ts";
 import { trackedEngine } from "../history/tracked-engine.ts";
@@ -16,10 +18,13 @@ export function startHistory({ registry, desktop, worldLocations }: FeatureServi
   const { dataFolder } = desktop.application;
   const copyRefusal = (root: string) => historyActivationAuthority(startedCollaboration(), root, dataFolder);
   provideTrackedPersistence(trackedEngine);
-  provideSetAuthors(async (root) => {
-    const collaborator = await collaboratorIn(startedCollaboration(), root, dataFolder);
-    return collaborator === null ? OWNER : collaboratorAuthor(collaborator);
-  });
+  provideSetAuthors(
+    async (root) => {
+      const collaborator = await collaboratorIn(startedCollaboration(), root, dataFolder);
+      return collaborator === null ? OWNER : collaboratorAuthor(collaborator);
+    },
+    async (root) => takenOverAt(dataFolder, await worldUidFor(root)),
+  );
   registerHistoryChannels(registry, {
     activation: {
       locations: worldLocations,

@@ -8,6 +8,7 @@ import { forgetWorldHosted, recordWorldHosted } from "../../world/hosting-record
 import { notCollaborating, withWorld } from "./call-context.ts";
 import { announce } from "./membership-events.ts";
 import { type Room, servedNameOf } from "./served-roster.ts";
+import { noteTakenOver } from "./taken-over.ts";
 
 /** Only the uid and the folder's name leave this computer. No entry does. */
 export const startHostingCurrentWorld = ({ session }: Room) =>
@@ -46,6 +47,9 @@ export const acceptOwnershipInCurrentWorld = (room: Room) =>
     if (answer.outcome !== "ok") return answer;
     room.session.noteOwnRole(worldUid, "owner");
     await markHostedOnDisk(root);
+    await noteTakenOver(room.dataFolder, worldUid).catch((error: unknown) =>
+      console.warn("[devadidov] could not note when the world was handed over:", messageOf(error)),
+    );
     return { outcome: "ok", previousOwnerLabel: servedNameOf(room, worldUid, answer.previousOwner) };
   });
 

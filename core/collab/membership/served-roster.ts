@@ -33,6 +33,7 @@ interface ServedRoster extends Pick<WorldCall, "root" | "worldEpoch" | "worldUid
 /** What the membership calls share. */
 export interface Room {
   readonly session: LiveSessionAuthority;
+  readonly dataFolder: string;
   servedRoster?: ServedRoster;
 }
 

@@ -5,21 +5,20 @@ import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { REIDENTIFY_AUTO_SUBSYSTEM } from "../../identity/reidentify.ts";
 import type { ChangeSetHeader, JournalOperationRecord, OperationType } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
-import { OWNER } from "../set-authors.ts";
+import { type JournalReader, OWNER } from "../set-authors.ts";
 import { OUTSIDE_SUBSYSTEM } from "../saves/outside-changes.ts";
 
 /** Under this name personal sync lands what the owner changed on their phone. */
 export const PERSONAL_SYNC_SUBSYSTEM = "personal-sync";
 
 /**
- * `names` are those that the objects' files hold today, by path. `hidden` are the uids of entries not to be named. `reader`
- * is what this copy of the world calls the author of its own changes.
+ * `names` are those that the objects' files hold today, by path. `hidden` are the uids of entries not to be named.
  */
 export function rowOf(
   { header, operations }: Pick<JournalSet, "header" | "operations">,
   names: ReadonlyMap<string, string | null>,
   hidden: ReadonlySet<string> = new Set(),
-  reader: string = OWNER,
+  reader: JournalReader = { author: OWNER, ownerSince: null },
 ): WorldActivityRow {
   const isHidden = ({ target }: JournalOperationRecord) =>
     target.target_class === "object" && hidden.has(target.object_uid);
@@ -40,9 +39,13 @@ export function rowOf(
   };
 }
 
-function whoOf({ source, author, proposal }: ChangeSetHeader, reader: string): string {
-  const isOwn = reader === OWNER || author === reader;
-  const person = isOwn ? "You" : author === OWNER ? "The owner" : "Another collaborator";
+function whoOf(header: ChangeSetHeader, reader: JournalReader): string {
+  const { source, author, proposal, timestamp } = header;
+  const isFormer = author === OWNER && reader.ownerSince !== null && timestamp < reader.ownerSince;
+  const isOwn = !isFormer && (reader.author === OWNER || author === reader.author);
+  // In a collaborator's copy nobody can tell one owner from the next: it may be what this very person did before.
+  const owner = isFormer ? "The former owner" : "An owner";
+  const person = isOwn ? "You" : author === OWNER ? owner : "Another collaborator";
   switch (source.class) {
     case "user":
       if (proposal) return `${person}, accepting a collaborator’s change`;

@@ -107,7 +107,22 @@ test("a collaborator's copy tells what its owner did from what was done here", a
     await save(await writing(entry, "New."));
   }
   const { rows } = (await readWorldActivity(root)) as { rows: { who: string }[] };
-  expect(rows.map(({ who }) => who)).toEqual(["You", "Another collaborator", "The owner"]);
+  expect(rows.map(({ who }) => who)).toEqual(["You", "Another collaborator", "An owner"]);
+});
+
+test("whoever took a world over tells what its former owner did from their own", async () => {
+  const { root, save, writing } = await trackedWorld();
+  onTestFinished(() => provideSetAuthors(async () => OWNER));
+  await save(await writing("mill", "New."));
+  await new Promise((later) => setTimeout(later, 5));
+  const handedOver = new Date().toISOString();
+  provideSetAuthors(
+    async () => OWNER,
+    async () => handedOver,
+  );
+  await save(await writing("pond", "New."));
+  const { rows } = (await readWorldActivity(root)) as { rows: { who: string }[] };
+  expect(rows.map(({ who }) => who)).toEqual(["You", "The former owner"]);
 });
 
 test("a world without history asks for no file", async () => {

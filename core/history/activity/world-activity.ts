@@ -12,7 +12,7 @@ import { readEntryFile } from "../../disk/world-file-access.ts";
 import { readCommittedWorldHistory } from "../../saving/persistence-dispatcher.ts";
 import type { JournalOperationRecord } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
-import { authorOfSetsIn } from "../set-authors.ts";
+import { journalReaderIn } from "../set-authors.ts";
 import { currentPath, rowOf } from "./activity-words.ts";
 
 export const ACTIVITY_ROW_LIMIT = 500;
@@ -41,7 +41,7 @@ export async function readWorldActivity(
     await inPortions(paths, async (path) => [path, await recordInFile(root, path)] as const),
   );
   const hidden = hiddenEntries(newest, records, threshold);
-  const reader = await authorOfSetsIn(root);
+  const reader = await journalReaderIn(root);
   const rows = newest.map((set) => rowOf(set, namesToday(set, records), hidden, reader));
   return { outcome: "ok", rows, total: sets.length };
 }
