@@ -145,6 +145,7 @@ export const authoringCalls = {
   packSystemFields: request<[templateIds: readonly string[]], SystemStatFields>("pack-manifest:systemFields"),
   packEntryChecks: request<[packId: string], EntryReport>("pack-export:entryChecks"),
   packPublishChecks: request<[packId: string], PublishCheckResult>("pack-export:publishChecks"),
+  packIdentifyEntries: request<[packId: string], void>("pack-export:identifyEntries"),
   packExportPickDestination: request<[packId?: string], string | null>("pack-export:pickDestination"),
   packExportRun: request<[destination: string, packId?: string], ExportResult>("pack-export:run"),
   packExportInstalledPreview: request<[packId: string], InstalledArchivePreview | null>(

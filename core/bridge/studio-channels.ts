@@ -11,7 +11,7 @@ import { confinedFullPath } from "../disk/world-file-access.ts";
 import { systemStatFields } from "../packs/format/world-system.ts";
 import type { ConvertPictureToWebp } from "../shell/picture-conversion.ts";
 import { isPackId } from "../singletons/pack-registry.ts";
-import { defaultExportFilename, runPackExport } from "../studio/export/pack-export.ts";
+import { defaultExportFilename, identifyPackEntries, runPackExport } from "../studio/export/pack-export.ts";
 import {
   checkPackForPublish,
   NOT_A_PACK,
@@ -294,6 +294,7 @@ function registerPublishing(registry: BridgeRegistry, { dataFolder, dialogs }: S
   );
   registry.registerOwnerOnly(calls.packSystemFields, (_, templateIds) => systemStatFields(templateIds));
 
+  registry.registerOwnerOnly(calls.packIdentifyEntries, (_, packId) => identifyPackEntries(world(), packId));
   registry.registerOwnerOnly(calls.packExportPickDestination, async (sender, packId) => {
     const fixed = testSwitch("DEVADIDOV_PACK_EXPORT_DEFAULT_PATH");
     if (fixed) return supplyPath(fixed);

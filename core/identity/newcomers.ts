@@ -27,14 +27,18 @@ import {
 } from "../world/world-manifest.ts";
 import { newIdentityOf, prepareIdentity } from "./identity-migration.ts";
 
-/** A file that cannot be read is left as it is. The caller holds the world's lock. */
-export async function identifyNewcomersLocked(root: string): Promise<void> {
+/**
+ * `only` names the files that are meant, in a world whose owner has not given all their identities. A file that cannot be
+ * read is left as it is. The caller holds the world's lock.
+ */
+export async function identifyNewcomersLocked(root: string, only?: ReadonlySet<string>): Promise<void> {
   if ((await unresolvedRecoveryState(root)).state !== "none") return;
   const { folderToType } = folderMapsOf(await listSchemaFolders(root));
   const occupancy = await occupancyForProof(root, folderToType);
   const identity = await loadManifest(root);
   const worldUid = identity.state === "valid" ? identity.manifest.world_uid : generateObjectUid();
   const prepared = await inPortions(occupancy.withoutIdentity, async (path) => {
+    if (only && !only.has(path)) return null;
     const found = await inspectIdentityPath(root, path, folderToType);
     if (found.kind !== "record") return null;
     const { record } = found;
@@ -51,6 +55,7 @@ export async function identifyNewcomersLocked(root: string): Promise<void> {
   });
   const writes = prepared.flatMap((one) => (one?.status === "ready" ? [one.write] : []));
   if (writes.length > 0 && !(await writeIdentities(root, writes))) return;
+  if (only) return;
   // No history begins before every object has its identity, but git or a backup may bring back a manifest from before that.
   await recordIdentityMigration(root, IDENTITY_MIGRATION_OBJECTS);
 }

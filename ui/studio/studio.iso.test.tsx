@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
@@ -434,6 +434,8 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   await press("Publish to the Marketplace");
   await type("Title", "Fen and its mill");
   await screen.findByText(/could not confirm it at first, then found it live/);
+  // By that, its customers' copies are known when an update comes.
+  expect(await readFile(`${useWorldStore.getState().path}/places/mill.md`, "utf8")).toContain("object_uid: ");
   await press("Edit listing…");
   await screen.findByDisplayValue("Fen and its mill");
   await press("Save listing");

@@ -27,16 +27,25 @@ import type {
   RefusedExport,
 } from "../../../common/studio/publishing.ts";
 import { entryFactsKey } from "../../../common/studio/registry.ts";
-import { hasText, mappingOrEmpty, mapStringsDeep, messageOf } from "../../../common/unknown-values.ts";
+import {
+  hasText,
+  isFilledText,
+  mappingOrEmpty,
+  mapStringsDeep,
+  messageOf,
+} from "../../../common/unknown-values.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { readPlainFile } from "../../base/plain-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
+import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { exportDestinationProblem } from "../../entries/export-destination.ts";
 import { stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
 import { loadAllEntries, serializeMarkdown } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { serialiseRelationshipEdgeYaml } from "../../formats/relationship-edge-format.ts";
+import { identifyNewcomersLocked } from "../../identity/newcomers.ts";
 import { ARCHIVE_MANIFEST_NAME } from "../../packs/format/archive.ts";
 import { serialisePackManifest } from "../../packs/format/manifest-file.ts";
 import { writePackZip } from "../../packs/format/pack-zip.ts";
@@ -240,6 +249,21 @@ export async function membershipOf({ root, packId }: AuthorScope): Promise<(entr
       entry.frontmatter["world"] === packWorldId(row.pack_id);
     return members.has(key) || (isStamped && !copies.has(key));
   };
+}
+
+/**
+ * By its identity an update finds what each customer has of an entry. One without, as other programs write them, keeps all
+ * of them from updating the pack. Any picture may travel along.
+ */
+export async function identifyPackEntries(root: string, packId: unknown): Promise<void> {
+  const isOwn = await membershipOf(await authorBase(root, packId));
+  const { folderToType } = await buildSchemaFolderMaps(root);
+  const without = (await loadAllEntries(root, folderToType)).filter(
+    (entry) => (isAsset(entry) || isOwn(entry)) && !isFilledText(entry.frontmatter[OBJECT_UID_FIELD]),
+  );
+  if (without.length === 0) return;
+  const paths = new Set(without.map(({ relativePath }) => relativePath));
+  await withWorldTransaction(root, () => identifyNewcomersLocked(root, paths));
 }
 
 function withoutWorkflowNotes(entry: ParsedEntry): ParsedEntry {

@@ -5,6 +5,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { PackRelease } from "../../../common/owner/answers.ts";
 import type { PublishCheckResult, ReadyRelease } from "../../../common/studio/publishing.ts";
 import { hasText } from "../../../common/unknown-values.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { ListingForm } from "../shared/listing-drafts.ts";
@@ -67,10 +68,16 @@ const orFail = (sentence: string) => (): never => {
   throw new Error(`${sentence} Nothing was published.`);
 };
 
+async function giveIdentities(packId: string): Promise<void> {
+  await bridge().packIdentifyEntries(packId);
+  await useWorldStore.getState().takeInChanges();
+}
+
 type OnChecks = (checks: PublishCheckResult) => void;
 
 /** The archive of an earlier check lacks whatever was imported, drafted or changed since. */
 async function passChecks(packId: string, onChecks: OnChecks): Promise<ReadyRelease> {
+  await giveIdentities(packId).catch(orFail("Its entries could not be prepared."));
   const checks = await bridge().packPublishChecks(packId).catch(orFail("The checks could not run."));
   onChecks(checks);
   if (checks.kind === "ready") return checks;
@@ -184,6 +191,7 @@ export async function saveCover(
 export async function exportPack(packId: string): Promise<WorkNote | undefined> {
   const destination = await bridge().packExportPickDestination(packId);
   if (destination === null) return undefined;
+  await giveIdentities(packId);
   const result = await bridge().packExportRun(destination, packId);
   if (!result.ok)
     return failure(
