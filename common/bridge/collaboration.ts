@@ -21,10 +21,12 @@ import type { WorldRole } from "../collab/roles.ts";
 import type { CollaborationStatus } from "../collab/status.ts";
 import type {
   DiscardAnswer,
+  EarlierProposals,
   OutboxAnswer,
   ProposalSubmissionOutcome,
   ProposalSubmissionRequest,
   ReturnedProposal,
+  SentText,
   StagingAnswer,
 } from "../collab/submission.ts";
 import type { VerdictLookupResult } from "../collab/verdicts.ts";
@@ -72,6 +74,9 @@ export const collaborationCalls = {
   listSubmissionOutbox: ask<OutboxAnswer>("collab:listOutbox"),
   discardSubmissionOutboxItem: request<[changesetUid: string], DiscardAnswer>("collab:discardOutboxItem"),
   returnUnsentProposal: request<[changesetUid: string], ReturnedProposal>("collab:returnOutboxItem"),
+  earlierProposals: request<[objectUids: string[]], EarlierProposals>("collab:earlierProposals"),
+  /** Null when this computer has its text no more, or it is another account's or another world's. */
+  readSentText: request<[changesetUid: string], SentText | null>("collab:readSentText"),
   saveCoupledEntries: reshapedRequest<
     [intent: string, authorization: string, members: EchoedMembers],
     [save: CoupledSave],

@@ -1,4 +1,5 @@
 /** The envelope in which a collaborator proposes changes. The builder, the service and the owner all agree on it. */
+import { isMapping, isText } from "../unknown-values.ts";
 import type { WorldRole } from "./roles.ts";
 
 export const MAX_OBJECTS_PER_CHANGE_SET = 500;
@@ -30,6 +31,10 @@ export const SERVER_BOUND_FIELDS = ["worldUid", "world_uid", "author", "authorRo
 export interface ObjectState {
   frontmatter: Record<string, unknown>;
   body: string;
+}
+
+export function isObjectState(value: unknown): value is ObjectState {
+  return isMapping(value) && isMapping(value["frontmatter"]) && isText(value["body"]);
 }
 
 export interface ProposedObject {

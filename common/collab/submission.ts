@@ -1,4 +1,5 @@
 /** What the page asks when it proposes a change, and what it is told of proposals that wait. */
+import type { ComparedObject } from "./change-review.ts";
 import type { ObjectState, ProposalBinary } from "./proposals.ts";
 
 export interface RequestedEntry extends ObjectState {
@@ -6,6 +7,8 @@ export interface RequestedEntry extends ObjectState {
   entryId: string;
   /** The world does not have this entry yet. */
   create?: boolean;
+  /** What the owner has by now, where that is more than the copy on this computer: see `EarlierEdit`. */
+  base?: ObjectState;
 }
 
 /** It names no world, account, role or identifier: the core knows those itself. */
@@ -114,6 +117,35 @@ export interface DraftEntry {
   attachments: AttachedFile[];
   /** The owner's world does not have it yet. */
   create: boolean;
+}
+
+/**
+ * One field that an earlier proposal from this computer changed. This copy does not have it, for it receives nothing of
+ * what the owner accepts.
+ */
+export interface EarlierEdit {
+  objectUid: string;
+  /** As `fieldNameOf` says it. */
+  field: string;
+  /** Absent where the entry had no such field. */
+  before?: unknown;
+  after?: unknown;
+  /** The owner has taken it. Otherwise they have not decided. */
+  isTaken: boolean;
+}
+
+/** What became of the earlier proposals about some entries. */
+export interface EarlierProposals {
+  /** Oldest first. */
+  edits: EarlierEdit[];
+  /** Of entries that were proposed as new, by their identities here: those that they have in the owner's world. */
+  ownersUids: Record<string, readonly string[]>;
+}
+
+/** A proposal for its author to read. */
+export interface SentText {
+  objects: ComparedObject[];
+  files: ProposalBinary[];
 }
 
 /** All or a part of an earlier proposal. */

@@ -4,6 +4,7 @@ import { isProposalBinaryKind } from "../../common/collab/proposal-files.ts";
 import { PROPOSAL_IMAGE_EXTS, type ProposalBinaryKind } from "../../common/collab/proposals.ts";
 import type { StagingAnswer } from "../../common/collab/submission.ts";
 import type { Desktop, OpenDialogOptions } from "../../runtime/index.ts";
+import { readEarlierProposals, readSentText } from "../collab/outbox/earlier-proposals.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "../collab/outbox/outbox-listing.ts";
 import { returnUnsentProposal } from "../collab/outbox/returned-proposal.ts";
 import type { OutboxSources } from "../collab/outbox/outbox-sources.ts";
@@ -49,6 +50,8 @@ export function registerProposalChannels(
     discardSubmissionOutboxItem(uid, sources),
   );
   registry.handle(bridgeCalls.returnUnsentProposal, (uid) => returnUnsentProposal(uid, sources));
+  registry.handle(bridgeCalls.earlierProposals, (uids) => readEarlierProposals(uids, sources));
+  registry.handle(bridgeCalls.readSentText, (uid) => readSentText(uid, sources));
   registry.handle(bridgeCalls.readGranularVerdicts, async (uid) => {
     const answer = await readGranularVerdictsForCurrentWorld(uid, sources);
     if (answer.outcome === "refused") session.noteRefusal(answer.code);

@@ -155,12 +155,21 @@ test(
     expect(await propose("He mends boats.\n")).toMatchObject({ outcome: "delivered" });
     const { uid, saving } = await accept(owner, "He mends boats.\n");
     expect(await saving).toMatchObject({ ok: true });
+    const sent = await bridge.readSentText(uid);
+    expect(sent?.objects[0]?.fields).toContainEqual(
+      expect.objectContaining({ field: "body", proposed: "He mends boats.\n" }),
+    );
     expect(await owner.home.read("characters/keel.md")).toContain("He mends boats.");
 
     // What the author writes next is about the owner's entry, which this computer does not have yet.
     expect(await bridge.readGranularVerdicts(uid)).toMatchObject({ outcome: "decided" });
+    expect(await bridge.readSentText(uid)).toBeNull();
     expect(await home.read("characters/keel.md")).toContain("object_uid");
     expect(await propose("He sells them.\n")).toMatchObject({ code: "awaiting-canonical-content" });
+    const uidOn = async (computer: Computer) =>
+      String((await computer.bridge.loadEntry("characters/keel.md"))!.frontmatter["object_uid"]);
+    const [here, owners] = [await uidOn(collaborator), await uidOn(owner)];
+    expect(await bridge.earlierProposals([here])).toEqual({ edits: [], ownersUids: { [here]: [owners] } });
   },
 );
 

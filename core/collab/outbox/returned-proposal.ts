@@ -2,7 +2,7 @@
 import { BODY_FIELD, fieldNameOf } from "../../../common/collab/change-review.ts";
 import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
-import type { ObjectState } from "../../../common/collab/proposals.ts";
+import { isObjectState } from "../../../common/collab/proposals.ts";
 import type { DraftEntry, DraftToWriteOn, ReturnedProposal } from "../../../common/collab/submission.ts";
 import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
@@ -108,11 +108,11 @@ function draftOf(
 ): DraftEntry | null {
   if (!isMapping(object)) return null;
   const { entryType, entryId, base, proposed } = object;
-  if (!isFilledText(entryType) || !isFilledText(entryId) || !isState(proposed)) return null;
+  if (!isFilledText(entryType) || !isFilledText(entryId) || !isObjectState(proposed)) return null;
   // Nobody writes these.
   const { id, entry_type, object_uid, updated } = proposed.frontmatter;
   const given = { id, entry_type, object_uid, updated };
-  const before = isState(base) && !isNew ? base : { frontmatter: given, body: null };
+  const before = isObjectState(base) && !isNew ? base : { frontmatter: given, body: null };
   const keys = new Set([...Object.keys(before.frontmatter), ...Object.keys(proposed.frontmatter)]);
   const changed = [...keys].flatMap((key) => {
     const [old, now] = [before, proposed].map(({ frontmatter }) => ownValue<unknown>(frontmatter, key));
@@ -140,8 +140,4 @@ function draftOf(
     attachments,
     create: isNew,
   };
-}
-
-function isState(value: unknown): value is ObjectState {
-  return isMapping(value) && isMapping(value["frontmatter"]) && isText(value["body"]);
 }

@@ -1,12 +1,17 @@
 /** What the owner's verdicts mean for the texts that were kept of sent proposals. */
 import { isDeepStrictEqual } from "node:util";
 
+import type { DispositionFile } from "../../../common/collab/change-review.ts";
 import type { DraftToWriteOn } from "../../../common/collab/submission.ts";
+import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { mergeVerdictRecords, type VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
+import { activeWorldRoot } from "../../world/world-lease.ts";
 import { isInScope } from "../proposals/staged-files.ts";
+import { readDispositions } from "../review/disposition-store.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { readHostedGranularVerdicts } from "../verdicts/verdict-read-back.ts";
+import { editsMissingIn } from "./earlier-edits.ts";
 import { type OutboxSources, tokenOfAccount } from "./outbox-sources.ts";
 import { whatWasNotTaken } from "./returned-proposal.ts";
 import {
@@ -37,14 +42,49 @@ export async function notTakenAfter(
     return isOver ? all : declined;
   }
   const rulings = mergeVerdictRecords(answer.verdicts).objects;
-  const { isOpen, isTaken, declined } = whatWasNotTaken({ ...known, rulings });
-  if (isTaken) await removeSentProposal(folder, changesetUid);
+  const { isOpen, declined } = whatWasNotTaken({ ...known, rulings });
+  if (hasArrivedInCopy({ ...known, rulings }, await decidedInOpenCopy()))
+    await removeSentProposal(folder, changesetUid);
   else {
     const { isSettled: _before, ...sent } = { ...known, rulings };
     const now: SentProposal = isOpen ? sent : { ...sent, isSettled: true };
     if (!isDeepStrictEqual(now, known)) await keepSentProposal(folder, now);
   }
   return declined;
+}
+
+/** What the owner had decided when this copy of their world was made. */
+export async function decidedInOpenCopy(): Promise<DispositionFile | null> {
+  const [root, worldUid] = [activeWorldRoot(), await openWorldUid()];
+  return root && worldUid ? readDispositions(root, worldUid).catch(() => null) : null;
+}
+
+/** Until then, what is proposed next goes on from its text. */
+function hasArrivedInCopy(sent: SentProposal, decidedInCopy: DispositionFile | null): boolean {
+  return whatWasNotTaken(sent).isTaken && editsMissingIn(decidedInCopy, sent).length === 0;
+}
+
+/** The sent proposals that pass, with what the owner has decided by now. Their author is not shown that here. */
+export async function sentProposalsNow(
+  sources: OutboxSources,
+  isWanted: (sent: SentProposal) => boolean,
+): Promise<SentProposal[]> {
+  const folder = sentProposalsIn(sources.dataFolder());
+  const decidedInCopy = await decidedInOpenCopy();
+  const rulingsOn = await rulingsNow(sources);
+  const found: SentProposal[] = [];
+  for (const uid of await sentProposalUids(folder)) {
+    const known = await readSentProposal(folder, uid);
+    if (!known || !isWanted(known)) continue;
+    const isOver = known.isSettled || whatWasNotTaken(known).isTaken;
+    const sent = { ...known, rulings: (!isOver && (await rulingsOn(known))) || known.rulings };
+    if (hasArrivedInCopy(sent, decidedInCopy)) await removeSentProposal(folder, uid);
+    else {
+      if (!isDeepStrictEqual(sent, known)) await keepSentProposal(folder, sent);
+      found.push(sent);
+    }
+  }
+  return found;
 }
 
 /**
@@ -62,26 +102,28 @@ export async function letGoOfSentProposals(
   const sent = (await Promise.all(uids.map((uid) => readSentProposal(folder, uid)))).filter(
     (one) => one !== null,
   );
-  const hasBeenTaken = await takenNow(sources);
+  const rulingsOn = await rulingsNow(sources);
   for (const one of sent.toSorted((a, b) => byCodeUnits(a.changeSet.timestamp, b.changeSet.timestamp))) {
     if (surplus === 0) return;
-    if (!one.isSettled && !(await hasBeenTaken(one))) continue;
+    const rulings = one.isSettled ? null : await rulingsOn(one);
+    if (!one.isSettled && !(rulings && whatWasNotTaken({ ...one, rulings }).isTaken)) continue;
     await removeSentProposal(folder, one.changeSet.changesetUid);
     surplus--;
   }
 }
 
-/** Asks the service, until it does not answer. */
-async function takenNow(sources: OutboxSources): Promise<(sent: SentProposal) => Promise<boolean>> {
+/** Asks the service, until it does not answer. Null where nothing is known to be decided. */
+async function rulingsNow(
+  sources: OutboxSources,
+): Promise<(sent: SentProposal) => Promise<ObjectVerdict[] | null>> {
   const ensured = await sources.ensure();
   let scope = ensured.outcome === "active" ? ensured.activation : null;
   return async (sent) => {
-    if (!scope || !isInScope(sent, scope)) return false;
+    if (!scope || !isInScope(sent, scope)) return null;
     const { worldUid, accountId } = scope;
     const config = { endpoint: sources.endpoint(), accessToken: () => tokenOfAccount(accountId, sources) };
     const read = await readHostedGranularVerdicts(worldUid, sent.changeSet.changesetUid, config);
     if (read.outcome === "unreachable") scope = null;
-    if (read.outcome !== "decided") return false;
-    return whatWasNotTaken({ ...sent, rulings: mergeVerdictRecords(read.verdicts).objects }).isTaken;
+    return read.outcome === "decided" ? mergeVerdictRecords(read.verdicts).objects : null;
   };
 }

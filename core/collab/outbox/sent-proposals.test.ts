@@ -8,6 +8,7 @@ import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { type StandInServer, startServer } from "../../../test/services/frame/server.ts";
 import { type WorldOnDisk, worldOnDisk } from "../../../test/world-on-disk.ts";
 import { setActiveWorld } from "../../world/world-lease.ts";
+import { recordAcceptance } from "../review/disposition-store.ts";
 import type { EnsuredActivation } from "../session/session-authority.ts";
 import { readGranularVerdictsForCurrentWorld } from "../verdicts/verdict-lookup.ts";
 import { localRecordsIn } from "./local-records.ts";
@@ -105,6 +106,20 @@ test("what the owner declined stays with its author, and what may still be taken
   expect(await look()).toMatchObject({ notTaken: text });
   verdicts.push(ALL_TAKEN);
   expect(await look()).not.toHaveProperty("notTaken");
+  // The next proposal goes on from it, until a copy comes that the owner has made since.
+  expect(await sentProposalUids(sentProposalsIn(folder))).toEqual(["set"]);
+  const decision = {
+    worldRoot: home.world,
+    worldUid: BRAM.worldUid,
+    changesetUid: "set",
+    provenance: { author: "bram", intent: "Mend", proposedAt: "2026-01-01" },
+  };
+  const fields = ALL_TAKEN.acceptedFields;
+  await recordAcceptance({
+    ...decision,
+    members: [{ objectUid: "m", appliedFields: fields, originalOffer: fields }],
+  });
+  await look();
   expect(await sentProposalUids(sentProposalsIn(folder))).toEqual([]);
 });
 

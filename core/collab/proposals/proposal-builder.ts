@@ -1,12 +1,14 @@
 /**
- * From what the page asks to an envelope. Pure. What an entry is, and what it was, comes from the disk; only what it
- * should become comes from the page, word for word. Whether that is acceptable is for the receiving side to say.
+ * From what the page asks to an envelope. Pure. What an entry is comes from the disk, and what it was too, unless the page
+ * wrote over more than that; what it should become comes from the page, word for word. Whether that is acceptable is for
+ * the receiving side to say.
  */
 import { randomUUID } from "node:crypto";
 
 import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
 import {
   BASE_FINGERPRINT_ABSENT,
+  isObjectState,
   MAX_PROPOSAL_BINARIES,
   PROPOSAL_PROTOCOL_V2,
   PROPOSAL_V2_UID_PREFIX,
@@ -66,7 +68,7 @@ export function readSubmissionRequest(raw: unknown): ProposalSubmissionRequest |
   const entries: RequestedEntry[] = [];
   for (const element of raw["entries"]) {
     if (!isMapping(element)) return malformed("a proposed entry was not an object");
-    const { entryType, entryId, frontmatter, body, create } = element;
+    const { entryType, entryId, frontmatter, body, create, base } = element;
     if (!isFilledText(entryType) || !isFilledText(entryId)) {
       return malformed("a proposed entry did not say which entry it is");
     }
@@ -75,7 +77,9 @@ export function readSubmissionRequest(raw: unknown): ProposalSubmissionRequest |
     if (create !== undefined && typeof create !== "boolean") {
       return malformed("a proposed entry said whether it is new in a way Tavro could not read");
     }
-    entries.push({ entryType, entryId, frontmatter, body, ...(create && { create }) });
+    if (base !== undefined && !isObjectState(base))
+      return malformed("a proposed entry did not say what it goes on from");
+    entries.push({ entryType, entryId, frontmatter, body, ...(create && { create }), ...(base && { base }) });
   }
   if (aiAssisted !== undefined && typeof aiAssisted !== "boolean") {
     return malformed("the proposal said whether AI helped write it in a way Tavro could not read");
@@ -139,7 +143,8 @@ function buildEdit(wanted: RequestedEntry, entry: ParsedEntry | undefined): Buil
     const reason = `${entryType}/${entryId} carries no object identity to propose against`;
     return notSubmitted("entry-has-no-identity", reason);
   }
-  const base = { frontmatter: entry.frontmatter, body: entry.body };
+  const before = wanted.base ?? entry;
+  const base = { frontmatter: before.frontmatter, body: before.body };
   // A local path that was there before is not this edit's doing.
   const localFile = localFileRefusal(wanted);
   if (localFile && !localFileRefusal({ ...wanted, ...base })) return localFile;
@@ -155,7 +160,7 @@ function buildEdit(wanted: RequestedEntry, entry: ParsedEntry | undefined): Buil
   return {
     objectUid,
     objectKind: "entry",
-    label: labelOf(base.frontmatter, entryId),
+    label: labelOf(entry.frontmatter, entryId),
     entryType,
     entryId,
     base,

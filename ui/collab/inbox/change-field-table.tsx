@@ -97,7 +97,7 @@ function TakeCell(props: { field: ShownField; choice: FieldChoice }) {
   );
 }
 
-function ValueCells({ field: { yours, theirs } }: { field: ShownField }) {
+export function ValueCells({ field: { yours, theirs } }: { field: ShownField }) {
   const all = useMemo(() => compareSides(yours, theirs), [yours, theirs]);
   const [isWhole, setWhole] = useState(false);
   const [limit, setLimit] = useState(CHARACTERS_AT_ONCE);

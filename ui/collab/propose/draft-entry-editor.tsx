@@ -1,4 +1,7 @@
+import { useMemo } from "react";
+
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
+import type { EarlierEdit } from "../../../common/collab/submission.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { StoredText } from "../../editing/form/fields/kept-value.tsx";
@@ -19,6 +22,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Tag } from "../../widgets/tag.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
+import { withEarlierEdits } from "./earlier-edits.ts";
 import {
   changesNothing,
   type DraftEntry,
@@ -46,23 +50,25 @@ const LISTS_OF_EVERY_ENTRY: readonly SchemaFieldDef[] = [
 
 interface Props {
   entry: DraftEntry;
+  earlier: readonly EarlierEdit[];
   onChange: (change: (entry: DraftEntry) => DraftEntry) => void;
   onAttach: (kind: ProposalBinaryKind) => void;
   onRemove: () => void;
 }
 
 /** One entry as the proposal would have it. */
-export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props) {
+export function DraftEntryEditor({ entry, earlier, onChange, onAttach, onRemove }: Props) {
   const { entryType, entryId } = entry;
   const schemas = useSchemasStore((state) => state.schemas);
   const onDisk = useWorldStore((world) => rowOnDisk(entry, world.entries));
+  const found = useMemo(() => onDisk && withEarlierEdits(onDisk, earlier).authors, [onDisk, earlier]);
   const threshold = useSpoilerThreshold();
   const schema = schemaOf(schemas, entryType);
-  const { frontmatter, body } = proposedStateOf(entry, onDisk);
+  const { frontmatter, body } = proposedStateOf(entry, found);
   const isHidden = onDisk !== undefined && isEntryHidden(onDisk, threshold);
   const name = isHidden ? HIDDEN_ENTRY : textOf(frontmatter["name"]) || entryId;
 
-  const set = (key: string, value: unknown) => onChange((now) => withField(now, onDisk, key, value));
+  const set = (key: string, value: unknown) => onChange((now) => withField(now, found, key, value));
   // Few types list one. To the others it would bring a field that their form has no place for.
   const hasSummary =
     ownValue(frontmatter, "summary") !== undefined || schema?.fields.some(({ id }) => id === "summary");
@@ -120,7 +126,7 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
               rows={6}
               value={body}
               entryId={entryId}
-              onChange={(text) => onChange((now) => withText(now, onDisk, text))}
+              onChange={(text) => onChange((now) => withText(now, found, text))}
               data-testid="propose-entry-text"
             />
           </div>
@@ -163,10 +169,10 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
               has them too. Attach them here instead.
             </SeverityNotice>
           )}
-          {onDisk && !entry.create && (
+          {found && !entry.create && (
             <p className="hvk-note">
-              {draftTextNotice(entry, onDisk)}
-              {changesNothing(entry, onDisk) &&
+              {draftTextNotice(entry, found, { isAsOnDisk: found === onDisk })}
+              {changesNothing(entry, found) &&
                 " If you wrote your change into the entry itself, the owner cannot see what is yours. Take it out there, and write it here."}
             </p>
           )}

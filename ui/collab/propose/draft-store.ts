@@ -6,12 +6,13 @@ import { useEffect } from "react";
 import { create } from "zustand";
 
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
-import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
+import type { EarlierEdit, ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { type LoadedEntry, toLoadedEntry } from "../../store/loaded-entry.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { uidOfRow, withEarlierEdits } from "./earlier-edits.ts";
 import { answerToInterruptedSend } from "./interrupted-send.ts";
 import {
   deskKeyOf,
@@ -34,12 +35,15 @@ import {
   withEntryChanged,
   withFileAttached,
   withNewFilesNamed,
+  withOwnersIdentities,
 } from "./proposal-draft.ts";
 import { rememberSentChange } from "./sent-changes.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
 
 export interface Desk {
   draft: ProposalDraft;
+  /** Of earlier proposals about the entries of the draft, as last asked. */
+  earlier: readonly EarlierEdit[];
   /** False when the disk would not take the draft. */
   isKept: boolean;
   problem: string | null;
@@ -51,7 +55,14 @@ export interface Desk {
 const useDesks = create<Readonly<Record<string, Desk>>>(() => ({}));
 
 const LOOK_AGAIN_MS = 500;
-const UNOPENED: Desk = { draft: EMPTY_DRAFT, isKept: true, problem: null, isSending: false, answer: null };
+const UNOPENED: Desk = {
+  draft: EMPTY_DRAFT,
+  earlier: [],
+  isKept: true,
+  problem: null,
+  isSending: false,
+  answer: null,
+};
 
 const worldEntries = () => useWorldStore.getState().entries;
 const deskOf = (key: string): Desk => useDesks.getState()[key] ?? UNOPENED;
@@ -124,6 +135,30 @@ export async function moveProposal(
   if (isThere) update(key, { draft: mayComeBack ? { ...draft, copiedTo: toWorld } : EMPTY_DRAFT });
 }
 
+/** The identities by which the draft's entries were proposed before. */
+export function uidsInDraft({ entries }: ProposalDraft, world: readonly LoadedEntry[]): string[] {
+  return entries.flatMap((entry) => {
+    const row = rowOnDisk(entry, world);
+    return (row ? uidOfRow(row) : entry.objectUid) ?? [];
+  });
+}
+
+/** The owner decides at any time, and a copy that they give may bring entries under other identities. */
+export async function lookAtEarlierProposals(world: string): Promise<readonly EarlierEdit[]> {
+  const key = deskKeyOf(world);
+  await openDesk(key);
+  const uids = uidsInDraft(deskOf(key).draft, worldEntries());
+  if (uids.length === 0) return [];
+  const found = await bridge()
+    .earlierProposals(uids)
+    .catch((error: unknown) => console.warn("[propose-change] earlierProposals failed:", error));
+  const { draft, earlier } = deskOf(key);
+  if (!found || useWorldStore.getState().path !== world || deskKeyOf(world) !== key) return earlier;
+  const followed = withOwnersIdentities(draft, found.ownersUids, worldEntries());
+  update(key, { earlier: found.edits, ...(followed !== draft && { draft: followed }) });
+  return found.edits;
+}
+
 export async function attachFileToDraft(
   world: string,
   entryKey: string,
@@ -148,7 +183,10 @@ export async function attachFileToDraft(
     byteSize: staged.byteSize,
   };
   changeDesk(key, (draft) =>
-    withEntryChanged(draft, entryKey, (entry) => withFileAttached(entry, rowOnDisk(entry, entries), file)),
+    withEntryChanged(draft, entryKey, (entry) => {
+      const row = rowOnDisk(entry, entries);
+      return withFileAttached(entry, row && withEarlierEdits(row, deskOf(key).earlier).authors, file);
+    }),
   );
 }
 
@@ -159,11 +197,14 @@ export async function submitDraft(world: string): Promise<void> {
   if (isSending) return;
   const problem = proposalProblem(written);
   if (problem) return update(key, { problem });
-  const draft = withNewFilesNamed(written, worldEntries());
+  const named = withNewFilesNamed(written, worldEntries());
   const sendingSince = new Date().toISOString();
-  update(key, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
+  update(key, { draft: { ...named, sendingSince }, problem: null, answer: null, isSending: true });
   // A crash from here on must find the mark.
   await proposalKept(key);
+  // What is sent, and what it is said to go on from, are both worked out from this answer.
+  const earlier = await lookAtEarlierProposals(world);
+  const { draft } = deskOf(key);
   const rows = await entriesAsOnDisk(draft);
   if (useWorldStore.getState().path !== world) {
     const reason = "another world was opened before it could leave";
@@ -180,7 +221,7 @@ export async function submitDraft(world: string): Promise<void> {
     return finishSend(key, { outcome: "not-submitted", code: "unknown-entry", reason });
   }
   const answer = await bridge()
-    .submitProposal(requestOf(draft, rows))
+    .submitProposal(requestOf(draft, rows, earlier))
     .then(readSubmitAnswer, (error: unknown): ProposalSubmissionOutcome => {
       console.warn("[propose-change] submitProposal failed:", error);
       return { outcome: "not-submitted", code: "failed", reason: messageOf(error) };

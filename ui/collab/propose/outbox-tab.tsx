@@ -9,6 +9,7 @@ import { RetryButton } from "../../widgets/retry-button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { failureSentence, outboxListState, type OutboxNotice, STANDING_WORDS } from "./outbox-listing.ts";
+import { SentTextReader } from "./sent-text-reader.tsx";
 import { useOutbox } from "./use-outbox.ts";
 import "./propose.css";
 
@@ -87,6 +88,7 @@ function OutboxRow({ item, onDiscard, onWriteAgain }: OutboxRowProps) {
           {sentence} {failureSentence(item)}
         </p>
         <p className="hvk-note">{facts.filter(Boolean).join(" · ")}</p>
+        {!item.isFromElsewhere && <SentTextReader changesetUid={item.changesetUid} />}
       </div>
       <div className="hvk-actions">
         {standing !== "delivered" && isOneOf(SETTLED_STATES, standing) && (

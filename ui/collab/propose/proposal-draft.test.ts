@@ -11,6 +11,7 @@ import {
   withField,
   withFileAttached,
   withNewFilesNamed,
+  withOwnersIdentities,
   withoutFile,
   withText,
 } from "./proposal-draft.ts";
@@ -63,6 +64,20 @@ test("a draft stays with its entry when that gets another file name, and another
   expect(requestOf({ intent: "", aiAssisted: null, entries }, world).entries).toMatchObject([
     { entryId: "mira-vane", frontmatter: { object_uid: "m" }, body: "She rows." },
   ]);
+
+  // Proposed as new, and taken: the owner's copy has it under an identity of theirs.
+  const draft = { intent: "", aiAssisted: null, entries: [{ ...entries[0]!, create: true }] };
+  const ownersCopy = [row("owners", "mira")];
+  const followed = withOwnersIdentities(draft, { m: ["owners"] }, ownersCopy);
+  expect(requestOf(followed, ownersCopy).entries).toEqual([
+    {
+      entryType: "character",
+      entryId: "mira",
+      frontmatter: { object_uid: "owners", id: "mira", name: "owners" },
+      body: "She rows.",
+    },
+  ]);
+  expect(withOwnersIdentities(draft, {}, ownersCopy)).toBe(draft);
 });
 
 test("a new entry is sent under a file name of its last name, which no other has", () => {

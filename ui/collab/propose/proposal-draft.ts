@@ -7,6 +7,8 @@ import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type {
   AttachedFile,
   DraftEntry,
+  EarlierEdit,
+  EarlierProposals,
   ProposalSubmissionRequest,
 } from "../../../common/collab/submission.ts";
 import { slugify } from "../../../common/new-ids.ts";
@@ -14,6 +16,7 @@ import { isText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts
 import { mergeText } from "../../editing/rich-text/merge-text.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { holdsWordsOf, withEarlierEdits } from "./earlier-edits.ts";
 
 export type { DraftEntry };
 
@@ -42,6 +45,21 @@ export function rowOnDisk(
   const named = findEntryById(world, entryId, entryType);
   if (objectUid === undefined || named?.rawFrontmatter["object_uid"] === objectUid) return named;
   return world.find((row) => row.rawFrontmatter["object_uid"] === objectUid);
+}
+
+/** An entry that was proposed as new has another identity in the owner's world, and so in a copy that they gave since. */
+export function withOwnersIdentities(
+  draft: ProposalDraft,
+  ownersUids: EarlierProposals["ownersUids"],
+  world: readonly LoadedEntry[],
+): ProposalDraft {
+  const entries = draft.entries.map((entry) => {
+    const { objectUid } = entry;
+    if (objectUid === undefined || rowOnDisk(entry, world)) return entry;
+    const uid = ownersUids[objectUid]?.find((one) => rowOnDisk({ ...entry, objectUid: one }, world));
+    return uid === undefined ? entry : { ...entry, objectUid: uid, create: false };
+  });
+  return entries.every((entry, place) => entry === draft.entries[place]) ? draft : { ...draft, entries };
 }
 
 function withIdentity(entry: DraftEntry, onDisk: LoadedEntry | undefined): DraftEntry {
@@ -73,14 +91,6 @@ function proposedTextOf({ body, bodyBefore }: DraftEntry, onDisk: LoadedEntry | 
   // The owner's copy brings back what was proposed before. Merged into a text that goes on from there, it would stand twice.
   if (holdsWordsOf(onDisk.body, bodyBefore) && holdsWordsOf(body, onDisk.body)) return body;
   return mergeText(bodyBefore, onDisk.body, body) ?? body;
-}
-
-/** In their order, with others between them. */
-function holdsWordsOf(text: string, part: string): boolean {
-  const wordsOf = (whole: string): string[] => whole.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const words = wordsOf(text);
-  let at = 0;
-  return wordsOf(part).every((word) => (at = words.indexOf(word, at) + 1) > 0);
 }
 
 /** What has come to the list on the disk since, or left it, does so here too. */
@@ -138,10 +148,18 @@ export function changesNothing(entry: DraftEntry, onDisk: LoadedEntry): boolean 
   return body === onDisk.body && JSON.stringify(frontmatter) === JSON.stringify(onDisk.rawFrontmatter);
 }
 
-export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string {
-  return changesNothing(entry, onDisk)
-    ? "This is still word for word what is on your disk, so it proposes no change to the text. Tavro will send it anyway if you leave it here."
-    : "Changed from the copy on your disk. The owner sees both, side by side.";
+export function draftTextNotice(
+  entry: DraftEntry,
+  found: LoadedEntry,
+  { isAsOnDisk }: { isAsOnDisk: boolean },
+): string {
+  if (changesNothing(entry, found)) {
+    const same = isAsOnDisk ? "what is on your disk" : "your copy with what you proposed before";
+    return `This is still word for word ${same}, so it proposes no change to the text. Tavro will send it anyway if you leave it here.`;
+  }
+  return isAsOnDisk
+    ? "Changed from the copy on your disk. The owner sees both, side by side."
+    : "Changed from your copy with what you proposed before. The owner sees it beside theirs.";
 }
 
 /** A picture or a file of the world on this computer. The owner's world need not have it, and is sent only what is attached. */
@@ -214,16 +232,33 @@ export function withNewFilesNamed(draft: ProposalDraft, world: readonly LoadedEn
   return { ...draft, entries };
 }
 
-export function requestOf(draft: ProposalDraft, world: readonly LoadedEntry[]): ProposalSubmissionRequest {
+export function requestOf(
+  draft: ProposalDraft,
+  world: readonly LoadedEntry[],
+  earlier: readonly EarlierEdit[] = [],
+): ProposalSubmissionRequest {
   const { intent, aiAssisted } = draft;
   const entries = draft.entries.map((entry) => {
     const onDisk = rowOnDisk(entry, world);
+    const place = { entryType: onDisk?.type ?? entry.entryType, entryId: onDisk?.entry.id ?? entry.entryId };
+    if (!onDisk || entry.create) {
+      return { ...place, ...proposedStateOf(entry, onDisk), ...(entry.create && { create: true }) };
+    }
+    const { owners, authors } = withEarlierEdits(onDisk, earlier);
+    const { rawFrontmatter: frontmatter, body } = owners;
     return {
-      entryType: onDisk?.type ?? entry.entryType,
-      entryId: onDisk?.entry.id ?? entry.entryId,
-      ...proposedStateOf(entry, onDisk),
-      ...(entry.create && { create: true }),
+      ...place,
+      ...proposedStateOf(settledOver(authors, entry), owners),
+      ...(owners !== onDisk && { base: { frontmatter, body } }),
     };
   });
   return { intent, entries, ...(aiAssisted !== null && { aiAssisted }) };
+}
+
+/** Each change as it has become over that row, without what else the row holds. */
+function settledOver(row: LoadedEntry, entry: DraftEntry): DraftEntry {
+  const { frontmatter, body } = proposedStateOf(entry, row);
+  const { listsBefore: _lists, bodyBefore: _text, ...draft } = entry;
+  const fields = Object.keys(entry.fields).map((key) => [key, ownValue(frontmatter, key) ?? null] as const);
+  return { ...draft, fields: Object.fromEntries(fields), ...(entry.body !== undefined && { body }) };
 }

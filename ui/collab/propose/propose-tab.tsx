@@ -16,8 +16,10 @@ import { DraftEntryEditor } from "./draft-entry-editor.tsx";
 import {
   attachFileToDraft,
   changeDraft,
+  lookAtEarlierProposals,
   settleInterruptedSend,
   submitDraft,
+  uidsInDraft,
   useDesk,
 } from "./draft-store.ts";
 import { NewEntryDialog } from "./new-entry-dialog.tsx";
@@ -36,9 +38,11 @@ const AI_ANSWERS = [
 /** Writing a proposal and sending it. */
 export function ProposeTab({ status }: { status?: CollaborationStatus }) {
   const world = useWorldStore((state) => state.path) ?? "";
-  const { draft, isKept, problem, isSending, answer } = useDesk(world);
+  const { draft, earlier, isKept, problem, isSending, answer } = useDesk(world);
+  const uids = useWorldStore(({ entries }) => uidsInDraft(draft, entries).join(" "));
   const [isNaming, setNaming] = useState(false);
   useEffect(() => void settleInterruptedSend(world), [world]);
+  useEffect(() => void lookAtEarlierProposals(world), [world, uids]);
   const mayNotPropose = status?.state === "active" && !ROLES_THAT_MAY_PROPOSE.includes(status.role);
 
   const add = (entry: DraftEntry) =>
@@ -89,6 +93,7 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
           <DraftEntryEditor
             key={`${world}|${draftKeyOf(entry)}`}
             entry={entry}
+            earlier={earlier}
             onChange={(change) =>
               changeDraft(world, (now) => withEntryChanged(now, draftKeyOf(entry), change))
             }

@@ -22,6 +22,7 @@ import { tabRoute } from "../vodeziz-eviz-route.ts";
 import { ANOTHER_IS_BEGUN, takeUpProposal } from "./draft-store.ts";
 import { SentChangeEntryRow } from "./sent-change-entry-row.tsx";
 import type { SentChange } from "./sent-changes.ts";
+import { SentTextReader } from "./sent-text-reader.tsx";
 import { refusalSentence } from "./submit-answers.ts";
 import { useSentChanges, useVerdictOn } from "./use-sent-changes.ts";
 import "./propose.css";
@@ -80,6 +81,7 @@ function SentChangeCard({ change }: { change: SentChange }) {
       ) : (
         <Spinner>Asking what the owner decided…</Spinner>
       )}
+      <SentTextReader changesetUid={change.changesetUid} />
       {result?.notTaken && <NotTaken draft={result.notTaken} world={change.world} />}
     </VodezizEvizCard>
   );

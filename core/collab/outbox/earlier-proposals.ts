@@ -1,0 +1,67 @@
+/** What this account proposed from this computer for the open world, as the page asks about it. */
+import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
+import type { EarlierProposals, SentText } from "../../../common/collab/submission.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
+import { isFilledText, isMapping, isTextList } from "../../../common/unknown-values.ts";
+import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
+import { isInScope } from "../proposals/staged-files.ts";
+import type { SessionScope } from "../session/session-authority.ts";
+import { openWorldUid } from "../session/world-uid.ts";
+import { createBindingsFor, createBindingsPathIn } from "./create-bindings.ts";
+import { editsMissingIn, sentObjectsOf } from "./earlier-edits.ts";
+import type { OutboxSources } from "./outbox-sources.ts";
+import { outboxPathIn, readOutboxFile } from "./outbox-store.ts";
+import { decidedInOpenCopy, sentProposalsNow } from "./sent-proposal-rulings.ts";
+import { readSentProposal, type SentProposal, sentProposalsIn } from "./sent-proposals.ts";
+
+type Sources = OutboxSources;
+
+export async function readEarlierProposals(asked: unknown, sources: Sources): Promise<EarlierProposals> {
+  const uids = isTextList(asked) ? asked : [];
+  const scope = uids.length > 0 ? await currentScope(sources) : null;
+  if (!scope) return { edits: [], ownersUids: {} };
+
+  const isAboutThem = ({ changeSet }: Pick<SentProposal, "changeSet">) =>
+    changeSet.objects.some((object) => isMapping(object) && uids.some((uid) => uid === object["objectUid"]));
+  const arrived = await sentProposalsNow(sources, (sent) => isInScope(sent, scope) && isAboutThem(sent));
+  const waiting = (await unsentItems(sources)).filter(
+    (item) => item.state === "pending" && isInScope(item, scope) && isAboutThem(item),
+  );
+  const decided = await decidedInOpenCopy();
+  const edits = [...arrived, ...waiting.map((item) => ({ ...item, rulings: [] }))]
+    .toSorted((a, b) => byCodeUnits(a.changeSet.timestamp, b.changeSet.timestamp))
+    .flatMap((sent) => editsMissingIn(decided, sent))
+    // The owner's entry names a proposed file by the place that it got there.
+    .filter(({ objectUid, after }) => uids.includes(objectUid) && referencedBinaryIds(after).size === 0);
+
+  const bindings = await createBindingsFor(createBindingsPathIn(sources.dataFolder()), scope);
+  const ownersUids = bindings.flatMap(({ memberUid, canonicalObjectUid, laterObjectUids = [] }) =>
+    canonicalObjectUid && uids.includes(memberUid)
+      ? [[memberUid, [canonicalObjectUid, ...laterObjectUids]] as const]
+      : [],
+  );
+  return { edits, ownersUids: Object.fromEntries(ownersUids) };
+}
+
+export async function readSentText(changesetUid: unknown, sources: Sources): Promise<SentText | null> {
+  const scope = isFilledText(changesetUid) ? await currentScope(sources) : null;
+  if (!scope || !isFilledText(changesetUid)) return null;
+  const sent =
+    (await readSentProposal(sentProposalsIn(sources.dataFolder()), changesetUid)) ??
+    (await unsentItems(sources)).find((item) => item.changesetUid === changesetUid);
+  if (!sent || !isInScope(sent, scope)) return null;
+  const objects = sentObjectsOf(sent.changeSet);
+  // The outbox keeps a mark of what was delivered, without its text.
+  return objects.length > 0 ? { objects, files: declaredBinariesOf(sent.changeSet) } : null;
+}
+
+/** Needs no network: what one has written oneself can be read without. */
+async function currentScope(sources: Sources): Promise<SessionScope | null> {
+  const [worldUid, accountId] = [await openWorldUid(), await sources.localAccountId()];
+  return worldUid !== null && accountId !== null ? { worldUid, accountId } : null;
+}
+
+async function unsentItems(sources: Sources) {
+  const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
+  return "items" in load ? load.items : [];
+}
