@@ -2,8 +2,11 @@
 import { isMapping, isOneOf } from "../unknown-values.ts";
 import { isSupportId } from "./vocabulary.ts";
 
-/** A world's file that cannot be understood is `different`. */
-export type SupportFileState = "missing" | "same" | "different";
+/**
+ * `outdated`: as the installed version of the pack brought it, and the new one has all that may be in use. A world's file
+ * that cannot be understood is `different`.
+ */
+export type SupportFileState = "missing" | "same" | "outdated" | "different";
 
 export interface SupportFileRow {
   id: string;
@@ -12,9 +15,10 @@ export interface SupportFileRow {
   state: SupportFileState;
 }
 
-/** The names of the carried types that the world gains, and of those where it keeps its own. */
+/** The names of the carried types that the world gains, of those that follow the pack, and of those where it keeps its own. */
 export interface CatalogueMergePlan {
   added: string[];
+  updated: string[];
   kept: string[];
 }
 
@@ -30,7 +34,9 @@ export interface PackSupportPlan {
 const SUPPORT_CHOICES = ["keep-mine", "use-pack"] as const;
 export type SupportChoice = (typeof SUPPORT_CHOICES)[number];
 
-/** What is not named stays as the world has it. What the world lacks is added whatever is chosen. */
+/**
+ * What is not named stays as the world has it, unless it is outdated. What the world lacks is added whatever is chosen.
+ */
 export interface PackSupportChoices {
   schemas?: Record<string, SupportChoice>;
   calendar?: SupportChoice;

@@ -135,6 +135,19 @@ test("only what differs is chosen, and the world's own is kept until the person 
   ).toEqual({ schemas: { different: "use-pack" }, calendar: "use-pack", makeCalendarActive: false });
 });
 
+test("what nobody has changed follows the pack by itself, and only its keeping is sent", () => {
+  const schemas = [{ id: "boat", name: "Boat", state: "outdated" }] as const;
+  const plan = { schemas: [...schemas], calendar: null };
+  const sent = (answers: [string, "keep" | "theirs"][]) =>
+    supportChoicesOf(plan, { ...KEEP_EVERYTHING, types: new Map(answers) }).schemas;
+  // "use-pack" would also replace what somebody changes before the update lands.
+  expect([sent([]), sent([["boat", "theirs"]]), sent([["boat", "keep"]])]).toEqual([
+    {},
+    {},
+    { boat: "keep-mine" },
+  ]);
+});
+
 test("support is told only for the game systems that have a name here", () => {
   const support = { b: { level: "partial", complete: 3, of: 7 } } as const;
   expect(supportLines(["a"], support, new Map())).toEqual([]);

@@ -3,7 +3,7 @@ import { counted, inWords } from "../../common/display-words.ts";
 import type { GameSystemSupport } from "../../common/packs/game-systems.ts";
 import type { RelationshipImportSummary } from "../../common/packs/import.ts";
 import type { MarketplacePack } from "./model/marketplace-model.ts";
-import type { DownloadFailure, InstallResult } from "./model/marketplace-state.ts";
+import type { DownloadFailure, InstallResult, ReplacedByUpdate } from "./model/marketplace-state.ts";
 import { ownValue } from "../../common/unknown-values.ts";
 import { fileNameOf } from "../editing/assets/asset-kinds.ts";
 
@@ -126,6 +126,19 @@ export function installSentence({ answer, landedBeside, replacedPictures }: Inst
     case "unreachable":
       return "The install did not finish. Tavro could not read this world’s list of packs, or could not reach its folder.";
   }
+}
+
+export function updateSentence(
+  packName: string,
+  { toVersion, binnedEntries, othersIn }: ReplacedByUpdate & { toVersion: string },
+): string {
+  const sentences = [
+    `This world now has version ${toVersion} of ${packName}.`,
+    binnedEntries > 0 && `Your own version of ${countedEntries(binnedEntries)} is in the Bin.`,
+    othersIn !== null &&
+      `What it replaced besides entries is kept in this world’s folder, in “${fileNameOf(othersIn)}”.`,
+  ];
+  return sentences.filter(Boolean).join(" ");
 }
 
 const UNINSTALL_REFUSALS: Readonly<Record<string, string>> = {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { writeFile } from "node:fs/promises";
+import { appendFile, writeFile } from "node:fs/promises";
 
 import { act, configure, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
@@ -172,6 +172,38 @@ test("what a pack changes is a version of the world's history", async () => {
   await act(() => packs().startUninstall("river-folk"));
   await act(() => packs().confirmUninstall());
   await expect.poll(async () => (await tavro.bridge.gitStatus()).deleted).toEqual([]);
+});
+
+test("what the person lets an update replace is in the Bin first, or nothing is replaced", async () => {
+  const file = "characters/traitor.md";
+  await using tavro = await pageOnCore({
+    route: MY_LIBRARY_ROUTE,
+    async prepare(bridge, { dataFolder, world }) {
+      await withRiverFolk(dataFolder, "1.0.0", "One");
+      await withRiverFolk(dataFolder, "1.1.0", "Two");
+      await bridge.marketplaceInstallPack("river-folk", "1.0.0", "skip-all");
+      await appendFile(`${world}/${file}`, " and mine");
+    },
+  });
+  const update = async () => {
+    await press("Review update…");
+    fireEvent.click(await screen.findByRole("radio", { name: "Take update" }));
+    await press("Update to v1.1.0");
+  };
+  const real = globalThis.devadidov!;
+  globalThis.devadidov = { ...real, trashCopies: () => Promise.reject(new Error("the disk is full")) };
+  await update();
+  expect(await textOf("pack-message")).toMatch(/Nothing was replaced.*the disk is full/);
+  expect(await tavro.read(file)).toContain("One and mine");
+
+  globalThis.devadidov = real;
+  await press("Close");
+  await update();
+  expect(await textOf("pack-update-result")).toContain("Your own version of 1 entry is in the Bin.");
+  expect(await tavro.read(file)).toContain("Two");
+  expect(await tavro.bridge.listTrash()).toMatchObject([
+    { label: "Copy of Traitor, from before a pack was updated" },
+  ]);
 });
 
 function moment() {

@@ -5,6 +5,8 @@ import type { CachedPackRecord } from "../../../common/packs/downloads.ts";
 import type { CachedPackRefusal } from "../../../common/packs/installed.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { loadArchiveBytes, type LoadedArchive, openArchive, type OpenedArchive } from "../format/archive.ts";
+import type { PackSupport } from "../format/support-files.ts";
+import { readPackSupport } from "../format/support-reading.ts";
 import { cachedPackPath, readCachedPack, verifyCachedPack } from "./cached-packs.ts";
 
 /** Its bytes are not hashed again, so nothing of it may enter a world. Never throws. */
@@ -18,6 +20,16 @@ export async function openCachedArchive(
     .then(openArchive)
     .catch(() => null);
   return opened?.ok ? opened : "unreadable";
+}
+
+/** Only to compare with. Null when that version is no longer on this computer, or cannot be read. */
+export async function readCachedSupport(
+  packUid: string,
+  version: string,
+  dataFolder: string,
+): Promise<PackSupport | null> {
+  const opened = await openCachedArchive(packUid, version, dataFolder);
+  return typeof opened === "string" ? null : readPackSupport(opened.zip, opened.manifest).catch(() => null);
 }
 
 /** `worldSchemas` is asked only once the bytes are proved, since it may write the world's first entry types. */

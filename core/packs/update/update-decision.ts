@@ -150,7 +150,8 @@ export async function decidePackUpdateLocked(
     ...pictures.members,
     ...pictures.manifestMembers,
     ...edges.toAdd.map((edge) => newEdgeMember(edge, cause)),
-    ...(await supportMembers(root, archive, dispositions.support ?? {}, cause)).members,
+    ...(await supportMembers(root, archive, dispositions.support ?? {}, cause, target.broughtSupport))
+      .members,
   ];
   const intent = `update pack ${packUid} ${facts.record.installed_version} → ${version}`;
   return { intent: { intent, subsystem: "pack:update", members }, record: record.planned };

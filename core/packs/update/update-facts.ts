@@ -18,7 +18,7 @@ import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { canonicalPackContentHash } from "../../formats/pack-content-hash.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
-import { loadCachedArchive } from "../cache/cached-archives.ts";
+import { loadCachedArchive, readCachedSupport } from "../cache/cached-archives.ts";
 import {
   type ArchiveEntry,
   type LoadedArchive,
@@ -27,6 +27,7 @@ import {
 } from "../format/archive.ts";
 import { UntrustedPackError } from "../format/pack-zip.ts";
 import { pictureName } from "../format/picture-paths.ts";
+import type { PackSupport } from "../format/support-files.ts";
 import { type LocalEntry, readLocalEntry, withFoldersFor } from "../install/tracked-entries.ts";
 import { movedPictures, pictureFile, recordsOfPack } from "../landing/incoming-pictures.ts";
 import { readerOfNames, zipUnderNames } from "../landing/names-in-world.ts";
@@ -45,6 +46,8 @@ export interface UpdateTarget {
   version: string;
   sha256: string;
   archive: LoadedArchive;
+  /** What the installed version brought for its entries; null when that is no longer known. */
+  broughtSupport: PackSupport | null;
   /** The manifest's, under which the asset manifest knows the pack's pictures. */
   packId: string;
   typeToFolder: FolderMap;
@@ -141,6 +144,8 @@ export async function gather(
     version,
     sha256: loaded.record.sha256,
     archive,
+    broughtSupport:
+      archive.support && (await readCachedSupport(packUid, installedVersion, request.dataFolder)),
     packId,
     typeToFolder,
     entries,

@@ -67,7 +67,7 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
     entries,
     images: comparePictures(target, local),
     relationships: { to_add: edges.toAdd.length },
-    support: await planPackSupport(root, archive),
+    support: await planPackSupport(root, archive, target.broughtSupport),
     fingerprint: local.fingerprint,
     ...(request.direction && { direction: request.direction }),
   };

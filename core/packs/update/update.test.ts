@@ -14,7 +14,8 @@ import {
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { planInstalledPacksRenameEntry, readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { listWorldTrash } from "../../world/bin/world-bin.ts";
-import { type PackTestWorld, packTestWorld } from "../pack-testing.ts";
+import { removeCachedPack } from "../cache/cached-packs.ts";
+import { entryTypeFile, type PackTestWorld, packTestWorld, SUPPORT_FILES } from "../pack-testing.ts";
 import { classifyPicture } from "./three-way.ts";
 import { applyPackUpdate, buildPackUpdateIntent } from "./update-apply.ts";
 import { previewPackRollback, previewPackUpdate } from "./update-preview.ts";
@@ -331,6 +332,54 @@ test("every usual answer can be turned round, and the safety copy has what was r
   await world.download("3.0.0", entries({ safe: "2" }));
   const next = planOf(await preview(world, "3.0.0")).entries.find(({ entry_id }) => entry_id === "safe");
   expect(next?.classification).toBe("local-only-change");
+});
+
+const field = (id: string, type = "text") => ({ id, name: id, type });
+const boat = (...fields: object[]) => ({ "_schemas/boat.yaml": entryTypeFile("boat", "boats", fields) });
+
+test("what a pack brought for its entries follows it, unless the person has changed it", async () => {
+  await using world = await packTestWorld();
+  const before = { ...SUPPORT_FILES, ...boat(field("oars")) };
+  await world.install(before);
+  const after = Object.entries({ ...before, ...boat(field("oars"), field("crew")) }).map(([name, text]) => [
+    name,
+    text.replace("value: Eel", "value: River eel").replace("name: Flood", "name: High water"),
+  ]);
+  await world.download("2.0.0", Object.fromEntries(after));
+  const plan = planOf(await preview(world));
+  expect(plan.support).toMatchObject({
+    schemas: [{ state: "outdated" }],
+    calendar: { state: "same" },
+    eventTypes: { added: [], updated: ["High water"], kept: [] },
+    relationshipTypes: { updated: [] },
+    pickLists: [{ state: "outdated" }],
+  });
+
+  // Changed after the plan was shown.
+  await world.put("_enums/fish.yaml", SUPPORT_FILES["_enums/fish.yaml"].replace("Eel", "Pike"));
+  expect(await apply(world, plan)).toMatchObject({ kind: "updated" });
+  expect(await world.yaml("_schemas/boat.yaml")).toMatchObject({ fields: [{ id: "oars" }, { id: "crew" }] });
+  expect(await world.text("event-types.json")).toContain("High water");
+  expect(await world.text("_enums/fish.yaml")).toContain("Pike");
+});
+
+const [oars, withCrew] = [boat(field("oars")), boat(field("oars"), field("crew"))];
+
+test.each([
+  ["the person has a field of their own", boat(field("oars"), field("mine")), withCrew],
+  ["a field is gone that they may have filled in", oars, boat(field("crew"))],
+  ["a field means something else", oars, boat(field("oars", "number"))],
+  ["nothing tells any more what the pack had brought", oars, withCrew, true],
+])("an entry type is asked about where %s", async (_why, own, next, isDownloadGone = false) => {
+  await using world = await packTestWorld();
+  await world.install(oars);
+  await world.put("_schemas/boat.yaml", own["_schemas/boat.yaml"]);
+  await world.download("2.0.0", next);
+  if (isDownloadGone) await removeCachedPack(TEST_PACK, "1.0.0", world.dataFolder);
+  const plan = planOf(await preview(world));
+  expect(plan.support?.schemas).toMatchObject([{ state: "different" }]);
+  await apply(world, plan);
+  expect(await world.text("_schemas/boat.yaml")).toBe(own["_schemas/boat.yaml"]);
 });
 
 test("a plan that is unanswered, altered or out of date changes nothing", async () => {

@@ -11,8 +11,17 @@ export type UpdateReviewState =
   | { kind: "previewing"; packUid: string }
   | { kind: "plan" | "applying"; packUid: string; plan: PackUpdatePlan }
   | { kind: "refused"; packUid: string; reason: string }
-  | { kind: "applied"; packUid: string; toVersion: string }
-  | { kind: "apply-refused"; packUid: string; plan: PackUpdatePlan; reason: string };
+  | ({ kind: "applied"; packUid: string; toVersion: string } & ReplacedByUpdate)
+  /** `message` is there where the reason has no sentence of its own. */
+  | { kind: "apply-refused"; packUid: string; plan: PackUpdatePlan; reason: string; message?: string };
+
+/** What the person had changed and let the update replace. */
+export interface ReplacedByUpdate {
+  /** How many entries the Bin has as they were. */
+  binnedEntries: number;
+  /** The folder with the other things; null when there are none. */
+  othersIn: string | null;
+}
 
 export type UninstallState =
   | { kind: "resting" }

@@ -1,9 +1,18 @@
 /** The changes to an installed pack. Each is shown as a plan first, and carried out when the person agrees. */
 import type { PackUninstallOutcome } from "../../../common/packs/installed.ts";
-import type { PackUpdatePreview } from "../../../common/packs/update.ts";
+import type {
+  PackUpdateDispositions,
+  PackUpdateEntryItem,
+  PackUpdatePlan,
+  PackUpdatePreview,
+} from "../../../common/packs/update.ts";
+import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { asLongRun } from "../../services/long-runs.ts";
 import { markWorld } from "../../services/newest-question.ts";
+import { fileIdOf } from "../../store/loaded-entry.ts";
+import { keepReplaced } from "../../store/replaced-texts.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   type MarketplaceAccess,
   RESTING,
@@ -41,6 +50,15 @@ export function reviewActions({ get, set }: MarketplaceAccess): ReviewActions {
       const { packUid, plan } = updateReview;
       const isSameWorld = markWorld();
       set({ updateReview: { kind: "applying", packUid, plan } });
+      const given = editedEntriesGiven(plan, dispositions);
+      try {
+        await keepCopiesOf(given, plan);
+      } catch (error) {
+        const refused = { kind: "apply-refused", packUid, plan, reason: "backup-failed" } as const;
+        if (isSameWorld()) set({ updateReview: { ...refused, message: messageOf(error) } });
+        return;
+      }
+      if (!isSameWorld()) return;
       const answer = await asLongRun(PACK_CHANGE, () =>
         bridge()
           .marketplaceApplyPackUpdate(plan, dispositions)
@@ -53,7 +71,12 @@ export function reviewActions({ get, set }: MarketplaceAccess): ReviewActions {
       }
       await reloadWorldAfterPack(answer.staged, `Move a content pack to version ${plan.to_version}`);
       await get().refreshInstalled();
-      if (isSameWorld()) set({ updateReview: { kind: "applied", packUid, toVersion: plan.to_version } });
+      if (!isSameWorld()) return;
+      const replaced = {
+        binnedEntries: given.length,
+        othersIn: replacesOthers(dispositions) ? answer.backupDir : null,
+      };
+      set({ updateReview: { kind: "applied", packUid, toVersion: plan.to_version, ...replaced } });
     },
     closeUpdateReview: () => set({ updateReview: RESTING }),
 
@@ -95,6 +118,39 @@ export function reviewActions({ get, set }: MarketplaceAccess): ReviewActions {
     },
     closeUninstall: () => set({ uninstall: RESTING }),
   };
+}
+
+/** What the person has changed in the pack's entries, and lets the other version replace or remove. */
+function editedEntriesGiven(
+  { entries }: PackUpdatePlan,
+  { entries: answers }: PackUpdateDispositions,
+): PackUpdateEntryItem[] {
+  const edited = new Set(["conflict", "local-only-change", "removal-conflict"]);
+  return entries.filter(
+    ({ key, classification }) => edited.has(classification) && ownValue(answers, key) === "take-update",
+  );
+}
+
+/** An entry that the other version does not have goes to the Bin itself. */
+async function keepCopiesOf(
+  given: readonly PackUpdateEntryItem[],
+  { direction }: PackUpdatePlan,
+): Promise<void> {
+  const replaced = given.filter(({ incoming_entry_id }) => incoming_entry_id !== null);
+  const rows = useWorldStore
+    .getState()
+    .entries.filter((row) =>
+      replaced.some(({ entry_id, entry_type }) => entry_id === fileIdOf(row) && entry_type === row.type),
+    );
+  await keepReplaced(rows, direction === "rollback" ? "a pack was rolled back" : "a pack was updated");
+}
+
+function replacesOthers({ images, support }: PackUpdateDispositions): boolean {
+  const { schemas = {}, calendar } = support ?? {};
+  return (
+    Object.values(images).includes("take-update") ||
+    [...Object.values(schemas), calendar].includes("use-pack")
+  );
 }
 
 function refusalOf(packUid: string, answer: PackUninstallOutcome | typeof UNREACHABLE): UninstallState {

@@ -8,7 +8,13 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { versionKey } from "../model/marketplace-model.ts";
 import { useMarketplaceStore } from "../model/marketplace-store.ts";
 import { usePackNames } from "../model/use-library.ts";
-import { binnedInWords, countedEntries, DOWNLOAD_PROBLEMS, installSentence } from "../pack-words.ts";
+import {
+  binnedInWords,
+  countedEntries,
+  DOWNLOAD_PROBLEMS,
+  installSentence,
+  updateSentence,
+} from "../pack-words.ts";
 import { GameSystemWarning } from "./game-system-notes.tsx";
 
 interface NewsProps {
@@ -106,10 +112,21 @@ export function ChangeNews() {
   const updateReview = useMarketplaceStore((state) => state.updateReview);
   const uninstall = useMarketplaceStore((state) => state.uninstall);
   const nameOf = usePackNames();
+  const toBin = (
+    <LinkButton size="small" href="#/trash">
+      Open the Bin
+    </LinkButton>
+  );
   if (updateReview.kind === "applied") {
+    const { binnedEntries, packUid } = updateReview;
     return (
-      <SeverityNotice severity="ok" live data-testid="pack-update-result">
-        {`This world now has version ${updateReview.toVersion} of ${nameOf(updateReview.packUid)}.`}
+      <SeverityNotice
+        severity="ok"
+        live
+        actions={binnedEntries > 0 && toBin}
+        data-testid="pack-update-result"
+      >
+        {updateSentence(nameOf(packUid), updateReview)}
       </SeverityNotice>
     );
   }
@@ -120,11 +137,6 @@ export function ChangeNews() {
     binned && `${binned} went to the Bin.`,
     uninstall.kept > 0 && `${countedEntries(uninstall.kept)} stayed in your world.`,
   ];
-  const toBin = (
-    <LinkButton size="small" href="#/trash">
-      Open the Bin
-    </LinkButton>
-  );
   return (
     <SeverityNotice severity="ok" live actions={binned && toBin} data-testid="pack-uninstall-result">
       {sentences.filter(Boolean).join(" ")}

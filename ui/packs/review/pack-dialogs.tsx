@@ -69,7 +69,7 @@ function UpdateQuestion() {
           Re-check
         </Button>
       );
-      return <Message {...frame} text={updateRefusal(review.reason)} action={action} />;
+      return <Message {...frame} text={review.message ?? updateRefusal(review.reason)} action={action} />;
     }
   }
 }

@@ -2,7 +2,14 @@ import type { ReactNode } from "react";
 
 import type { PackSupportPlan, SupportFileRow } from "../../../common/packs/support.ts";
 import { Segments } from "../../widgets/segments.tsx";
-import { mergeSummary, pickListSummary, type SupportAnswer, type SupportAnswers } from "./support-answers.ts";
+import {
+  hasChoice,
+  mergeSummary,
+  pickListSummary,
+  type SupportAnswer,
+  type SupportAnswers,
+  usualAnswer,
+} from "./support-answers.ts";
 
 export interface SupportChoicesProps {
   plan: PackSupportPlan;
@@ -27,7 +34,7 @@ export function SupportChoices({ plan, answers, onChange }: SupportChoicesProps)
               key={type.id}
               row={type}
               choiceId={`type-${type.id}`}
-              value={answers.types.get(type.id) ?? "keep"}
+              value={answers.types.get(type.id) ?? usualAnswer(type)}
               onChange={(answer) =>
                 onChange({ ...answers, types: new Map(answers.types).set(type.id, answer) })
               }
@@ -41,7 +48,7 @@ export function SupportChoices({ plan, answers, onChange }: SupportChoicesProps)
           <FileRow
             row={calendar}
             choiceId="calendar"
-            value={answers.calendar}
+            value={answers.calendar ?? usualAnswer(calendar)}
             onChange={(answer) => onChange({ ...answers, calendar: answer })}
           />
           {!calendar.active && (
@@ -107,13 +114,14 @@ interface Answered {
 const FILE_NOTES = {
   missing: "New to this world. It is added.",
   same: "This world has the very same.",
+  outdated: "This version changes it, and you have not.",
   different: "This world has its own, and the pack’s is different.",
 };
 
 function FileRow({ row, choiceId, ...answered }: Answered & { row: SupportFileRow; choiceId: string }) {
   return (
     <ChoiceRow name={row.name} note={FILE_NOTES[row.state]}>
-      {row.state === "different" && (
+      {hasChoice(row) && (
         <TwoWayChoice {...answered} id={choiceId} label={row.name} labels={["Keep mine", "Use the pack’s"]} />
       )}
     </ChoiceRow>
