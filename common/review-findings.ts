@@ -1,4 +1,5 @@
 /** What the checks and scans of a world have found, and which of it the person does not want to see again. */
+import type { SpoilerThreshold } from "./settings.ts";
 
 export const FINDING_SEVERITIES = ["high", "medium", "low"] as const;
 export type FindingSeverity = (typeof FINDING_SEVERITIES)[number];
@@ -6,8 +7,16 @@ export type FindingSeverity = (typeof FINDING_SEVERITIES)[number];
 /** Against what an entry was held: its own text, or other entries. */
 export const DETECTION_CLASSES = ["frontmatter-body", "body-cross-entry"] as const;
 
+/** What is noted of a reading. Older findings have neither. */
+export interface ReadingNotes {
+  /** The filter under which the model read. Without one it was given everything. */
+  spoiler_threshold?: SpoilerThreshold;
+  /** The evidence stood in the entry word for word. */
+  is_quote?: boolean;
+}
+
 /** An entry whose fields contradict its own text or another entry. */
-export interface LoreReviewFinding {
+export interface LoreReviewFinding extends ReadingNotes {
   id: string;
   scan_id: string;
   entry_id: string;
@@ -22,7 +31,7 @@ export interface LoreReviewFinding {
 }
 
 /** An entry that contradicts a rule which governs it. */
-export interface RuleContradictionFinding {
+export interface RuleContradictionFinding extends ReadingNotes {
   id: string;
   scan_id: string;
   rule_id: string;

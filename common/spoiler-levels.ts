@@ -1,5 +1,5 @@
 /** How secret an entry is, and whether a reader chose to see that much. */
-import type { SpoilerThreshold } from "./settings.ts";
+import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "./settings.ts";
 
 /** Stands for the name of an entry that the reader chose not to see. */
 export const HIDDEN_ENTRY = "Hidden entry";
@@ -30,3 +30,7 @@ export function rankOf(level: unknown): number {
 export function spoilerVisible(level: unknown, threshold: SpoilerThreshold): boolean {
   return rankOf(level ?? "public") <= (HIGHEST_RANK_SHOWN.get(threshold) ?? -1);
 }
+
+/** Whether a filter shows no more than another. One that nobody has noted may have shown everything. */
+export const showsNoMore = (one: SpoilerThreshold = "all", other: SpoilerThreshold): boolean =>
+  SPOILER_THRESHOLDS.slice(0, SPOILER_THRESHOLDS.indexOf(other) + 1).includes(one);

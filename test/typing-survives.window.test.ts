@@ -89,3 +89,44 @@ test("ten seconds of typing survive the death of all processes", async () => {
     .poll(() => third.page.getByTestId("propose-intent").inputValue())
     .toBe("Say when the ferry runs");
 });
+
+test("a question, a passage and a translation changed by hand are there again after the window was closed", async () => {
+  await using home = await worldOnDisk({
+    "languages/tide.md": "---\nname: Tidespeech\ntranslator_enabled: true\n---\n",
+  });
+  const made = {
+    id: "one",
+    timestamp: new Date().toISOString(),
+    input: "The sea is in.",
+    translation: "Sel.",
+  };
+  const history = [{ ...made, source_language: "english", target_language: "tide" }];
+  await writeFile(join(home.dataFolder, "halvek-translator-history.json"), JSON.stringify(history));
+  const go = async (page: Page, route: string) => {
+    await page.waitForSelector(".hvk-main");
+    await page.evaluate((hash) => void (location.hash = hash), route);
+  };
+  {
+    await using tavro = await launchTavro(home);
+    const { page } = tavro;
+    await go(page, "#/halvek");
+    await page.getByTestId("halvek-input").fill("Who keeps the li");
+    await go(page, "#/translator");
+    await page.getByTitle(/Sel\./).click();
+    await page.getByRole("button", { name: "More ▾" }).click();
+    await page.getByRole("menuitem", { name: /Edit text/ }).click();
+    await page.getByRole("textbox", { name: "Translation", exact: true }).fill("Sel anu.");
+    await page.getByTestId("translator-input").fill("The sea is in. And ou");
+    // Nothing is asked.
+    await tavro.pressClose();
+    expect(await tavro.ended).toBe(0);
+  }
+  await using again = await launchTavro(home);
+  const { page } = again;
+  await go(page, "#/translator");
+  await expect.poll(() => page.getByTestId("translator-input").inputValue()).toBe("The sea is in. And ou");
+  const translation = page.getByRole("textbox", { name: "Translation", exact: true });
+  expect(await translation.inputValue()).toBe("Sel anu.");
+  await go(page, "#/halvek");
+  await expect.poll(() => page.getByTestId("halvek-input").inputValue()).toBe("Who keeps the li");
+});

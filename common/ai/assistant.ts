@@ -101,7 +101,10 @@ export interface AssistantMessage extends AiMessage {
   retrievedEntryIds?: string[];
   /** In the same order. Absent in older conversations. */
   retrievedEntryTypes?: string[];
-  /** The filter under which this answer was made. Absent, the model was given everything. */
+  /**
+   * The filter under which this was asked or answered. Without one, the model was given everything for the answer. A
+   * question of an older conversation has none.
+   */
   spoilerThreshold?: SpoilerThreshold;
   /** The folder of the world that it was said in. What was said in another one is not sent along. */
   worldPath?: string;

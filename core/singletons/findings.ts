@@ -7,8 +7,10 @@ import { DETECTION_CLASSES, FINDING_SEVERITIES } from "../../common/review-findi
 import type {
   FindingsFile,
   LoreReviewFinding,
+  ReadingNotes,
   RuleContradictionFinding,
 } from "../../common/review-findings.ts";
+import { SPOILER_THRESHOLDS } from "../../common/settings.ts";
 import { isText, isFilledText, isTextList } from "../../common/unknown-values.ts";
 import { largestAt, textOfNewest } from "../base/plain-files.ts";
 import { withStateFile } from "../base/state-files.ts";
@@ -58,6 +60,11 @@ function createFindingsStore<Finding>(name: string, record: RecordRules<Finding>
   };
 }
 
+const readingNotes: RecordRules<ReadingNotes> = {
+  spoiler_threshold: { optional: oneOf(...SPOILER_THRESHOLDS) },
+  is_quote: { optional: (value) => typeof value === "boolean" },
+};
+
 export const loreReviewFindings = createFindingsStore<LoreReviewFinding>("lore-review-findings", {
   id: isFilledText,
   scan_id: isFilledText,
@@ -70,6 +77,7 @@ export const loreReviewFindings = createFindingsStore<LoreReviewFinding>("lore-r
   related_entry_ids: isTextList,
   suggested_action: isText,
   detected_at: isDateTimeText,
+  ...readingNotes,
 });
 
 export const ruleContradictionFindings = createFindingsStore<RuleContradictionFinding>(
@@ -85,5 +93,6 @@ export const ruleContradictionFindings = createFindingsStore<RuleContradictionFi
     evidence: isText,
     message: isText,
     detected_at: isDateTimeText,
+    ...readingNotes,
   },
 );

@@ -2,6 +2,7 @@
 import type { FrontMatter } from "../../common/entries.ts";
 import type { RelationshipEdge, RelationshipType } from "../../common/relationships.ts";
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
+import { showsNoMore } from "../../common/spoiler-levels.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import {
@@ -51,6 +52,7 @@ export function worldBuilderSnapshot({
       fields: row.entry,
       shown: () => shownEntry(row, { entries: rows, threshold }),
     }));
+  let hidesSomething: boolean | undefined;
   const byAddress = new Map(entries.map((entry) => [`${entry.type}/${entry.id}`, entry]));
   const types = new Map(schemas.map((schema) => [schema.id, schema]));
   return {
@@ -60,7 +62,14 @@ export function worldBuilderSnapshot({
     rows,
     schemas,
     edges,
+    threshold,
     hiddenFiles: hiddenFiles(rows, threshold),
+    /** Whether a model that read under this filter may tell what the reader does not see. */
+    mayHaveReadMore(filter: Reader["threshold"] | undefined): boolean {
+      if (showsNoMore(filter, threshold)) return false;
+      hidesSomething ??= rows.some((row) => !Object.is(shownEntry(row, { entries: rows, threshold }), row));
+      return hidesSomething;
+    },
     find: ({ type, id }: EntryAddress) => byAddress.get(`${type}/${id}`),
     nameOf: (id: string, type?: string) => shownEntryName(rows, id, threshold, type),
     /** Of an entry that has left the world, nobody can tell any more how secret it was. */

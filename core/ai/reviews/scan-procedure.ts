@@ -75,7 +75,10 @@ export async function runScan<Finding>(
     result.usage = addUsage(result.usage, answer.usage);
     result.model = answer.model;
     const parsed = scan.parse(answer.content, scanId);
-    if (parsed.ok) return { ...result, findings: parsed.findings };
+    if (parsed.ok) {
+      const notes = threshold === "all" ? {} : { spoiler_threshold: threshold };
+      return { ...result, findings: parsed.findings.map((one) => ({ ...one, ...notes })) };
+    }
     warn(isRetry ? parsed.reason : `${parsed.reason}; retrying once`);
     messages = [
       ...messages,

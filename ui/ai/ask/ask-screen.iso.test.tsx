@@ -8,11 +8,12 @@ import { DEFAULT_VIEW } from "../../../common/settings.ts";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { HOSTILE_MARKUP } from "../../../test/hostile-answers.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { signIn } from "../../../test/signed-in.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { useAssistantStore } from "./assistant-store.ts";
+import { prepareQuestion, useAssistantStore } from "./assistant-store.ts";
 
 afterEach(() => {
   useAssistantStore.setState(useAssistantStore.getInitialState());
@@ -148,6 +149,74 @@ test("under the spoiler filter the model is told no secret, and an earlier answe
   expect(thread().textContent).not.toMatch(/SECRET|the traitor/i);
   await showUpTo("all");
   await shows("SECRET-ANSWER");
+});
+
+test("what was asked, or prepared for asking, while the filter showed more is neither shown nor sent", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const { broker } = tavro;
+  const missingEntities = [{ name: "Moon", suggestedType: "place" }];
+  broker.script("assistant", answer("SECRET is not.", { missingEntities }), { refuse: "rate_limited" });
+  await ask("Is SECRET true?");
+  await shows("SECRET is not.");
+  act(() => prepareQuestion("Highscribe found SECRET"));
+  fireEvent.keyDown(box(), { key: "Enter" });
+  await screen.findByTestId("halvek-error-retry");
+  expect(box().value).toBe("Highscribe found SECRET");
+  const before = broker.calls.length;
+
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  expect(document.body.textContent + box().value).not.toContain("SECRET");
+  expect(screen.queryByRole("button", { name: /again$/i })).toBeNull();
+  await ask("Who is Mira?");
+  await shows("Your world tells of Mira.");
+  await ask("And now?");
+  await expect.poll(() => broker.calls).toHaveLength(before + 2);
+  const sent = JSON.stringify(broker.calls.slice(before));
+  expect(sent).toContain("user: Who is Mira?");
+  expect(sent).not.toContain("SECRET");
+
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "all" }));
+  expect(box().value).toBe("Highscribe found SECRET");
+  await shows("Is SECRET true?");
+});
+
+test("of an older conversation, the questions that were answered under the filter go along", async () => {
+  await using tavro = await pageWithAi({
+    files,
+    route,
+    async prepare(bridge, { world: worldPath }) {
+      await signIn(bridge);
+      const { id } = await bridge.assistantConversationsCreate({ initialQuestion: "Old" });
+      for (const [content, more] of [
+        ["SECRET", {}],
+        ["Open", { spoilerThreshold: "public" }],
+      ] as const) {
+        for (const message of [
+          { role: "user", content: `${content}?` },
+          { role: "assistant", content: "Yes.", ...more },
+        ] as const)
+          await bridge.assistantConversationsAppendMessage(id, { ...message, worldPath });
+      }
+    },
+  });
+  await press("Old");
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  await ask("And now?");
+  await waitFor(() => expect(tavro.broker.calls[0]?.system).toContain("user: Open?"));
+  expect(tavro.broker.calls[0]?.system).not.toContain("SECRET");
+});
+
+test("one can go on writing while an answer comes in", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const late = gate();
+  tavro.broker.script("assistant", () => late.passed.then(() => answer("Late.")));
+  await ask("One?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  expect(box().readOnly).toBe(false);
+  await ask("Two");
+  late.open();
+  await shows("Late.");
+  expect([box().value, tavro.broker.calls.length]).toEqual(["Two", 1]);
 });
 
 test("a broad question is held until the person has chosen, and is then answered without what they took out", async () => {

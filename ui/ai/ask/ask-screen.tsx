@@ -2,7 +2,12 @@ import { useEffect, useState } from "react";
 
 import { useAiStatus } from "../ai-status.tsx";
 import { AskTavroScene } from "./ask-tavro-scene.tsx";
-import { activeConversationOf, loadConversations, useAssistantStore } from "./assistant-store.ts";
+import {
+  activeConversationOf,
+  loadConversations,
+  restoreWritten,
+  useAssistantStore,
+} from "./assistant-store.ts";
 import { Composer } from "./composer.tsx";
 import { ContextPanel } from "./context-panel.tsx";
 import { ConversationRail } from "./conversation-rail.tsx";
@@ -17,6 +22,7 @@ export function AskScreen() {
   const [isRailOpen, setRailOpen] = useState(false);
   const [isContextOpen, setContextOpen] = useState(false);
   useEffect(() => {
+    void restoreWritten();
     loadConversations().catch((error: unknown) =>
       console.warn("[devadidov] conversations could not be listed:", error),
     );

@@ -18,6 +18,7 @@ import {
   type NewAssistantMessage,
 } from "../../../common/ai/assistant.ts";
 import { groupBy } from "../../../common/groups.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { findEntryById } from "../../store/entry-index.ts";
@@ -26,7 +27,17 @@ import { manifestOf, useWorldManifestStore } from "../../store/world-identity-st
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { wasSaidBeforeCloning } from "./cloned-worlds.ts";
-import { heldBackAnswers } from "./held-back-answers.ts";
+import { heldBackMessages, isQuestionHeldBack } from "./held-back-messages.ts";
+import {
+  keepWritten,
+  loadWritten,
+  questionInBox,
+  withPrepared,
+  withPutBack,
+  withTyped,
+  type WrittenQuestion,
+  type WrittenQuestions,
+} from "./written-questions.ts";
 
 const HISTORY_MESSAGES = 12;
 /** Words come quicker than the window can draw a long answer, and nobody reads faster than this. */
@@ -38,7 +49,7 @@ export interface AssistantState {
   activeConversationId: string | null;
   /** For that conversation. */
   nextBudgetMode: ContextBudgetMode;
-  draftInput: string;
+  written: WrittenQuestions;
   inFlight: boolean;
   /** Where the running question, or the failed one, was asked. */
   askedConversationId: string | null;
@@ -61,7 +72,7 @@ export const useAssistantStore = create<AssistantState>()(() => ({
   conversations: [],
   activeConversationId: null,
   nextBudgetMode: DEFAULT_CONTEXT_BUDGET_MODE,
-  draftInput: "",
+  written: [],
   askedConversationId: null,
   streamedMessageId: null,
 }));
@@ -76,9 +87,14 @@ resetWithWorld(() => {
   setState({ ...NO_ERROR, activeConversationId: null });
 });
 
-// The answer that is being written may draw on what is hidden now. It still goes to its conversation.
+const currentThreshold = () => useSettingsStore.getState().view.spoilerThreshold;
+
+// The answer that is being written may draw on what is hidden now. It still goes to its conversation. "Try again" would
+// send a question that may tell it.
 useSettingsStore.subscribe(({ view }, before) => {
-  if (view.spoilerThreshold !== before.view.spoilerThreshold) cancelAsk();
+  if (view.spoilerThreshold === before.view.spoilerThreshold) return;
+  cancelAsk();
+  setState(NO_ERROR);
 });
 
 export function activeConversationOf(state: AssistantState): AssistantConversation | undefined {
@@ -103,21 +119,31 @@ export function setActive(id: string | null): void {
   setState({ activeConversationId: id });
 }
 
-export function setDraft(text: string): void {
-  setState({ draftInput: text });
-}
+export const draftOf = ({ written }: AssistantState, threshold: SpoilerThreshold): string =>
+  questionInBox(written, threshold)?.text ?? "";
 
-/** The last question that Tavro put into the composer, and what the person had been typing there each time. */
-let prepared = "";
-const setAside: string[] = [];
+export function setDraft(text: string): void {
+  setState(({ written }) => ({ written: withTyped(written, currentThreshold(), text) }));
+}
 
 /** Puts a question into the composer. What was being typed returns once that question has been asked. */
 export function prepareQuestion(question: string): void {
-  const { draftInput } = getState();
-  if (draftInput.trim() !== "" && draftInput !== prepared) setAside.push(draftInput);
-  prepared = question;
-  setDraft(question);
+  setState(({ written }) => ({ written: withPrepared(written, currentThreshold(), question) }));
 }
+
+let restoring: Promise<void> | undefined;
+
+/** What was being written when Tavro was closed returns beneath what has been written since. */
+export function restoreWritten(): Promise<void> {
+  restoring ??= loadWritten().then((kept) => {
+    if (kept.length > 0) setState(({ written }) => ({ written: [...kept, ...written] }));
+  });
+  return restoring;
+}
+
+useAssistantStore.subscribe(({ written }, before) => {
+  if (written !== before.written) void restoreWritten().then(() => keepWritten(getState().written));
+});
 
 export async function newFocusedConversation(
   entryId: string,
@@ -195,13 +221,14 @@ interface Question {
 
 /** Asks what stands in the composer. When that fails, it stands there again. */
 export async function askDraft(): Promise<void> {
-  const question = getState().draftInput.trim();
+  const question = draftOf(getState(), currentThreshold()).trim();
   if (question !== "" && !getState().inFlight) await askTyped(question);
 }
 
 /** Whether the conversation ends with a question that was stopped, or that waited when Tavro was closed. */
-export function awaitsAnswer({ messages }: AssistantConversation): boolean {
+export function awaitsAnswer({ messages }: AssistantConversation, heldBack: ReadonlySet<string>): boolean {
   const last = messages.at(-1);
+  if (last && heldBack.has(last.id)) return false;
   return (
     last?.role === "user" ||
     last?.missingEntities?.some(({ resolvedToEntryId }) => resolvedToEntryId !== undefined) === true
@@ -215,13 +242,18 @@ export async function askUnanswered(): Promise<void> {
 }
 
 async function askTyped(question: string): Promise<void> {
-  if (getState().draftInput.trim() === question) setDraft(setAside.pop() ?? "");
-  const putBack = () => getState().draftInput === "" && setDraft(question);
+  const spoilerThreshold = currentThreshold();
+  const inBox = questionInBox(getState().written, spoilerThreshold);
+  const asked: WrittenQuestion = inBox?.text.trim() === question ? inBox : { text: question };
+  setState(({ written }) => ({ written: written.filter((one) => one !== asked) }));
+  const putBack = () =>
+    draftOf(getState(), currentThreshold()) === "" &&
+    setState(({ written }) => ({ written: withPutBack(written, asked) }));
   const hasFailed = await runAsk(
     async (signal) => {
       try {
         const begun = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
-        const conversation = await endingWith(question, begun);
+        const conversation = await endingWith(question, begun, spoilerThreshold);
         return { conversation, question, earlier: conversation.messages };
       } catch (error) {
         // It stands in no conversation yet.
@@ -235,14 +267,17 @@ async function askTyped(question: string): Promise<void> {
   if (hasFailed && activeConversationId === askedConversationId) putBack();
 }
 
-/** A question that got no answer is asked again, not written down again. */
+/** A question that got no answer is asked again, not written down again, unless the filter holds back the earlier one. */
 async function endingWith(
   question: string,
   conversation: AssistantConversation,
+  spoilerThreshold = currentThreshold(),
 ): Promise<AssistantConversation> {
-  const last = conversation.messages.at(-1);
-  if (last?.role === "user" && last.content === question) return conversation;
-  const message = { role: "user", content: question, ...saidHere() } as const;
+  const { messages } = conversation;
+  const last = messages.at(-1);
+  const isThere = last?.role === "user" && last.content === question;
+  if (isThere && !isQuestionHeldBack(messages, messages.length - 1, spoilerThreshold)) return conversation;
+  const message = { role: "user", content: question, spoilerThreshold, ...saidHere() } as const;
   return adopt(await bridge().assistantConversationsAppendMessage(conversation.id, message));
 }
 
@@ -424,14 +459,13 @@ async function requestFor({
   choices,
 }: Question): Promise<AssistantAskRequest> {
   const moved = await foldersMovedHere(earlier);
-  const { spoilerThreshold } = useSettingsStore.getState().view;
   const { entries } = useWorldStore.getState();
   const here = saidHere();
   const isFromHere = (one: AssistantMessage) =>
     isSameWorld(one, here) ||
     wasSaidBeforeCloning(one, here.worldUid) ||
     (one.worldUid === undefined && moved.has(one.worldPath ?? ""));
-  const heldBack = heldBackAnswers(earlier, entries, spoilerThreshold);
+  const heldBack = heldBackMessages(earlier, entries, currentThreshold());
   return {
     question,
     conversationHistory: earlier

@@ -4,13 +4,20 @@ import type { AssistantConversation } from "../../../common/ai/assistant.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import type { AnyEntry } from "../../store/loaded-entry.ts";
-import { useShownEntries } from "../../store/use-visible-entries.ts";
+import { useShownEntries, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { type AiAvailability, AiStatusNotice } from "../ai-status.tsx";
 import { SpoilerFilterNote } from "../spoiler-filter-note.tsx";
-import { askDraft, cancelAsk, prepareQuestion, setDraft, useAssistantStore } from "./assistant-store.ts";
+import {
+  askDraft,
+  cancelAsk,
+  draftOf,
+  prepareQuestion,
+  setDraft,
+  useAssistantStore,
+} from "./assistant-store.ts";
 import { usePinnedContextStore } from "./pinned-context-store.ts";
 import { SanctumWaveform } from "./sanctum-chrome.tsx";
 
@@ -26,7 +33,8 @@ interface ComposerProps {
 }
 
 export function Composer({ conversation, ai, isContextOpen, onToggleContext }: ComposerProps) {
-  const draft = useAssistantStore((state) => state.draftInput);
+  const threshold = useSpoilerThreshold();
+  const draft = useAssistantStore((state) => draftOf(state, threshold));
   const inFlight = useAssistantStore((state) => state.inFlight);
   const pinned = usePinnedContextStore((state) => state.pinnedIds.length);
   const entries = useWorldStore((world) => world.entries);
@@ -66,8 +74,6 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
         rows={4}
         aria-label="Your question"
         autoFocus
-        // Not disabled, which would throw the keyboard out of the box after every question.
-        readOnly={inFlight}
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={askOnEnter}

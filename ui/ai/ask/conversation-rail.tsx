@@ -1,7 +1,7 @@
 import { type AssistantConversation, TITLE_MAX_CHARS } from "../../../common/ai/assistant.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_BY_FILTER, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -10,6 +10,7 @@ import { Menu } from "../../widgets/menu.tsx";
 import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { deleteConversation, renameConversation, setActive, useAssistantStore } from "./assistant-store.ts";
 import { focusComposer, focusedEntryOf } from "./composer.tsx";
+import { isTitleHeldBack } from "./held-back-messages.ts";
 
 const ROWS_AT_A_TIME = 40;
 
@@ -58,32 +59,42 @@ export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose
       {groups.map(({ title, rows }) => (
         <section key={title}>
           <h2 className="hvk-eyebrow">{title}</h2>
-          {rows.map((conversation) => (
-            <div key={conversation.id} className="ask-rail__row">
-              <button
-                type="button"
-                className="hvk-nav"
-                title={conversation.title}
-                aria-current={conversation.id === activeId || undefined}
-                onClick={() => open(conversation.id)}
-              >
-                <span className="hvk-clip">{conversation.title}</span>
-              </button>
-              <Menu
-                trigger={<IconButton small icon="ellipsis" label={`More for “${conversation.title}”`} />}
-                lines={[
-                  { label: "Rename…", icon: "pencil", onSelect: () => void askToRename(conversation) },
-                  { kind: "rule" },
-                  {
-                    label: "Delete…",
-                    icon: "trash-2",
-                    danger: true,
-                    onSelect: () => void askToDelete(conversation),
-                  },
-                ]}
-              />
-            </div>
-          ))}
+          {rows.map((conversation) => {
+            const { id } = conversation;
+            const isHeldBack = isTitleHeldBack(conversation, threshold);
+            const name = isHeldBack ? HIDDEN_BY_FILTER : conversation.title;
+            return (
+              <div key={id} className="ask-rail__row">
+                <button
+                  type="button"
+                  className="hvk-nav"
+                  title={name}
+                  aria-current={id === activeId || undefined}
+                  onClick={() => open(id)}
+                >
+                  <span className="hvk-clip">{name}</span>
+                </button>
+                <Menu
+                  trigger={<IconButton small icon="ellipsis" label={`More for “${name}”`} />}
+                  lines={[
+                    {
+                      label: "Rename…",
+                      icon: "pencil",
+                      disabled: isHeldBack,
+                      onSelect: () => void askToRename(conversation),
+                    },
+                    { kind: "rule" },
+                    {
+                      label: "Delete…",
+                      icon: "trash-2",
+                      danger: true,
+                      onSelect: () => void askToDelete({ id, name }),
+                    },
+                  ]}
+                />
+              </div>
+            );
+          })}
         </section>
       ))}
       {drawn < shown.length && <span ref={edge} />}
@@ -119,9 +130,9 @@ async function askToRename({ id, title }: AssistantConversation): Promise<void> 
   );
 }
 
-async function askToDelete({ id, title }: AssistantConversation): Promise<void> {
+async function askToDelete({ id, name }: { id: string; name: string }): Promise<void> {
   const isConfirmed = await confirmDialog(
-    `“${title}” does not go to the Bin and cannot be brought back. Entries that you saved from it stay.`,
+    `“${name}” does not go to the Bin and cannot be brought back. Entries that you saved from it stay.`,
     { title: "Delete the conversation", okLabel: "Delete", cancelLabel: "Keep", danger: true },
   );
   if (!isConfirmed) return;

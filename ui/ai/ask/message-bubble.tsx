@@ -10,7 +10,7 @@ import { classNames } from "../../widgets/class-names.ts";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { useAssistantStore } from "./assistant-store.ts";
 import { BreadthPanel } from "./breadth-panel.tsx";
-import { entriesReadFor } from "./held-back-answers.ts";
+import { entriesReadFor } from "./held-back-messages.ts";
 import { MissingEntities } from "./missing-entities.tsx";
 import { ProposalCard } from "./proposal-card.tsx";
 
@@ -51,13 +51,18 @@ export function MessageBubble({ message, proceeded = false }: MessageBubbleProps
   );
 }
 
-/** Stands for an answer that may tell what the spoiler filter hides. */
-export function HeldBackBubble() {
+/** Stands for a message that may tell what the spoiler filter hides. */
+export function HeldBackBubble({ role }: Pick<AssistantMessage, "role">) {
+  const isAnswer = role === "assistant";
   return (
-    <p className="hvk-message" data-role="assistant" data-testid="halvek-message-held-back">
-      <em className="hvk-message__text">
-        The spoiler filter holds back this answer, because it may tell what is hidden. Ask again for one that
-        does not.
+    <p
+      className="hvk-message"
+      data-role={role}
+      data-testid={isAnswer ? "halvek-message-held-back" : "halvek-question-held-back"}
+    >
+      <em className={isAnswer ? "hvk-message__text" : undefined}>
+        The spoiler filter holds back this {isAnswer ? "answer" : "question"}, because it may tell what is
+        hidden. {isAnswer ? "Ask again for one that does not." : "Type it again to ask it."}
       </em>
     </p>
   );
@@ -65,7 +70,7 @@ export function HeldBackBubble() {
 
 /** The entries that the answer cites, or else those that the model was given. */
 function sourcesOf(message: AssistantMessage, entries: readonly AnyEntry[]): AnyEntry[] {
-  const read = entriesReadFor(message, entries).flat();
+  const read = entriesReadFor(message, entries);
   const cited = extractWikiLinks(message.content).flatMap(({ id }) => {
     // A link tells no type, but the answer can only mean what the model was given.
     const meant = read.filter(({ entry }) => entry.id === id);

@@ -10,7 +10,7 @@ import { AiErrorNotice } from "../ai-error-actions.tsx";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { AskTavroScene } from "./ask-tavro-scene.tsx";
 import { askUnanswered, awaitsAnswer, retryFailedAsk, useAssistantStore } from "./assistant-store.ts";
-import { heldBackAnswers } from "./held-back-answers.ts";
+import { heldBackMessages } from "./held-back-messages.ts";
 import { HeldBackBubble, MessageBubble } from "./message-bubble.tsx";
 import { useIsLargeWindow } from "./sanctum-chrome.tsx";
 
@@ -29,7 +29,7 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
   const error = useAssistantStore((state) => (wasAskedHere ? state.lastError : null));
   const errorKind = useAssistantStore((state) => state.lastErrorKind);
   const entries = useWorldStore((world) => world.entries);
-  const heldBack = heldBackAnswers(messages, entries, useSpoilerThreshold());
+  const heldBack = heldBackMessages(messages, entries, useSpoilerThreshold());
   const isLarge = useIsLargeWindow();
   const scroller = useEndKeptInView(isWaiting, messages.length > 0);
   const [lengthAtFirst] = useState(messages.length);
@@ -59,7 +59,7 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
           .slice(notDrawn)
           .map((message, place) =>
             heldBack.has(message.id) ? (
-              <HeldBackBubble key={message.id} />
+              <HeldBackBubble key={message.id} role={message.role} />
             ) : (
               <MessageBubble
                 key={message.id}
@@ -71,7 +71,9 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
             ),
           )}
         {isWaiting && <ComingAnswer />}
-        {!isWaiting && error === null && conversation && awaitsAnswer(conversation) && <Unanswered />}
+        {!isWaiting && error === null && conversation && awaitsAnswer(conversation, heldBack) && (
+          <Unanswered />
+        )}
         {error !== null && (
           <AiErrorNotice
             kind={errorKind}

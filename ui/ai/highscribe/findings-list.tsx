@@ -24,6 +24,7 @@ import { useLawsRun, useReadingRun } from "./scan-runs.ts";
 import type { HubFindings } from "./use-hub-findings.ts";
 
 const ROWS_AT_A_TIME = 50;
+const SEVERITY_LABELS = { broken: "Broken", strained: "Strained", reworded: "Reworded" };
 
 interface FindingsListProps {
   kind: HubFinding["kind"];
@@ -147,7 +148,7 @@ function FindingRow({ finding, isIgnored, onMoved }: { finding: HubFinding } & R
     <article className="highscribe__finding" data-severity={severity} data-testid="highscribe-finding">
       <div className="ask-line">
         <SeverityNotice variant="badge" severity={severity === "broken" ? "warn" : "info"}>
-          {severity === "broken" ? "Broken" : "Strained"}
+          {SEVERITY_LABELS[severity]}
         </SeverityNotice>
         <span>
           <LinkToEntry id={entryId} />
@@ -170,6 +171,11 @@ function FindingRow({ finding, isIgnored, onMoved }: { finding: HubFinding } & R
       </h3>
       {description !== "" && <MarkdownPreview compact value={description} />}
       {evidence !== "" && <MarkdownPreview value={evidence} />}
+      {severity === "reworded" && (
+        <p className="hvk-note">
+          These words do not stand in the text any more. The next run tells whether something is still wrong.
+        </p>
+      )}
       {law?.text && (
         <p className="hvk-note">
           The law: <MarkdownPreview compact value={law.text} />

@@ -53,7 +53,7 @@ async function readCharacters(): Promise<void> {
   await press("Read 3 entries");
 }
 
-test("a reading goes on past a failure, adds the failed entry later, and replaces what is known only by what it reached", async () => {
+test("a reading goes on past a failure, adds the failed entry later, and replaces only what is known of those that it reached", async () => {
   await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
   tavro.broker.script(
     "lore-review",
@@ -81,7 +81,58 @@ test("a reading goes on past a failure, adds the failed entry later, and replace
   await press("Stop");
   answer.open();
   await screen.findByRole("button", { name: "Read 3 entries" });
-  expect([titles(), tavro.broker.calls.length]).toEqual([["again"], 6]);
+  expect([titles(), tavro.broker.calls.length]).toEqual([["again", "of Ash"], 6]);
+});
+
+test("under the filter, a finding about public text is shown until what it quotes is hidden; once that is reworded, it says so", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  const showUpTo = (spoilerThreshold: "public" | "all") =>
+    act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
+  const read = () => act(() => useReadingRun.getState().run([{ entryId: "cor", entryName: "Cor" }]));
+  const rewrite = (body: string) => {
+    const cor = findEntryById(useWorldStore.getState().entries, "cor")!;
+    return act(() => useWorldStore.getState().updateEntry({ ...cor, body }));
+  };
+  tavro.broker.script("lore-review", found("Cor is dead."), found("Open."));
+  await showUpTo("all");
+  await read();
+  await lists("Cor is dead.");
+  await showUpTo("public");
+  await lists();
+  await read();
+  await lists("Open.");
+  await showUpTo("all");
+  await lists("Cor is dead.", "Open.");
+
+  await showUpTo("public");
+  await rewrite("> [spoiler:hidden] Open. Cor is dead.");
+  await lists();
+  await rewrite("> [spoiler:hidden] Opened. Cor is dead.");
+  await lists();
+  await showUpTo("all");
+  await lists("Cor is dead.", "Open.");
+  expect(screen.getAllByTestId("highscribe-finding")[1]?.textContent).toContain("Reworded");
+});
+
+test("a run that the window would cut short is asked about, and takes nothing from what it did not reach", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  const targets = ["ash", "bel"].map((entryId) => ({ entryId, entryName: entryId }));
+  const answer = gate();
+  tavro.broker.script("lore-review", found("of Ash"), found("of Bel"), found("again"), () =>
+    answer.passed.then(() => found("again of Bel")),
+  );
+  await act(() => useReadingRun.getState().run(targets));
+  const longRuns: string[][] = [];
+  const setLongRuns: typeof tavro.bridge.setLongRuns = async (runs) => void longRuns.push([...runs]);
+  globalThis.devadidov = { ...tavro.bridge, setLongRuns };
+  const running = useReadingRun.getState().run(targets);
+  await expect.poll(() => tavro.broker.calls).toHaveLength(4);
+  expect(longRuns.at(-1)?.[0]).toMatch(/^Highscribe’s reading is not finished: 1 of 2 done\./);
+  const { findings } = await tavro.bridge.loreReviewFindingsRead();
+  expect(findings.map(({ title }) => title)).toEqual(["of Bel", "again"]);
+  answer.open();
+  await act(() => running);
+  expect(longRuns.at(-1)).toEqual([]);
 });
 
 test("findings can be cleared", async () => {

@@ -1,16 +1,19 @@
 /** The stored findings of both scans as the rows of one list. */
 import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
-import { hasText } from "../../../common/unknown-values.ts";
+import { showsNoMore } from "../../../common/spoiler-levels.ts";
+import { hasText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { isEntryHidden, type Reader, shownEntry } from "../../store/rules/visible-entries.ts";
 
 export interface HubFinding {
   findingId: string;
   kind: "lore" | "rule";
-  severity: "broken" | "strained";
+  /** What it quotes has been reworded since, so nobody knows whether it still holds. */
+  severity: "broken" | "strained" | "reworded";
   entryId: string;
   entryName: string;
   entryType: string;
@@ -20,6 +23,8 @@ export interface HubFinding {
   suggestion: string | null;
   law: { id: string; name: string; text: string | null } | null;
   related: { id: string; name: string; type: string }[];
+  /** The filter under which the model read; absent when it was given everything. */
+  readUnder: SpoilerThreshold | undefined;
   /** What the entry shows of it, and what is ignored. */
   warning: EntryWarning;
 }
@@ -29,12 +34,31 @@ export interface StoredFindings {
   rule: readonly RuleContradictionFinding[];
 }
 
+const ORDER: readonly HubFinding["severity"][] = ["broken", "strained", "reworded"];
+
+/** Whether the words stand in the entry, however they are broken into lines. */
+export function quotes({ entry, body }: AnyEntry, words: string): boolean {
+  const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+  const wanted = inOneLine(words);
+  let isThere = false;
+  mapStringsDeep({ ...entry, body }, (text) => {
+    isThere ||= text.includes(words) || inOneLine(text).includes(wanted);
+    return text;
+  });
+  return isThere;
+}
+
+/** Whether the words stand in the entry, but not in what this reader sees of it. */
+export const hidesQuote = (row: LoadedEntry, words: string, reader: Reader): boolean =>
+  quotes(row, words) && !quotes(shownEntry(row, reader), words);
+
 /** Those findings that have one of the warnings, the most serious first. */
 export function hubFindings(
   stored: StoredFindings,
   warnings: readonly EntryWarning[],
-  entries: readonly LoadedEntry[],
+  reader: Reader,
 ): HubFinding[] {
+  const { entries } = reader;
   const warningOf = { lore: new Map<string, EntryWarning>(), rule: new Map<string, EntryWarning>() };
   for (const warning of warnings) {
     const { source } = warning;
@@ -52,13 +76,17 @@ export function hubFindings(
       title,
       description,
       evidence,
+      is_quote,
+      spoiler_threshold: readUnder,
     }: LoreReviewFinding | RuleContradictionFinding,
     own: Pick<HubFinding, "suggestion" | "law" | "related">,
   ): HubFinding[] => {
     const warning = warningOf[kind].get(findingId);
     if (!warning) return [];
     const { name: entryName, type: entryType } = named(entryId);
-    const severity = warning.severity === "warning" ? "broken" : "strained";
+    const row = findEntryById(entries, entryId);
+    const isReworded = is_quote === true && row !== undefined && !quotes(row, evidence);
+    const severity = isReworded ? "reworded" : warning.severity === "warning" ? "broken" : "strained";
     return [
       {
         findingId,
@@ -70,6 +98,7 @@ export function hubFindings(
         title,
         description,
         evidence,
+        readUnder,
         warning,
         ...own,
       },
@@ -77,7 +106,8 @@ export function hubFindings(
   };
   const lawOf = (id: string): HubFinding["law"] => {
     // A rule is often named after what it governs.
-    const rule = (findEntryById(entries, id, "rule") ?? findEntryById(entries, id))?.entry;
+    const row = findEntryById(entries, id, "rule") ?? findEntryById(entries, id);
+    const rule = row && shownEntry(row, reader).entry;
     return {
       id,
       name: rule?.name ?? id,
@@ -96,21 +126,24 @@ export function hubFindings(
     ...stored.rule.flatMap((one) =>
       rowOf("rule", one, { suggestion: null, law: lawOf(one.rule_id), related: [] }),
     ),
-  ].sort((one, other) => Number(other.severity === "broken") - Number(one.severity === "broken"));
+  ].sort((one, other) => ORDER.indexOf(one.severity) - ORDER.indexOf(other.severity));
 }
 
 /**
- * The model read everything, and its words may tell any of it. So a finding is held back when an entry that it speaks
- * of is hidden, or has a passage or a field that is. It names them by their ids, which entries of two types can share.
+ * A model's words may tell any of what it read. So a finding is held back when an entry that it speaks of is hidden, or,
+ * where the model was shown more than this reader, has a passage or a field that is. It names them by their ids, which
+ * entries of two types can share.
  */
-export function mayTellSecret(
-  finding: HubFinding,
-  entries: readonly LoadedEntry[],
-  threshold: SpoilerThreshold,
-): boolean {
-  const ids = [finding.entryId, finding.law?.id, ...finding.related.map(({ id }) => id)];
+export function mayTellSecret(finding: HubFinding, reader: Reader): boolean {
+  const { entryId, law, related, readUnder, severity, evidence } = finding;
+  const { entries, threshold } = reader;
   const { byId } = entryIndexOf(entries);
-  return ids.some((id = "") => byId.get(id)?.some((row) => holdsSecret(row, { entries, threshold })));
+  const rows = [entryId, law?.id ?? "", ...related.map(({ id }) => id)].flatMap((id) => byId.get(id) ?? []);
+  // What was read can have been hidden since: the whole entry, or the words that are quoted.
+  const isAsRead = showsNoMore(readUnder, threshold) && severity !== "reworded";
+  return rows.some((row) =>
+    isAsRead ? isEntryHidden(row, threshold) || hidesQuote(row, evidence, reader) : holdsSecret(row, reader),
+  );
 }
 
 /** The question that is put into the composer for the person to read, change and ask. */

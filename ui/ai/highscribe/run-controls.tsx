@@ -70,14 +70,14 @@ export function RunControls<Target>(props: RunControlsProps<Target>) {
         >
           {startLabel}
         </Button>
-        {hasFindings && <span className="hvk-note">This replaces what the last run found.</span>}
+        {hasFindings && <span className="hvk-note">This replaces what was found in them before.</span>}
       </div>
       {failed && (
         <Failures
           failed={failed}
           shownName={shownName}
           testId={`${testId}-failures`}
-          onRetry={() => void run.run(failed.targets, { keepFindings: true })}
+          onRetry={() => void run.run(failed.targets)}
         />
       )}
     </>

@@ -35,12 +35,13 @@ export function useHubFindings({ all }: WorldWarnings): HubFindings {
       ...among(lore, loreIgnores.ignores).map((one) => findingToWarning(one, entries)),
       ...among(rule, ruleIgnores.ignores).map((one) => ruleContradictionToWarning(one, entries)),
     ];
-    const isShown = (finding: HubFinding) => !mayTellSecret(finding, entries, threshold);
-    const open = hubFindings({ lore, rule }, all, entries);
+    const reader = { entries, threshold };
+    const isShown = (finding: HubFinding) => !mayTellSecret(finding, reader);
+    const open = hubFindings({ lore, rule }, all, reader);
     return {
       open: open.filter(isShown),
       heldBack: open.filter((finding) => !isShown(finding)),
-      ignored: hubFindings({ lore, rule }, ignoredWarnings, entries).filter(isShown),
+      ignored: hubFindings({ lore, rule }, ignoredWarnings, reader).filter(isShown),
       isKnown: [loreIgnores, ruleIgnores].every(({ token, status }) => token !== null || status === "error"),
     };
   }, [all, entries, lore, rule, loreIgnores, ruleIgnores, threshold]);

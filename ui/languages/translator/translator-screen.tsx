@@ -5,7 +5,7 @@ import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
 import { AiStatusNotice, useAiStatus } from "../../ai/ai-status.tsx";
 import { SpoilerFilterNote } from "../../ai/spoiler-filter-note.tsx";
 import { fileIdOf } from "../../store/loaded-entry.ts";
-import { useEntriesOfType } from "../../store/world-store.ts";
+import { useEntriesOfType, useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -18,7 +18,7 @@ import { HistoryRail } from "./history-rail.tsx";
 import { PassageForm } from "./passage-form.tsx";
 import { loadHistory, translate } from "./translating.ts";
 import { TranslationResult } from "./translation-result.tsx";
-import { chooseLanguage, useTranslatorStore } from "./translator-store.ts";
+import { chooseLanguage, restoreTypedWords, useTranslatorStore } from "./translator-store.ts";
 
 /** Translates between English and a language of the world. What comes back is a proposal. */
 export function TranslatorScreen() {
@@ -84,14 +84,20 @@ function useChosenLanguage(offered: readonly WorldLanguage[]): WorldLanguage | u
   const chosenId = useTranslatorStore((state) => state.languageId);
   const namedId = offered.find(({ id }) => id === search.get("language"))?.id;
   const firstId = offered[0]?.id;
+  const world = useWorldStore(({ path }) => path);
+  const isRestored = useTranslatorStore(({ restoredIn }) => restoredIn === world);
+  useEffect(() => {
+    if (!isRestored && world !== null) void restoreTypedWords(world);
+  }, [isRestored, world]);
   useLayoutEffect(() => {
+    if (!isRestored) return;
     const wantedId = namedId ?? useTranslatorStore.getState().languageId ?? firstId;
     if (wantedId !== undefined) chooseLanguage(wantedId);
-  }, [namedId, firstId]);
+  }, [isRestored, namedId, firstId]);
   // Left in the address, it would undo a later choice when the person comes back here.
   useEffect(() => {
-    if (namedId !== undefined) setSearch({}, { replace: true });
-  }, [namedId, setSearch]);
+    if (isRestored && namedId !== undefined) setSearch({}, { replace: true });
+  }, [isRestored, namedId, setSearch]);
   return offered.find(({ id }) => id === chosenId);
 }
 

@@ -1,6 +1,6 @@
 /**
  * What the Translator screen holds. It outlives the screen, so that a passage is still there after signing in or looking
- * a word up, and it ends with its world.
+ * a word up. It ends with its world, but what the writer typed is kept like the changes to an entry.
  */
 import { create } from "zustand";
 
@@ -9,9 +9,12 @@ import type {
   TranslatorHistoryEntry,
   VocabularyDepth,
 } from "../../../common/languages/translator.ts";
+import { ABSENT } from "../../../common/persistence.ts";
 import { LOST_WITH_IT, watchUnsavedWork } from "../../services/close-guard.ts";
+import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { CallProblem } from "../call-problem.ts";
 import type { ProposalRow, TranslatorResultView } from "./result-view.ts";
 
@@ -33,7 +36,11 @@ export interface TranslatorState {
   /** What came of the last part that was redone. */
   phraseMessage: { note: string } | CallProblem | null;
   history: readonly TranslatorHistoryEntry[];
+  /** The world whose kept words are here. Until they are, none are kept in their place. */
+  restoredIn: string | null;
 }
+
+const UNREAD: readonly TranslatorHistoryEntry[] = [];
 
 export const useTranslatorStore = create<TranslatorState>()(() => ({
   languageId: null,
@@ -48,7 +55,8 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
   pinnedWords: [],
   isRedoing: false,
   phraseMessage: null,
-  history: [],
+  history: UNREAD,
+  restoredIn: null,
 }));
 
 /**
@@ -66,6 +74,50 @@ useTranslatorStore.subscribe(({ result, history }, { result: before }) => {
   const inReach = history.map(({ id }) => (id === result?.historyId ? null : setAside.get(id)));
   noteTypedWords([result, ...inReach].some((one) => one?.proposals.some(isTyped)));
 });
+
+const TYPED = ["languageId", "intoEnglish", "register", "mode", "input", "result"] as const;
+
+/** What is there again at the next start. */
+type KeptWork = Pick<TranslatorState, (typeof TYPED)[number]> & { setAside: readonly TranslatorResultView[] };
+
+const keyIn = (world: string) => recoveryDraftKey(world, "typed translation", "");
+
+const isChangedByHand = ({ userEdited, proposals }: TranslatorResultView): boolean =>
+  userEdited || proposals.some(({ edited }) => edited);
+
+/** Without what the model said about hidden rules, and what is under way or thrown away with the window. */
+const asKept = (result: TranslatorResultView): TranslatorResultView => ({
+  ...result,
+  notes: null,
+  proposals: result.proposals.map((row) => ({ ...row, busy: false, error: null, editing: null })),
+});
+
+useTranslatorStore.subscribe((state, before) => {
+  const { restoredIn, input, result, history } = state;
+  const isSame = ([...TYPED, "history", "restoredIn"] as const).every((key) => state[key] === before[key]);
+  if (restoredIn === null || isSame) return;
+  const isInReach = ({ historyId }: TranslatorResultView) =>
+    historyId !== result?.historyId && (history === UNREAD || history.some(({ id }) => id === historyId));
+  const aside = [...setAside.values()].filter((one) => isChangedByHand(one) && isInReach(one));
+  if (input.trim() === "" && !(result && isChangedByHand(result)) && aside.length === 0) {
+    void discardKeptDraft(keyIn(restoredIn));
+    return;
+  }
+  const { languageId, intoEnglish, register, mode } = state;
+  const shown = { languageId, intoEnglish, register, mode, input, result: result && asKept(result) };
+  const work: KeptWork = { ...shown, setAside: aside.map(asKept) };
+  keepDraft(keyIn(restoredIn), { loadedAs: ABSENT, entry: { work }, body: "" });
+});
+
+export async function restoreTypedWords(world: string): Promise<void> {
+  const kept = await loadKeptDraft(keyIn(world));
+  const { restoredIn, input, result } = useTranslatorStore.getState();
+  if (useWorldStore.getState().path !== world || restoredIn === world) return;
+  const { setAside: aside = [], ...shown } = (kept?.entry["work"] ?? {}) as Partial<KeptWork>;
+  for (const one of aside) setAside.set(one.historyId, one);
+  const isUntouched = input === "" && result === null;
+  useTranslatorStore.setState({ ...(isUntouched && shown), restoredIn: world });
+}
 
 export const resultSetAside = (historyId: string): TranslatorResultView | undefined =>
   setAside.get(historyId);

@@ -11,11 +11,12 @@ export async function askForQuestions(
   signal: AbortSignal,
   onPart: (part: number) => void,
 ): Promise<{ run: AiRunResult } | { error: SendMessageError } | undefined> {
-  const { requests, leftOut, trimmed } = plan;
+  const { threshold, requests, leftOut, trimmed } = plan;
   // The first few are named: a large world leaves out more than a session's file can hold.
   const names = leftOut.map(({ name }, place) => (place < 50 ? name : "…"));
   const run: AiRunResult = {
     scope,
+    spoilerThreshold: threshold,
     read: requests.flat().length,
     leftOut: names,
     trimmed,

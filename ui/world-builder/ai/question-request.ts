@@ -4,6 +4,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
 import { withoutComments } from "../../../common/markdown-comments.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { idsNaming, withoutLinksTo } from "../../documents/export/hidden-links.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -17,6 +18,8 @@ export type AiQuestionScope =
   | { kind: "world" };
 
 export interface AiRequestPlan {
+  /** What it hides is not sent. */
+  threshold: SpoilerThreshold;
   requests: { entry: NamedEntry; text: string }[][];
   leftOut: NamedEntry[];
   /** The names of the entries of which only the start is sent. */
@@ -73,8 +76,8 @@ function entryTextForAi(
 }
 
 export function planAiQuestionRequest(scope: AiQuestionScope, snapshot: WorldBuilderSnapshot): AiRequestPlan {
-  const plan: AiRequestPlan = { requests: [], leftOut: [], trimmed: [] };
-  const { rows, isHidden } = snapshot;
+  const { rows, isHidden, threshold } = snapshot;
+  const plan: AiRequestPlan = { threshold, requests: [], leftOut: [], trimmed: [] };
   const hidden = rows.filter(({ type, entry }) => isHidden({ type, id: entry.id }));
   const hiddenIds = idsNaming(hidden, rows);
   let room = 0;

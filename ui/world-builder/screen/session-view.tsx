@@ -40,9 +40,11 @@ interface SessionViewProps {
   session: WorldBuilderSession;
   sessions: readonly WorldBuilderSession[];
   around: Surroundings;
+  /** The spoiler filter holds back some of what the AI asked. */
+  isHeldBack: boolean;
 }
 
-export function SessionView({ session: stored, sessions, around }: SessionViewProps) {
+export function SessionView({ session: stored, sessions, around, isHeldBack }: SessionViewProps) {
   const running = useSession(stored, sessions, around);
   const { session, isBusy, change, moveOn, entry } = running;
   const [isReviewing, setIsReviewing] = useState(false);
@@ -185,6 +187,12 @@ export function SessionView({ session: stored, sessions, around }: SessionViewPr
               void change((before) => changeSuggestions(before, [key], { status: "dismissed" }))
             }
           />
+          {isHeldBack && (
+            <p className="hvk-note" data-testid="wb-held-back">
+              The spoiler filter holds back what Tavro AI asked while it showed more, and your answers to
+              that.
+            </p>
+          )}
           {suggested.length > 0 && (
             <WorldBuilderSection title="Or go straight to">
               <QuestionRows

@@ -28,6 +28,15 @@ function touchesHidden({ threads, ai }: WorldBuilderSession, { isHidden }: World
   );
 }
 
+/** A model's questions may tell all that it read, by whatever name they call it. */
+function withoutSecretRuns(
+  session: WorldBuilderSession,
+  snapshot: WorldBuilderSnapshot,
+): WorldBuilderSession {
+  const ai = session.ai.filter((run) => !snapshot.mayHaveReadMore(run.spoilerThreshold));
+  return ai.length === session.ai.length ? session : { ...session, ai };
+}
+
 function InWorld() {
   const route = parseWorldBuilderRoute(useSearchParams()[0]);
   const { around, packNotes } = useSurroundings();
@@ -38,7 +47,8 @@ function InWorld() {
     () =>
       [...held.values()]
         .map(({ session }) => session)
-        .filter((session) => !touchesHidden(session, around.snapshot)),
+        .filter((session) => !touchesHidden(session, around.snapshot))
+        .map((session) => withoutSecretRuns(session, around.snapshot)),
     [held, around],
   );
   if (!isRead) {
@@ -54,7 +64,15 @@ function InWorld() {
   if (route.mode === "continue") {
     const session = sessions.find(({ id }) => id === route.session);
     if (session)
-      return <SessionView key={session.id} session={session} sessions={sessions} around={around} />;
+      return (
+        <SessionView
+          key={session.id}
+          session={session}
+          sessions={sessions}
+          around={around}
+          isHeldBack={session !== held.get(session.id)?.session}
+        />
+      );
     const why = held.has(route.session)
       ? "It is about an entry that the spoiler filter hides."
       : (error ?? "Its file is gone, or cannot be read.");

@@ -96,3 +96,32 @@ test("a saved answer is hidden with the entry that it made", async () => {
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
   expect(document.body.textContent).not.toMatch(/poisoner|Mr Ash/);
 });
+
+test("what the AI asked while the filter showed more is held back, and what it asked since is not", async () => {
+  const ann = "---\nid: ann\nname: Ann\n---\nA ferrywoman.\n\n> [spoiler:hidden] SECRET\n";
+  await using tavro = await pageWithAi({ files: { "characters/ann.md": ann }, route: developRoute(ANN) });
+  const asking = (question: string) =>
+    JSON.stringify({
+      suggestions: [{ kind: "gap", question, why: "Unsaid.", entries: ["character/ann"], follow_ups: [] }],
+    });
+  tavro.broker.script("world-builder", asking("Why SECRET?"), asking("Why a ferry?"));
+  const showUpTo = (spoilerThreshold: "public" | "all") =>
+    act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
+  await showUpTo("all");
+  const askAi = async () => {
+    await press("Ask Tavro AI for questions…");
+    await press("Suggest questions");
+  };
+  await askAi();
+  await screen.findByText("Why SECRET?");
+  await showUpTo("public");
+  await screen.findByTestId("wb-held-back");
+  await askAi();
+  await screen.findByText("Why a ferry?");
+  expect(document.body.textContent).not.toContain("SECRET");
+  expect(tavro.broker.calls[1]?.system).not.toContain("SECRET");
+  await tavro.go("/browser");
+  await showUpTo("all");
+  act(() => history.back());
+  await screen.findByText("Why SECRET?");
+});

@@ -13,6 +13,8 @@ import {
   whole,
   word,
 } from "../../../common/strict-readers.ts";
+import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
+import { isOneOf } from "../../../common/unknown-values.ts";
 import { dump, load } from "../../../common/yaml.ts";
 import {
   AI_KEY_RE,
@@ -39,15 +41,16 @@ export function serialiseSession(session: WorldBuilderSession): string {
     answers,
     ...(saved.length > 0 && { saved }),
   }));
-  const ai = session.ai.map(({ at, scope, read, leftOut, trimmed, unreadable, dropped, suggestions }) => ({
-    at,
-    scope,
-    read,
-    left_out: leftOut,
-    trimmed,
-    unreadable,
-    dropped,
-    suggestions: suggestions.map(({ key, status, kind, question, why, entries, followUps, answer }) => ({
+  const ai = session.ai.map((run) => ({
+    at: run.at,
+    scope: run.scope,
+    ...(run.spoilerThreshold && { spoiler_threshold: run.spoilerThreshold }),
+    read: run.read,
+    left_out: run.leftOut,
+    trimmed: run.trimmed,
+    unreadable: run.unreadable,
+    dropped: run.dropped,
+    suggestions: run.suggestions.map(({ key, status, kind, question, why, entries, followUps, answer }) => ({
       key,
       status,
       kind,
@@ -130,10 +133,12 @@ function parseSuggestion(value: unknown): AiSuggestion {
 }
 
 function parseAiRun(value: unknown): AiSuggestionRun {
-  const { at, scope, read, left_out, trimmed, unreadable, dropped, suggestions } = mapping(value);
+  const { at, scope, spoiler_threshold, read, left_out, ...others } = mapping(value);
+  const { trimmed, unreadable, dropped, suggestions } = others;
   return {
     at: time(at),
     scope: text(scope),
+    ...(isOneOf(SPOILER_THRESHOLDS, spoiler_threshold) && { spoilerThreshold: spoiler_threshold }),
     read: count(read),
     leftOut: texts(left_out),
     trimmed: texts(trimmed),

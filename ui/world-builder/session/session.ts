@@ -1,4 +1,5 @@
 /** One guided run of questions, and every way it changes. Each change gives a new session. */
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 
 export type WorldBuilderSubject = { kind: "world"; name: string } | ({ kind: "entry" } & NamedEntry);
 
@@ -60,6 +61,8 @@ export interface AiSuggestion extends SuggestedQuestion {
 
 export interface AiRunResult<Suggestion = SuggestedQuestion> {
   scope: string;
+  /** The filter under which the model read. Older runs have none. */
+  spoilerThreshold?: SpoilerThreshold;
   read: number;
   leftOut: string[];
   trimmed: string[];
