@@ -5,29 +5,69 @@ import { entryFieldsForThreshold, fieldVisible } from "./spoilers.ts";
 import { isMapping, textOrEmpty } from "./unknown-values.ts";
 import { replaceLinkTargets } from "./wiki-links.ts";
 
-/** The ids of the characters who hide their ties. Tavro writes each tie into both of its ends, and the other one would tell. */
-export const closedFamilies = (
-  characters: readonly FrontMatter[],
-  threshold: SpoilerThreshold,
-): ReadonlySet<string> =>
-  new Set(
-    characters
-      .filter((character) => !fieldVisible(character, "relationships", threshold))
-      .map(({ id }) => textOrEmpty(id)),
-  );
+interface ListOfOthers {
+  list: string;
+  /** The only type of entries that has it. */
+  in?: "character" | "faction";
+  /** The key by which an item names the other one. */
+  names: string;
+  /** What the other one is, and which of its fields hides the item. */
+  type: "character" | "faction";
+  hiddenBy: string;
+}
 
-export function isTieShown(
-  { person, spoiler_level }: FrontMatter,
+/**
+ * What Tavro keeps in one entry though it is as much another one's: ties and memberships are written into both of their
+ * ends, and an office into the faction. What the other one hides, the list would tell. What an entry says on its own
+ * account, such as who took part in an event or who owns an item, is not among them.
+ */
+const LISTS_OF_OTHERS: readonly ListOfOthers[] = [
+  { list: "relationships", names: "person", type: "character", hiddenBy: "relationships" },
+  { list: "tenures", in: "faction", names: "character", type: "character", hiddenBy: "factions" },
+  { list: "members", in: "faction", names: "character", type: "character", hiddenBy: "factions" },
+  { list: "faction_memberships", in: "character", names: "faction", type: "faction", hiddenBy: "members" },
+];
+
+/** By list, the ids of those who hide what it says of them. */
+export type ClosedLists = ReadonlyMap<string, ReadonlySet<string>>;
+
+export const NO_CLOSED_LISTS: ClosedLists = new Map();
+
+export function closedLists(
+  entriesOf: (type: ListOfOthers["type"]) => readonly FrontMatter[],
   threshold: SpoilerThreshold,
-  families: ReadonlySet<string>,
-): boolean {
-  const named = textOrEmpty(person);
-  let isClosed = families.has(named.trim());
-  replaceLinkTargets(named, (id) => {
-    isClosed ||= families.has(id);
+): ClosedLists {
+  const closed = new Map<string, ReadonlySet<string>>();
+  for (const { list, type, hiddenBy } of LISTS_OF_OTHERS) {
+    const hiding = entriesOf(type).filter((entry) => !fieldVisible(entry, hiddenBy, threshold));
+    if (hiding.length > 0) closed.set(list, new Set(hiding.map(({ id }) => textOrEmpty(id))));
+  }
+  return closed;
+}
+
+function namesOneOf(ids: ReadonlySet<string>, value: unknown): boolean {
+  const text = textOrEmpty(value);
+  let isNamed = ids.has(text.trim());
+  replaceLinkTargets(text, (id) => {
+    isNamed ||= ids.has(id);
     return null;
   });
-  return !isClosed && spoilerVisible(spoiler_level, threshold);
+  return isNamed;
+}
+
+/** The same fields where nobody hides any of it. */
+export function withoutItemsOfOthers<Fields extends FrontMatter>(
+  fields: Fields,
+  closed: ClosedLists,
+): Fields {
+  let open = fields;
+  for (const { list, in: onlyIn, names } of LISTS_OF_OTHERS) {
+    const ids = closed.get(list);
+    // A type of the world's own may have a list of the same name, which is its own account.
+    const isAnothers = onlyIn !== undefined && (fields["entry_type"] ?? onlyIn) !== onlyIn;
+    if (ids && !isAnothers) open = withItems(open, list, (item) => !namesOneOf(ids, item[names]));
+  }
+  return open;
 }
 
 /**
@@ -42,25 +82,26 @@ export function withItems<Fields extends FrontMatter>(
   const items: unknown = fields[key];
   if (!Array.isArray(items)) return fields;
   const shown = items.filter((item: unknown) =>
-    isShown(isMapping(item) ? item : { path: item, person: item }),
+    isShown(isMapping(item) ? item : { path: item, person: item, character: item, faction: item }),
   );
   return shown.length < items.length ? { ...fields, [key]: shown } : fields;
 }
 
-/** What a reader may see of an entry's fields, also without its hidden pictures and ties. */
+/** What a reader may see of an entry's fields, also without its hidden pictures and ties, and without what others hide. */
 export function shownFields(
   entry: FrontMatter,
   threshold: SpoilerThreshold,
-  families: ReadonlySet<string>,
+  closed: ClosedLists,
 ): FrontMatter {
-  return withoutHiddenItems(entryFieldsForThreshold(entry, threshold), threshold, families);
+  return withoutHiddenItems(entryFieldsForThreshold(entry, threshold), threshold, closed);
 }
 
 export function withoutHiddenItems<Fields extends FrontMatter>(
   fields: Fields,
   threshold: SpoilerThreshold,
-  families: ReadonlySet<string>,
+  closed: ClosedLists,
 ): Fields {
-  const open = withItems(fields, "images", (image) => spoilerVisible(image["spoiler_level"], threshold));
-  return withItems(open, "relationships", (tie) => isTieShown(tie, threshold, families));
+  const isShown = (item: FrontMatter) => spoilerVisible(item["spoiler_level"], threshold);
+  const open = withItems(withItems(fields, "images", isShown), "relationships", isShown);
+  return withoutItemsOfOthers(open, closed);
 }

@@ -35,6 +35,8 @@ const HIDDEN_WITH: ReadonlyMap<string, string> = new Map([
   ["class_show_total", "classes"],
   ["faction_memberships", "factions"],
   ["recurrence", "date_start"],
+  ["tenures", "roles"],
+  ["members", "roles"],
 ]);
 
 export const HIDDEN_BLOCK_MARKER = "[spoiler:hidden]";

@@ -46,6 +46,11 @@ const HIDDEN_LINK = `[[hidden-character|${MARKER}]]`;
 /** What single types have beside their fields. */
 const OWN_KEYS: Readonly<Record<string, object>> = {
   event: { participants: [{ character: "[[hidden-character]]", role: MARKER }] },
+  // Of those who hide their factions.
+  faction: {
+    roles: [{ id: "ringer", title: "Ringer" }],
+    tenures: [{ id: "held", role_id: "ringer", character: "[[closed-character]]", notes: MARKER }],
+  },
   class: {
     class_stats: [{ key: "might", label: HIDDEN_LINK, type: "number", default: 1 }],
     class_levels: [
@@ -136,19 +141,26 @@ export function markedWorld(): Record<string, string> {
     { id: "open-picture", file_path: PICTURE, caption: MARKER, field_spoilers: { caption: "hidden" } },
     { id: "open-view", file_path: VIEW, caption: withPassage("Seen.") },
   ].map((asset) => [`assets/${asset.id}.md`, `---\n${dump(asset)}---\n`]);
-  // Tavro writes a tie into both of its ends, and this one hides it.
+  // Tavro writes a tie or a membership into both of its ends, and an office into the faction. These hide them.
   const closed = {
     id: "closed-character",
     name: "Closed Character",
     relationships: [{ person: "[[open-character]]", type: "child", label: MARKER }],
-    field_spoilers: { relationships: "hidden" },
+    field_spoilers: { relationships: "hidden", factions: "hidden" },
   };
+  const guild = {
+    id: "guild",
+    name: "Guild",
+    members: [{ character: "[[closed-character]]", role: MARKER }],
+  };
+  const closedGuild = { id: "closed-guild", name: "Closed Guild", field_spoilers: { roles: "hidden" } };
   const held = [{ id: "a", class: "[[open-class]]", level: 1 }];
   const friend = {
     id: "friend",
     name: "Friend",
     classes: held,
     relationships: [{ person: "[[apprentice]]", type: "custom", label: HIDDEN_LINK }],
+    faction_memberships: [{ faction: "[[closed-guild]]", role: MARKER }],
   };
   const apprentice = {
     id: "apprentice",
@@ -167,6 +179,8 @@ export function markedWorld(): Record<string, string> {
     ...(Object.fromEntries(assets) as Record<string, string>),
     "_schemas/ledger.yaml": dump(LEDGER),
     "characters/closed-character.md": `---\n${dump(closed)}---\n`,
+    "factions/guild.md": `---\n${dump(guild)}---\n`,
+    "factions/closed-guild.md": `---\n${dump(closedGuild)}---\n`,
     "characters/friend.md": `---\n${dump(friend)}---\n`,
     "characters/apprentice.md": `---\n${dump(apprentice)}---\n`,
     [DRAWING]: EMPTY_SVG.replace("/>", `>${drawingBlock({ version: 1, width: 9, height: 9, layers })}</svg>`),

@@ -13,7 +13,7 @@ import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 import { isEntryHidden, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
-import { useReader, useShownEntry } from "../store/use-visible-entries.ts";
+import { useReader, useShownEntries, useShownEntry } from "../store/use-visible-entries.ts";
 import { officeTitle, periodText } from "../views/trees/organisation-dialogs.tsx";
 import { Facts } from "../widgets/facts.tsx";
 import { featureSummary, STAT_TYPE_LABELS } from "./classes/class-edits.ts";
@@ -131,7 +131,7 @@ function Held({ tenure, children }: { tenure: FactionTenure; children: ReactNode
 }
 
 function ServiceRecord({ characterId }: { characterId: string }) {
-  const facts = useServiceGroups(characterId).map(({ factionId, rows }) => {
+  const facts = useServiceGroups(characterId, useShownEntries("faction")).map(({ factionId, rows }) => {
     const held = rows.map((row, position) => (
       <Held key={position} tenure={row.tenure}>
         <TextAsWritten text={roleLabel(row)} />
@@ -155,7 +155,7 @@ function Offices({ faction }: { faction: FrontMatter }) {
             <LinkToEntry id={linkedId(tenure.character)} types={["character"]} />
           </Held>
         ));
-      return [officeTitle(role), holders.length > 0 ? holders : "Never held"] as const;
+      return [officeTitle(role), holders.length > 0 ? holders : "No known holder"] as const;
     });
   return <Panel title="Offices" facts={facts} />;
 }

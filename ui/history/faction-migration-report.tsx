@@ -1,7 +1,12 @@
+import { useMemo } from "react";
+
 import type { ConflictingRow } from "../../common/history/faction-migration.ts";
 import { entryRoute } from "../store/entry-route.ts";
-import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
-import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
+import type { AnyEntry } from "../store/loaded-entry.ts";
+import { hiddenEntryFinder } from "../store/rules/names-hidden-entry.ts";
+import { fieldVisible, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { useHiddenEntryFinder, useReader } from "../store/use-visible-entries.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { CollapsibleSection } from "../widgets/section.tsx";
 import { useLinkTargets } from "../widgets/link-targets.ts";
@@ -14,6 +19,17 @@ import type {
 } from "./faction-migration-answer.ts";
 import { Findings, SnapshotLine } from "./findings.tsx";
 import { PathRow } from "./path-row.tsx";
+
+const hidesMembership = (row: AnyEntry, threshold: SpoilerThreshold): boolean =>
+  isEntryHidden(row, threshold) ||
+  (row.type === "character" && !fieldVisible(row.entry, "factions", threshold)) ||
+  (row.type === "faction" && !fieldVisible(row.entry, "members", threshold));
+
+/** Tells whether a sentence about memberships names somebody who hides theirs. */
+export function useHiddenMemberFinder(): (sentence: string) => boolean {
+  const { entries, threshold } = useReader();
+  return useMemo(() => hiddenEntryFinder(entries, threshold, hidesMembership), [entries, threshold]);
+}
 
 export function FactionMigrationReport({ result }: { result: FactionMigrationAnswer }) {
   const { ok, outcome, message, plan, blockers, staleFiles, rollback, backupPath, reportPath, git } = result;
@@ -60,10 +76,10 @@ export function CountTiles({ counts, isDone = false }: { counts: ShownCounts; is
   );
 }
 
-const WITHHELD = "This is about an entry that the spoiler filter hides.";
+const WITHHELD = "This is about something that the spoiler filter hides.";
 
 export function ReviewNotes({ notes }: { notes: readonly ShownNote[] }) {
-  const namesHidden = useHiddenEntryFinder();
+  const namesHidden = useHiddenMemberFinder();
   if (notes.length === 0) return null;
   return (
     <div>
@@ -103,7 +119,7 @@ function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }
     ),
   );
   const targets = useLinkTargets();
-  const isWithheld = useHiddenEntryFinder()(message);
+  const isWithheld = useHiddenMemberFinder()(message);
   const sides =
     kind === "mirror-conflict" &&
     !isWithheld &&

@@ -12,7 +12,13 @@ import { Spinner } from "../widgets/spinner.tsx";
 import { useLinkTargets } from "../widgets/link-targets.ts";
 import { Table } from "../widgets/table.tsx";
 import { TickBox } from "../widgets/tick.tsx";
-import { Blockers, CountTiles, FactionMigrationReport, ReviewNotes } from "./faction-migration-report.tsx";
+import {
+  Blockers,
+  CountTiles,
+  FactionMigrationReport,
+  ReviewNotes,
+  useHiddenMemberFinder,
+} from "./faction-migration-report.tsx";
 import { MigrationProgressLine } from "./migration-progress-line.tsx";
 import { previewFactionMigration, runFactionMigration, useFactionReview } from "./faction-migration-store.ts";
 
@@ -120,7 +126,9 @@ function Preview({ preview, isRunning }: { preview: FactionMigrationPreflight; i
 
 function PlannedFactions({ factions }: { factions: readonly PlannedFaction[] }) {
   const targets = useLinkTargets();
-  const factionOf = (id: string) => targets.get(id, ["faction"]);
+  const namesHidden = useHiddenMemberFinder();
+  const isWithheld = ({ factionId, tenures }: PlannedFaction) =>
+    [factionId, ...tenures.map(({ character }) => character)].some(namesHidden);
   return (
     <Table
       label="Factions to update"
@@ -130,13 +138,13 @@ function PlannedFactions({ factions }: { factions: readonly PlannedFaction[] }) 
         {
           key: "faction",
           head: "Faction",
-          cell: ({ factionId }) => factionOf(factionId)?.name || factionId,
+          cell: ({ factionId }) => targets.get(factionId, ["faction"])?.name || factionId,
         },
         {
           key: "offices",
           head: "Offices",
-          cell: ({ factionId, roles }) =>
-            factionOf(factionId)?.isHidden ? HIDDEN_BY_FILTER : roles.map(({ title }) => title).join(", "),
+          cell: (faction) =>
+            isWithheld(faction) ? HIDDEN_BY_FILTER : faction.roles.map(({ title }) => title).join(", "),
         },
         { key: "tenures", head: "Tenures", number: true, cell: ({ tenures }) => tenures.length },
       ]}

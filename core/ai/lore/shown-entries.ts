@@ -9,7 +9,7 @@ import { withoutComments } from "../../../common/markdown-comments.ts";
 import { withLinksHidden } from "../../../common/page-links.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { closedFamilies, shownFields } from "../../../common/shown-fields.ts";
+import { closedLists, shownFields } from "../../../common/shown-fields.ts";
 import { stripSpoilerBlocks } from "../../../common/spoilers.ts";
 import { isMapping, isText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/entry-file-format.ts";
@@ -126,15 +126,18 @@ export function shownEntries(
       .filter((entry) => entry.type === "asset" && !isShown(entry, threshold))
       .map(({ frontmatter }) => frontmatter),
   );
-  const characters = everyEntry.filter(({ type }) => type === "character");
-  const families = closedFamilies(
-    characters.map(({ id, frontmatter }) => ({ ...frontmatter, id })),
+  const closed = closedLists(
+    (type) => everyEntry.filter((entry) => entry.type === type).map(({ frontmatter }) => frontmatter),
     threshold,
   );
   return entries
     .filter((entry) => isShown(entry, threshold))
     .map((entry) => {
-      const fields = shownFields(entry.frontmatter, threshold, families);
+      const { entry_type: _known, ...fields } = shownFields(
+        { ...entry.frontmatter, entry_type: entry.type },
+        threshold,
+        closed,
+      );
       return {
         ...entry,
         frontmatter: withoutLinksInFields(withoutPicturesInFields(fields, hiddenFiles), hiddenIds),

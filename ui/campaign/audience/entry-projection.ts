@@ -9,6 +9,7 @@ import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campa
 import { isHandle } from "../../../common/campaign/hosted/wire-values.ts";
 import { withoutDefinitions } from "../../../common/markdown-reader.ts";
 import { pageLinksAsWikiLinks, withLinksClosed } from "../../../common/page-links.ts";
+import { withoutItemsOfOthers } from "../../../common/shown-fields.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { PICTURE } from "../../entries/entry-picture.ts";
@@ -18,6 +19,7 @@ import { extractWikiLinks, type WikiLink, wikiLinkTarget } from "../../store/rul
 import { isReached, reachOf, type Viewer } from "./object-reach.ts";
 import type { ProjectionRequest } from "./projection-registry.ts";
 import {
+  closedAmongNamed,
   type Requirement,
   singlesIn,
   type Source,
@@ -192,8 +194,13 @@ export function projectEntry(
     if (!isShown || !visibilityReaches(visibility, audience, roster)) return [];
     const stored = ownValue(entry.fields, field);
     const requires = entry.listItemRequires.get(field);
-    const told = requires ? partsFor(stored, requires, request, reach === "whole") : stored;
-    const value = inEachPart(told, prepared);
+    const told = {
+      entry_type: entry.fields["entry_type"],
+      [field]: requires ? partsFor(stored, requires, request, reach === "whole") : stored,
+    };
+    // Whoever holds this entry whole does not hold those that it names.
+    const closed = closedAmongNamed(told, source, request.threshold);
+    const value = inEachPart(withoutItemsOfOthers(told, closed)[field], prepared);
     return value === undefined ? [] : [[field, value] as const];
   });
   const picture = reach === "whole" ? pictureOf(entry, source) : "";

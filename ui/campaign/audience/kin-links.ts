@@ -1,13 +1,13 @@
 /** The family of a shared entry, as far as its audience has been told of the relatives too. */
 import type { KinLink } from "../../../common/campaign/shared-payload.ts";
 import type { KinRelation } from "../../../common/campaign/table-words.ts";
-import { closedFamilies, isTieShown } from "../../../common/shown-fields.ts";
+import { withoutHiddenItems } from "../../../common/shown-fields.ts";
 import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { kinCategoryOf } from "../../views/trees/kin.ts";
 import type { Viewer } from "./object-reach.ts";
-import type { Source, SourceEntry } from "./share-source.ts";
+import { closedAmongNamed, type Source, type SourceEntry } from "./share-source.ts";
 
 function relationOf(word: string): KinRelation | null {
   const { category, orientation } = kinCategoryOf(word);
@@ -28,17 +28,18 @@ export function kinOf(
   { threshold }: Viewer,
   shared: ReadonlyMap<string, string>,
 ): KinLink[] {
-  const showsFamily = fieldVisible(entry.fields, "relationships", threshold);
+  if (!fieldVisible(entry.fields, "relationships", threshold)) return [];
+  const told = { relationships: entry.fields["relationships"] };
+  const { relationships } = withoutHiddenItems(told, threshold, closedAmongNamed(told, source, threshold));
   const links = new Map<string, KinLink>();
-  for (const row of showsFamily ? recordsIn(entry.fields["relationships"]) : []) {
+  for (const row of recordsIn(relationships)) {
     const relation = relationOf(textOrEmpty(row["type"]));
     const relative = source.references
       .get(wikiLinkTarget(row["person"]) ?? "")
       ?.find(({ entryType }) => entryType === "character");
     if (!relation || !relative || relative.uid === entry.uid) continue;
     const to = shared.get(relative.uid);
-    const families = closedFamilies([relative.fields], threshold);
-    if (to !== undefined && isTieShown(row, threshold, families)) links.set(relation + to, { to, relation });
+    if (to !== undefined) links.set(relation + to, { to, relation });
   }
   return [...links.values()];
 }

@@ -304,6 +304,22 @@ test("family is told only between entries that are both known, and not when eith
   expect(ann!.kin).toEqual([{ to: bo!.projectionUid, relation: "parent" }]);
 });
 
+test("whoever holds entries whole does not learn from them what those whom they name hide", () => {
+  const rows = [
+    row("ann", { field_spoilers: { factions: "hidden", relationships: "hidden" } }),
+    row("bo", { relationships: ["ann", "cy"].map((id) => ({ person: `[[${id}]]`, type: "father" })) }),
+    row("cy"),
+    row("bell", { tenures: ["ann", "cy"].map((id) => ({ character: `[[${id}]]` })) }, "", "faction"),
+  ];
+  const whole = rows.reduce(
+    (known, { entry }) => shareWithPlayer(known, "ruth", `uid-${entry.id}`, "full", NOW),
+    withRuth(),
+  );
+  const [, bo, , bell] = sent(whole, rows, RUTH).entries;
+  expect(bo!.fields["relationships"]).toEqual([{ person: "CY", type: "father" }]);
+  expect(bell!.fields["tenures"]).toEqual([{ character: "CY" }]);
+});
+
 test("what is kept between two publications never outlives a change of who may know it", () => {
   const body = "> [spoiler:teased] A hint\n\n> [audience:dm] The truth";
   const { inputs, facts } = buildCampaignWorld([row("ann", { age: 31 }, body), row("bo")]);

@@ -13,10 +13,12 @@ import type { SharedMedia } from "../../../common/campaign/shared-payload.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { addTo } from "../../../common/groups.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
+import { type ClosedLists, closedLists } from "../../../common/shown-fields.ts";
 import { rankOf, SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import { isMapping, isOneOf, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { detailKeys, type SourceInput } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { classTableOf } from "../store/class-table.ts";
@@ -75,6 +77,19 @@ export interface Source {
   media: readonly SourceMedia[];
   /** By id. Ids are unique within a type only, so a link may mean several. */
   references: ReadonlyMap<string, readonly Reference[]>;
+}
+
+/** What those whom these fields name hide from such a reader. */
+export function closedAmongNamed(
+  fields: FrontMatter,
+  { references }: Pick<Source, "references">,
+  threshold: SpoilerThreshold,
+): ClosedLists {
+  const named = [...frontmatterLinkIds(fields)].flatMap((id) => references.get(id) ?? []);
+  return closedLists(
+    (type) => named.filter(({ entryType }) => entryType === type).map((one) => one.fields),
+    threshold,
+  );
 }
 
 export interface Concealment extends NeedleSet {

@@ -4,7 +4,7 @@ import type { BundleEntry, ExportManifest } from "../../../common/documents/expo
 import type { FrontMatter } from "../../../common/entries.ts";
 import { withoutPicturesIn, withoutPicturesInFields } from "../../../common/hidden-pictures.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
-import { shownFields } from "../../../common/shown-fields.ts";
+import { shownFields, type ClosedLists } from "../../../common/shown-fields.ts";
 import { isFilledText, mapStringsDeep, recordsIn } from "../../../common/unknown-values.ts";
 import { doAtOnce } from "../../store/in-steps.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -63,10 +63,10 @@ export function* exportBundleInSteps(
     if (why) leftOut.push({ row, ...why });
     else includedEntries.push(row);
   }
-  const { files, families } = secretsOf(rows, threshold);
+  const { files, closed } = secretsOf(rows, threshold);
   const open: BundleEntry[] = [];
   for (const row of includedEntries) {
-    open.push(withoutPictures(reduced(row, threshold, assets, families), files));
+    open.push(withoutPictures(reduced(row, threshold, assets, closed), files));
     yield;
   }
   // Ids are unique within a type only, and a link to one of several namesakes still leads somewhere.
@@ -135,9 +135,9 @@ function reduced(
   row: LoadedEntry,
   threshold: SpoilerThreshold,
   assets: readonly AssetRecord[],
-  families: ReadonlySet<string>,
+  closed: ClosedLists,
 ): BundleEntry {
-  const { entry_type: _derived, ...frontmatter } = shownFields(row.entry, threshold, families);
+  const { entry_type: _derived, ...frontmatter } = shownFields(row.entry, threshold, closed);
   if ("images" in frontmatter) {
     const images = recordsIn(frontmatter["images"]);
     // What finds a picture that has moved, or came with a pack, is a register that stays at home.

@@ -14,6 +14,7 @@ import { MemberDialog, removeMember } from "../../views/trees/member-dialog.tsx"
 import { MEMBERS_BY_HAND } from "../../views/trees/migration-offer.tsx";
 import { focusHref } from "../../views/trees/tree-route.ts";
 import { Button } from "../../widgets/button.tsx";
+import { HideFieldButton } from "../../widgets/field.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useDraftKey, useEditorSetting } from "../frame/editor-context.ts";
@@ -31,6 +32,9 @@ export function OrganisationSection() {
   const tree = focusHref("/faction-tree", draft.id);
   return (
     <>
+      <div className="hvk-field__head faction-eye">
+        <HideFieldButton fieldKey="roles" label="Offices and holders" />
+      </div>
       {state === "mixed" && (
         <SeverityNotice
           severity="warn"

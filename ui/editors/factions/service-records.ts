@@ -1,7 +1,7 @@
 /** The offices that a character held, seen from their side. The records themselves are the factions'. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
-import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import type { AnyEntry, EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   readFactionRoles,
   type FactionRole,
@@ -31,7 +31,7 @@ export interface ServiceGroup {
 
 export function factionServiceGroups(
   characterId: string,
-  factions: readonly LoadedEntry[],
+  factions: readonly AnyEntry[],
   characters: readonly LoadedEntry[],
   dayOf: TenureDay,
 ): ServiceGroup[] {

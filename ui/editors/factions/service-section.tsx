@@ -8,6 +8,7 @@ import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
+import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
@@ -50,16 +51,24 @@ const REASONS: Readonly<Record<LockReason | "no-roles", string>> = {
 export const roleLabel = ({ role }: ServiceRow): string =>
   role ? officeTitle(role) : "An office that no longer exists";
 
-/** The service of a character, as far as the reader chose to see the factions. */
-export function useServiceGroups(characterId: string): ServiceGroup[] {
-  const factions = useVisibleEntriesOfType("faction");
+/** The service of a character, as far as these factions tell of it. */
+export function useServiceGroups(characterId: string, factions: readonly AnyEntry[]): ServiceGroup[] {
   const characters = useEntriesOfType("character");
-  const threshold = useSpoilerThreshold();
   const { calendar } = useCalendarMath();
-  return useMemo(() => {
-    const open = factions.filter(({ entry }) => fieldVisible(entry, "tenures", threshold));
-    return factionServiceGroups(characterId, open, characters, firstDayIn(calendar));
-  }, [characterId, factions, characters, threshold, calendar]);
+  return useMemo(
+    () => factionServiceGroups(characterId, factions, characters, firstDayIn(calendar)),
+    [characterId, factions, characters, calendar],
+  );
+}
+
+/** Whole, to be edited: what the character itself hides is in its own form, too, but not what a faction does. */
+function useOpenFactions(): readonly LoadedEntry[] {
+  const factions = useVisibleEntriesOfType("faction");
+  const threshold = useSpoilerThreshold();
+  return useMemo(
+    () => factions.filter(({ entry }) => fieldVisible(entry, "tenures", threshold)),
+    [factions, threshold],
+  );
 }
 
 interface Edited {
@@ -70,7 +79,7 @@ interface Edited {
 /** Every office that the character held. A record is the faction's, and is saved there at once. */
 export function ServiceSection() {
   const { id } = useEditController();
-  const groups = useServiceGroups(id);
+  const groups = useServiceGroups(id, useOpenFactions());
   const [form, setForm] = useState<"add" | Edited | null>(null);
   return (
     <>

@@ -11,9 +11,10 @@ const PART_OF_WORD = /[\p{L}\p{N}_-]/u;
 export function hiddenEntryFinder(
   entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
+  isHidden: typeof isEntryHidden = isEntryHidden,
 ): (sentence: string) => boolean {
   const words = entries
-    .filter((row) => isEntryHidden(row, threshold))
+    .filter((row) => isHidden(row, threshold))
     .flatMap(({ entry, relativePath }) => [entry.id, String(entry.name), relativePath])
     .filter((word) => word !== "");
   return (sentence) => words.some((word) => holdsWord(sentence, word));

@@ -14,11 +14,13 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { filesOfAssets, placeOfFile, withoutPicturesIn } from "../../../common/hidden-pictures.ts";
 import { withLinksHidden } from "../../../common/page-links.ts";
 import {
-  closedFamilies,
-  isTieShown,
+  closedLists,
+  NO_CLOSED_LISTS,
   shownFields,
   withItems,
   withoutHiddenItems,
+  withoutItemsOfOthers,
+  type ClosedLists,
 } from "../../../common/shown-fields.ts";
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
@@ -75,8 +77,7 @@ interface Secrets {
   key: string;
   /** The places of the files whose own entry is hidden. */
   files: ReadonlySet<string>;
-  /** The characters who hide their ties. */
-  families: ReadonlySet<string>;
+  closed: ClosedLists;
   rows: WeakMap<ShownEntry, ShownEntry>;
   lists: WeakMap<readonly LoadedEntry[], readonly ShownEntry[]>;
 }
@@ -89,11 +90,11 @@ export const secretsOf = kept((entries: readonly LoadedEntry[], threshold): Secr
   const fieldsOf = (rows: readonly LoadedEntry[] = []) => rows.map(({ entry }) => entry);
   const hiddenAssets = byType.get("asset")?.filter((row) => isEntryHidden(row, threshold));
   const files = filesOfAssets(fieldsOf(hiddenAssets));
-  const families = closedFamilies(fieldsOf(byType.get("character")), threshold);
-  const key = JSON.stringify([[...files], [...families]]);
+  const closed = closedLists((type) => fieldsOf(byType.get(type)), threshold);
+  const key = JSON.stringify([[...files], ...[...closed].map(([list, ids]) => [list, ...ids])]);
   const before = latest[threshold];
   if (before?.key === key) return before;
-  return (latest[threshold] = { key, files, families, rows: new WeakMap(), lists: new WeakMap() });
+  return (latest[threshold] = { key, files, closed, rows: new WeakMap(), lists: new WeakMap() });
 });
 
 export const hiddenFiles = (
@@ -104,23 +105,22 @@ export const hiddenFiles = (
 const withoutPictures = <Fields extends FrontMatter>(fields: Fields, files: ReadonlySet<string>): Fields =>
   withItems(fields, "images", ({ path }) => !files.has(placeOfFile(textOrEmpty(path))));
 
-/** Whether a field's value has a hidden picture or tie among others. Another version of the value would tell it. */
+/** Whether a field's value has a hidden picture, tie or office among others. Another version of the value would tell it. */
 export function hidesItem(key: string, value: unknown, { entries, threshold }: Reader): boolean {
   if (threshold === "all") return false;
-  const { files, families } = secretsOf(entries, threshold);
+  const { files, closed } = secretsOf(entries, threshold);
   const fields = { [key]: value };
-  return withoutPictures(withoutHiddenItems(fields, threshold, families), files) !== fields;
+  return withoutPictures(withoutHiddenItems(fields, threshold, closed), files) !== fields;
 }
 
 /** The row itself where nothing is hidden, so that what was worked out from it still holds. */
 export function shownEntry(row: AnyEntry, { entries, threshold }: Reader): ShownEntry {
   const own = withoutOwnSecrets(row, threshold);
-  const { files, families, rows } = secretsOf(entries, threshold);
-  if (files.size + families.size === 0) return own;
+  const { files, closed, rows } = secretsOf(entries, threshold);
+  if (files.size + closed.size === 0) return own;
   let shown = rows.get(own);
   if (!shown) {
-    const open = withoutPictures(own.entry, files);
-    const entry = withItems(open, "relationships", (tie) => isTieShown(tie, threshold, families));
+    const entry = withoutItemsOfOthers(withoutPictures(own.entry, files), closed);
     rows.set(own, (shown = entry === own.entry ? own : { ...own, entry }));
   }
   return shown;
@@ -145,7 +145,7 @@ const withoutOwnSecrets = kept((row: AnyEntry, threshold): ShownEntry => {
     const entry = { id, name: HIDDEN_ENTRY, entry_type, spoiler_level };
     return { ...row, entry, rawFrontmatter: {}, body: "" } as unknown as ShownEntry;
   }
-  const shown = shownFields(row.entry, threshold, new Set());
+  const shown = shownFields(row.entry, threshold, NO_CLOSED_LISTS);
   const entry: EntryRecord = { ...shown, id, name, entry_type };
   const body = stripSpoilerBlocks(row.body, threshold);
   const isWhole = body === row.body && Object.keys(row.entry).every((key) => entry[key] === row.entry[key]);

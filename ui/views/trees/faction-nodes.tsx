@@ -71,7 +71,7 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
           </li>
         ))}
         {more > 0 && <li className="hvk-note">and {more} more</li>}
-        {vacant && <li className="hvk-note">Vacant</li>}
+        {vacant && <li className="hvk-note">No known holder</li>}
       </ul>
       {holder && <HolderWords row={holder} />}
       {children > 0 && (

@@ -5,6 +5,7 @@ import { WindowedCards } from "../../entries/windowed-cards.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { HIDDEN_BY_FILTER, type ShownEntry } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useShownEntries, useShownEntry } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -87,18 +88,22 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
 
 function FactionCard({ row }: { row: LoadedEntry }) {
   const { id, name } = row.entry;
-  const { summary } = factionOverview(useShownEntry(row).entry, useShownEntries("character"));
+  const shown = useShownEntry(row);
+  const { summary } = factionOverview(shown.entry, useShownEntries("character"));
   return (
     <EntryCard
       type="faction"
       typeLabel="Faction"
       name={name || id}
-      excerpt={summary ?? "No offices or members yet"}
+      excerpt={summary ?? (hidesOffices(shown) ? HIDDEN_BY_FILTER : "No offices or members yet")}
       picture={useEntryPicture(row)}
       href={focusHref(PATH, id)}
     />
   );
 }
+
+const hidesOffices = ({ withheld = [] }: ShownEntry): boolean =>
+  withheld.includes("roles") || withheld.includes("members");
 
 /** The picture that stands for the faction everywhere; without one, a shield in the colour of its kind. */
 function FactionGlyph({ faction }: { faction: LoadedEntry }) {
@@ -249,13 +254,16 @@ function FactionAbout(props: {
 }) {
   const { faction, summary, presentation, children } = props;
   const { id, name } = faction.entry;
+  const nothingYet = hidesOffices(useShownEntry(faction))
+    ? HIDDEN_BY_FILTER
+    : "It has no offices yet. Add the first one, and say who holds it.";
   return (
     <>
       <h2 className="hvk-heading">{name || id}</h2>
       <p className="hvk-note">
         {presentation === "mixed"
           ? "Its people are recorded as members and as holders of offices. Keep one of the two in the faction’s editor; until then the offices cannot be changed here."
-          : (summary ?? "It has no offices yet. Add the first one, and say who holds it.")}
+          : (summary ?? nothingYet)}
       </p>
       <div className="hvk-actions">
         <LinkButton size="small" href={`#${entryRoute(id, "faction")}`}>
