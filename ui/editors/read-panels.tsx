@@ -14,7 +14,7 @@ import { readFactionTenures, type FactionTenure } from "../store/rules/faction-t
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 import { isEntryHidden, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { useReader, useShownEntries, useShownEntry } from "../store/use-visible-entries.ts";
-import { officeTitle, periodText } from "../views/trees/organisation-dialogs.tsx";
+import { officeTitle, Period } from "../views/trees/organisation-dialogs.tsx";
 import { Facts } from "../widgets/facts.tsx";
 import { featureSummary, STAT_TYPE_LABELS } from "./classes/class-edits.ts";
 import { ClassPanel } from "./classes/class-panel.tsx";
@@ -47,7 +47,7 @@ export function DedicatedReadPanels({ entry }: { entry: LoadedEntry }) {
         <People
           title="Past owners"
           rows={shown["past_owners"]}
-          about={(row) => periodText(row["held_from"], row["held_until"])}
+          about={(row) => <Period start={row["held_from"]} end={row["held_until"]} />}
         />
       );
     case "faction":
@@ -125,7 +125,10 @@ function QuestsInOrder({ rows }: { rows: unknown }) {
 function Held({ tenure, children }: { tenure: FactionTenure; children: ReactNode }) {
   return (
     <div>
-      {children} <span className="hvk-note">{periodText(tenure.start, tenure.end)}</span>
+      {children}{" "}
+      <span className="hvk-note">
+        <Period start={tenure.start} end={tenure.end} />
+      </span>
     </div>
   );
 }

@@ -9,7 +9,7 @@ export function Period({ start, end }: { start: unknown; end: unknown }) {
   const { unreadable } = organisationWindow(start, end, calendar);
   return (
     <>
-      <span className="hvk-note">{periodText(start, end)}</span>
+      <span className="hvk-note">{periodText(start, end, calendar)}</span>
       {unreadable.length > 0 && <Chip tone="warn">date not understood</Chip>}
     </>
   );

@@ -4,6 +4,8 @@ import { displayWords } from "../../../common/display-words.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { AssetRoleThumbnail } from "../../editing/assets/asset-role-thumbnail.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
@@ -191,7 +193,8 @@ function ServiceRecordDialog(props: { characterId: string; edited: Edited | null
 }
 
 async function removeServiceRecord({ factionId, factionName }: ServiceGroup, row: ServiceRow): Promise<void> {
-  const period = periodText(row.tenure.start, row.tenure.end) || "no dates";
+  const calendar = useCalendarsStore.getState().activeCalendar() ?? GREGORIAN_DEFINITION;
+  const period = periodText(row.tenure.start, row.tenure.end, calendar) || "no dates";
   const isSure = await confirmDialog(
     `Remove this service record?\n\nFaction: ${factionName}\nRole: ${roleLabel(row)}\nPeriod: ${period}\n\nOnly this record is removed. The character entry, the faction and the office are untouched.`,
     { title: "Remove faction service", okLabel: "Remove", cancelLabel: "Keep", danger: true },

@@ -12,7 +12,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { FoldButton, HolderName } from "./faction-nodes.tsx";
-import { HolderDialog, OfficeDialog, officeTitle, periodText } from "./organisation-dialogs.tsx";
+import { HolderDialog, OfficeDialog, officeTitle, Period } from "./organisation-dialogs.tsx";
 import { removeFactionRole } from "./organisation-edits.ts";
 import {
   organisationOf,
@@ -74,7 +74,9 @@ export function OfficeInspector({ faction, officeId, isEditable, onClose }: Offi
             ) : (
               <HolderName characterId={wikiLinkTarget(tenure.character)} />
             )}
-            <span className="hvk-note">{periodText(tenure.start, tenure.end)}</span>
+            <span className="hvk-note">
+              <Period start={tenure.start} end={tenure.end} />
+            </span>
             {isEditable && (
               <IconButton
                 icon="x"

@@ -3,7 +3,9 @@ import { useState } from "react";
 
 import { ImageAssetField } from "../../editing/assets/image-asset-field.tsx";
 import { DateField } from "../../editing/dates/date-field.tsx";
-import { shownDateValue } from "../../editing/dates/date-text.ts";
+import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { dateWords } from "../../editing/dates/date-text.ts";
+import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { StoredText } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
@@ -210,8 +212,12 @@ export function useTenurePeriod(tenure: FactionTenure | null) {
 }
 
 /** When an office existed, or was held; empty without dates. */
-export function periodText(start: unknown, end: unknown): string {
-  const [from, to] = [start, end].map(shownDateValue);
+export function periodText(start: unknown, end: unknown, calendar: CalendarDefinition): string {
+  const [from, to] = [start, end].map((date) => dateWords(date, calendar));
   if (from && to) return `${from} – ${to}`;
   return from ? `since ${from}` : to ? `until ${to}` : "";
+}
+
+export function Period({ start, end }: { start: unknown; end: unknown }) {
+  return periodText(start, end, useCalendarMath().calendar);
 }

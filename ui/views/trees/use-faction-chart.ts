@@ -4,7 +4,11 @@ import { useMemo, useState } from "react";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { withDatesOf } from "../../store/rules/dated-items.ts";
-import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
+import {
+  buildOrganisationTimeline,
+  organisationOnDay,
+  organisationWindow,
+} from "../../store/rules/faction-timeline.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useShownEntries, useShownEntry } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
@@ -161,7 +165,12 @@ export function useFactionChart(faction: LoadedEntry) {
   const cutover = useFactionCutover(!isEditable);
   const takesMembers = cutover === "pre-cutover" && (state === "legacy-only" || state === "empty");
   const { startDay, endDay } = factionSpan(shown, timeline);
-  const dateOf = (known: number | null) => (known === null ? undefined : math.format(math.dateOfDay(known)));
+  const given = organisationWindow(shown["founded"], shown["dissolved"], math.calendar);
+  /** Of a date that gives only the year, nobody knows the day. */
+  const wordsOf = (day: number | null, givenDay: number | null, written: unknown) => {
+    if (day === null) return undefined;
+    return day === givenDay ? written : math.format(math.dateOfDay(day));
+  };
 
   return {
     arrangement,
@@ -173,7 +182,11 @@ export function useFactionChart(faction: LoadedEntry) {
     isEditable,
     cutover,
     takesMembers,
-    span: periodText(dateOf(startDay), dateOf(endDay)),
+    span: periodText(
+      wordsOf(startDay, given.startDay, shown["founded"]),
+      wordsOf(endDay, given.endDay, shown["dissolved"]),
+      math.calendar,
+    ),
     nodes,
     edges,
     branches,
