@@ -1,4 +1,5 @@
 /** A screenplay as the editor holds it, in plain data: a node for each element, and two columns for dual dialogue. */
+import { isStandIn } from "../../editing/rich-text/stand-in-links.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import {
   groupDualDialogue,
@@ -73,6 +74,7 @@ export function scriptToEditorDocument(source: string): { doc: ScriptNode; title
 
 function inlineText({ type, text = "", attrs }: ScriptNode): string {
   if (type === "hardBreak") return "\n";
+  if (isStandIn(attrs?.slug)) return "";
   return type === "wikiLink"
     ? wikiLink(attrs?.slug ?? "", attrs?.display?.trim() ? attrs.display : undefined)
     : text;

@@ -12,6 +12,7 @@ import { takeInNewPicture } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { readEntryRows } from "../../store/read-entries.ts";
+import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { lookForDamagedSettings } from "../../store/world-opening.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
@@ -44,18 +45,18 @@ export async function importWorldAsset(
   sourcePath?: string,
   dialog?: "pictures",
 ): Promise<ImportedAsset | null> {
-  if (sourcePath !== undefined) {
-    const lane = SUPPORTED_IMAGE_EXTS.includes(fileExtension(sourcePath)) ? "image" : "attachment";
-    return bringIn(sourcePath, { lane, idWithoutName: "asset", storesKind: true });
-  }
+  if (sourcePath !== undefined) return importFile(sourcePath);
   const lane = dialog === "pictures" ? "image" : "attachment";
   const source = await chooseFile(lane);
   return source === null ? null : bringIn(source, { lane, idWithoutName: "asset", storesKind: true });
 }
 
-/** For what has no place on the disk. */
-export const importPastedPicture = (picture: File): Promise<ImportedAsset | null> =>
-  bringIn(picture, { lane: "image", idWithoutName: "asset", storesKind: true });
+/** Takes any file of the disk by its path, and a picture that has no place there. */
+export function importFile(source: string | File, level?: SpoilerLevel): Promise<ImportedAsset | null> {
+  const isPicture = typeof source !== "string" || SUPPORTED_IMAGE_EXTS.includes(fileExtension(source));
+  const lane = isPicture ? "image" : "attachment";
+  return bringIn(source, { lane, idWithoutName: "asset", storesKind: true, level });
+}
 
 export async function importAttachmentAsset(sourcePath?: string): Promise<ImportedAsset | null> {
   const source = sourcePath ?? (await chooseFile("attachment"));
@@ -71,10 +72,11 @@ interface ImportOptions {
   idWithoutName: string;
   /** Write the kind into the entry, rather than leave it to the file's name. */
   storesKind?: boolean;
+  level?: SpoilerLevel | undefined;
 }
 
 async function bringIn(source: string | File, options: ImportOptions): Promise<ImportedAsset | null> {
-  const { lane, idWithoutName, storesKind = false } = options;
+  const { lane, idWithoutName, storesKind = false, level = "public" } = options;
   const isPath = typeof source === "string";
   const filename = isPath ? fileNameOf(source) : source.name;
   const stem = filename.slice(0, filename.length - fileExtension(filename).length);
@@ -93,7 +95,7 @@ async function bringIn(source: string | File, options: ImportOptions): Promise<I
       fields: {
         id: null,
         name: nameFromStem(stem) || filename,
-        spoiler_level: "public",
+        spoiler_level: level,
         file_path: null,
         filename: null,
         ...(lane === "image" && kind === "image" && { dimensions: null }),

@@ -3,7 +3,8 @@ import { useState, type DragEvent } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { importPastedPicture, importWorldAsset, type ImportedAsset } from "./asset-import.ts";
+import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
+import { importFile, type ImportedAsset } from "./asset-import.ts";
 import { assetKindOfPath, fileNameOf, isImageKind, isUnseenPhoto } from "./asset-kinds.ts";
 
 export function carriesFiles({ dataTransfer }: { dataTransfer: DataTransfer | null }): boolean {
@@ -36,19 +37,31 @@ export function onlyPictures(paths: readonly string[]): string[] {
   return pictures;
 }
 
+interface BringInOptions {
+  /** Who may see each file; everybody when nothing is said. */
+  levels?: readonly SpoilerLevel[];
+  /** Hears of each as soon as it is in the world, or could not come. */
+  onEach?: (asset: ImportedAsset | null, index: number) => void;
+}
+
 /** By their paths, or as they were pasted. One after another: each takes a name that is free only then. What cannot come in is told, and the others do. */
-export async function bringInFiles(files: readonly (string | File)[]): Promise<ImportedAsset[]> {
+export async function bringInFiles(
+  files: readonly (string | File)[],
+  { levels = [], onEach }: BringInOptions = {},
+): Promise<ImportedAsset[]> {
   const assets: ImportedAsset[] = [];
   const problems: string[] = [];
-  for (const file of files) {
+  for (const [index, file] of files.entries()) {
     const isPath = typeof file === "string";
+    let asset: ImportedAsset | null = null;
     try {
-      const asset = await (isPath ? importWorldAsset(file) : importPastedPicture(file));
+      asset = await importFile(file, levels[index]);
       if (asset) assets.push(asset);
     } catch (error) {
       const name = isPath ? fileNameOf(file) : file.name;
       problems.push(withReason(`“${name}” was not added:`, error));
     }
+    onEach?.(asset, index);
   }
   const unseen = assets.find(({ filename }) => isUnseenPhoto(filename));
   if (unseen) {

@@ -106,14 +106,16 @@ export function WorldField() {
 export function BodyField(words: Pick<WikiLinkTextFieldProps, "label" | "rows" | "hint" | "placeholder">) {
   const controller = useEditController();
   const body = useEditState(controller, (state) => state.body);
-  const images = useEditState(controller, (state) => state.draft["images"]);
   const pictures = useMemo(
     () => ({
-      images: itemsOf(images),
+      // As they are now: several pictures can come before the form is drawn again.
+      get images() {
+        return itemsOf(controller.draft["images"]);
+      },
       onChange: (next: readonly unknown[]) =>
         controller.patch("images", next.length === 0 ? undefined : next),
     }),
-    [controller, images],
+    [controller],
   );
   return (
     <div className="editing-body" data-field="body">

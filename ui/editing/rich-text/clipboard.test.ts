@@ -62,3 +62,29 @@ test("a list that was copied from its inner item on is a whole list in front of 
   expect(chapter.getText()).toMatch(/b\s+Words/);
   chapter.state.doc.check();
 });
+
+const picture = `<img alt="2 > 1" src="data:image/png;base64,AAAA" title="2 > 1">`;
+const note = `<p>Salt<a name="anc" href="#sym">1</a></p><p><a name="sym" href="#anc">1</a>From the bay.</p>`;
+// "|" is where it is pasted, and "‹" where one writes on.
+test.each([
+  ["whole paragraphs", "|Next.", "<p>One.</p><p>Two.</p>", "One.\nTwo.", "One.\n\nTwo.‹\n\nNext."],
+  ["a paragraph with its end", "|Next.", "<p>One.</p><p><br>\n</p>", "One.\n", "One.\n\n‹Next."],
+  ["lines of a plain text", "|Next.", "", "One.\n\nTwo.\n", "One.\n\nTwo.‹\n\nNext."],
+  ["a part of a sentence", "|Next.", "<p>One,</p>", "One,", "One,‹Next."],
+  ["paragraphs at the end", "Last.|", "<p>One.</p><p>Two.</p>", "One.\nTwo.\n", "Last.One.\n\nTwo.‹"],
+  ["a text with footnotes", "|Next.", note, "Salt1", "Salt[^1]\n\n[^1]: From the bay.\n\n‹Next."],
+  ["a text with footnotes", "Last.|", note, "Salt1", "Last.Salt[^1]\n\n[^1]: From the bay.\n\n‹"],
+  ["a picture in a sentence", "|", `<p>A${picture} b<br>c</p>`, "A b\nc", "A b\n\n□\n\nc‹"],
+  ["a picture before words", "Last.|", `<p>${picture} b</p>`, "b", "Last.\n\n□\n\nb‹"],
+  ["a picture behind words", "|Next.", `<p>a</p><p>${picture}</p>`, "a", "a\n\n□\n\n‹Next."],
+])("%s, pasted into “%s”", (_what, text, html, plain, expected) => {
+  const editor = open(text.replace("|", ""));
+  editor.commands.setTextSelection(text.indexOf("|") + 1);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", plain);
+  if (html !== "") clipboardData.setData("text/html", html);
+  editor.view.dom.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  const { doc } = editor.state.tr.insertText("‹", editor.state.selection.to);
+  const blocks = doc.children.map((block) => block.textBetween(0, block.content.size, "", "□"));
+  expect(blocks.join("\n\n")).toBe(expected);
+});

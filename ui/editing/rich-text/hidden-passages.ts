@@ -8,7 +8,7 @@ import { Plugin, TextSelection, type EditorState, type Selection, type Transacti
 import type { Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { isSpoiler, markerInPlaceOf } from "../../../common/kept-passages.ts";
-import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
+import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
 import { type Caret, dispatchIfAny, dropAs, sliceFromMarkdown } from "./clipboard.ts";
 import {
   keepHidden,
@@ -77,13 +77,6 @@ function markerAbove({ $from, $to }: Selection): { from: number; to: number } | 
 
 export const isHiddenPassageAround = ({ selection }: EditorState): boolean =>
   markedQuoteAround(selection) !== null || markerAbove(selection) !== null;
-
-/** How secret the passage is that the selection ends in. */
-export function levelAtCaret({ selection: { $to } }: EditorState): SpoilerLevel {
-  const marker = keptLineAt($to.doc, $to.pos)?.marker;
-  if (marker === undefined) return "public";
-  return SPOILER_LEVELS.find((level) => marker === `[spoiler:${level}]`) ?? "hidden";
-}
 
 export function hidePassage(state: EditorState, tr: Transaction): boolean {
   const { blockquote, paragraph } = state.schema.nodes;

@@ -5,6 +5,7 @@
 import type { Node } from "@tiptap/pm/model";
 
 import { judge, type Verdict } from "../../../common/kept-passages.ts";
+import { SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 
 export interface Line {
   /** Counted from the place before the block that holds it. */
@@ -56,6 +57,13 @@ export function keptLineAt(document: Node, place: number): Line | undefined {
   return linesOf($place.node(1)).find(
     ({ from, to, marker }) => marker !== null && from <= inside && inside <= to,
   );
+}
+
+/** How secret the passage is that a place of the document is in. */
+export function levelAt(document: Node, place: number): SpoilerLevel {
+  const marker = keptLineAt(document, place)?.marker;
+  if (marker === undefined) return "public";
+  return SPOILER_LEVELS.find((level) => marker === `[spoiler:${level}]`) ?? "hidden";
 }
 
 function judged(block: Node): readonly Line[] {

@@ -5,6 +5,7 @@
 import { Fragment, type Mark, type Node } from "@tiptap/pm/model";
 import { withoutLineBreaks } from "../../../common/display-words.ts";
 import { blockToEditorHtml } from "./markdown-in.ts";
+import { isStandIn } from "./stand-in-links.ts";
 import { wikiLinkMarkdown, type WikiLinkAttributes } from "./wiki-link-node.ts";
 
 /** The blocks of a document or quote, with blank lines between them. Empty paragraphs write nothing. */
@@ -181,6 +182,7 @@ function partsBetweenEmptyLines(block: Node): Node[] {
 function plainText(block: Node, isHeading: boolean): string {
   const parts = block.children.map((node) => {
     if (node.isText) return node.text ?? "";
+    if (isStandIn(node.attrs["slug"])) return "";
     if (node.type.name === "wikiLink") return String(node.attrs["display"] ?? node.attrs["slug"]);
     return isHeading ? " " : "\n";
   });

@@ -20,8 +20,10 @@ import {
   pasteAbove,
   sliceFromMarkdown,
   sliceFromPlainText,
-  withLineBelowTable,
+  withLineBelow,
+  withPicturesApart,
 } from "./clipboard.ts";
+import { standInFor } from "./coming-files.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages } from "./hidden-passages.ts";
@@ -30,7 +32,8 @@ import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { pastedHtml } from "./pasted-html.ts";
-import { picturesIn } from "./pasted-pictures.ts";
+import { picturesIn, withAddresses } from "./pasted-pictures.ts";
+import { withStandIns } from "./stand-in-links.ts";
 import { textPieces } from "./text-pieces.ts";
 import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 import { TypingPace } from "./typing-pace.ts";
@@ -45,8 +48,8 @@ import { writingCheckDecorations, type WritingCheck } from "./writing-check-deco
 /** What the component around the editor answers for, as it was last drawn. */
 export interface SessionOwner extends WikiLinkSuggestionOptions {
   onChange: (markdown: string) => void;
-  /** Files of the computer were dropped, or pictures pasted; the caret stands where. */
-  onFiles: (files: readonly (string | File)[]) => Promise<void>;
+  /** Files of the computer were dropped, or pictures pasted by themselves; the caret stands where. */
+  onFiles: (files: readonly (string | File)[]) => void;
   entryId: string | undefined;
   entryType?: string | undefined;
   checks: readonly WritingCheck[];
@@ -67,7 +70,7 @@ const STEP = 100;
 /** Until the component has been drawn for the first time. */
 const NOBODY: Omit<SessionOwner, "attributes"> = {
   onChange: () => {},
-  onFiles: async () => {},
+  onFiles: () => {},
   onTyping: () => {},
   onKey: () => false,
   entryId: undefined,
@@ -83,6 +86,8 @@ export class MarkdownSession {
   #unanswered: string[] = [];
   /** The text as the form last heard it, while it has not heard of the latest letters. */
   #lastHeard: string | null = null;
+  /** Of what is being pasted or dropped. */
+  #source: DataTransfer | null = null;
   readonly #pace = new TypingPace(() => this.#tell());
 
   /** With `fillsLater`, somebody runs `fill` before the editor is shown. Otherwise it has its text at once. */
@@ -130,14 +135,20 @@ export class MarkdownSession {
       clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
-      transformPastedHTML: (html: string, { state }: EditorView) => pastedHtml(html, state.doc.textContent),
+      transformPastedHTML: (html: string, { state }: EditorView) =>
+        withStandIns(pastedHtml(withAddresses(html, this.#source, standInFor), state.doc.textContent)),
       transformPasted: (slice: Slice, view: EditorView) =>
-        endingAsBefore(withLineBelowTable(slice, view), view),
+        endingAsBefore(withLineBelow(withPicturesApart(slice), view), view),
       handlePaste: (view: EditorView, event: ClipboardEvent, slice: Slice) =>
-        this.#takePictures(view, event) || dispatchIfAny(view, pasteAbove(view.state, slice)),
+        this.#takePictures(view, event) ||
+        dispatchIfAny(view, pasteAbove(view.state, slice, event.clipboardData)),
       handleDrop: (view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean) =>
         this.#takeFiles(view, event) || dropAs(pasteAbove)(view, event, slice, isMoved),
-      handleDOMEvents: this.#pace.domEvents,
+      handleDOMEvents: {
+        ...this.#pace.domEvents,
+        paste: (_view: unknown, event: ClipboardEvent) => void (this.#source = event.clipboardData),
+        drop: (_view: unknown, event: DragEvent) => void (this.#source = event.dataTransfer),
+      },
     },
     onBeforeCreate: ({ editor }) => {
       if (this.#fillsLater) return;
@@ -176,21 +187,23 @@ export class MarkdownSession {
     if (paths.length === 0 || !place) return true;
     const { doc, tr } = view.state;
     view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(place.pos))));
-    void this.#owner.onFiles(paths);
+    this.#owner.onFiles(paths);
     return true;
   }
 
   /** Answers whether there was nothing else to paste. */
   #takePictures(view: EditorView, { clipboardData }: ClipboardEvent): boolean {
     if (!view.editable || !clipboardData) return false;
-    const { pictures, hasWords, missing } = picturesIn(clipboardData);
-    if (pictures.length > 0) void this.#owner.onFiles(pictures);
+    // Code takes the words alone.
+    const comeWithWords = !view.state.selection.$from.parent.type.spec.code;
+    const { alone, missing } = picturesIn(clipboardData, { comeWithWords });
+    if (alone.length > 0) this.#owner.onFiles(alone);
     if (missing > 0) {
       tell(
         `${counted(missing, "picture")} did not come with what you pasted. Copy a picture by itself to paste it.`,
       );
     }
-    return pictures.length > 0 && !hasWords;
+    return alone.length > 0;
   }
 
   /** Hands a text back only after a real edit; opening one changes nothing. */

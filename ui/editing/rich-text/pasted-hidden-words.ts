@@ -1,4 +1,5 @@
 import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
+import { STAND_IN } from "./stand-in-links.ts";
 
 const HIDES = /display:\s*none|mso-hide:\s*all/i;
 const HIDING_CLASS = /\.([\w-]+)\s*\{[^{}]*(?:display:\s*none|mso-hide:\s*all)/gi;
@@ -19,7 +20,8 @@ export function withWordsHidden(html: string): string {
     // The page numbers of a table of contents are hidden on screens only.
     const isForPaper = /mso-hide:\s*screen/i.test(element.getAttribute("style") ?? "");
     if (isInPassage || !body.contains(element)) continue;
-    if (!isForPaper && element.textContent.trim() !== "") {
+    const isEmpty = element.textContent.trim() === "" && !element.querySelector(`img[src^="${STAND_IN}"]`);
+    if (!isForPaper && !isEmpty) {
       const place = placeBelow(element, body);
       if (last?.place !== place) {
         const passage = document.createElement("blockquote");

@@ -63,11 +63,16 @@ test("a line of stars is a scene break, and a sum is not", () => {
   );
 });
 
-test("a table keeps its links, and the lines of a cell apart", () => {
+test("a table keeps its links, the lines of a cell apart, and its pictures", () => {
   const link = '<span data-wiki-link="true" data-slug="hesper" data-display="her">her</span>';
-  const page = `<table><tr><td>Who</td><td>What</td></tr><tr><td>${link}</td><td><p>a key</p><p>a rope<br>a lamp</p></td></tr></table>`;
-  const { textContent } = new DOMParser().parseFromString(pastedHtml(page), "text/html").body;
+  const page = `<table><tr><td>Who</td><td>What</td></tr><tr><td>${link}</td><td><p>a key</p><p>a rope<br>a lamp<img></p></td></tr></table>`;
+  const { textContent, lastElementChild } = new DOMParser().parseFromString(
+    pastedHtml(page),
+    "text/html",
+  ).body;
   expect(textContent).toBe("| Who | What |\n| --- | --- |\n| [[hesper\\|her]] | a key a rope a lamp |");
+  // Its picture stands below.
+  expect(lastElementChild?.localName).toBe("img");
 });
 
 test("footnotes are footnotes, and other links into the page are words", () => {

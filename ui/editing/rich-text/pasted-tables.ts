@@ -14,6 +14,10 @@ export function withMarkdownTables(html: string): string {
     const rows = [...table.rows].map((row) => [...row.cells]).filter((cells) => cells.length > 0);
     const width = Math.max(0, ...rows.map((cells) => cells.length));
     if (width > 1) {
+      // Its text holds none.
+      table.after(
+        ...[...table.querySelectorAll("img")].filter((image) => !image.closest("[data-wiki-link]")),
+      );
       table.outerHTML = literalBlock(markdownTable(rows.map((cells) => cells.map(cellText))));
     } else {
       table.replaceWith(...rows.flat().flatMap((cell) => [...cell.childNodes, document.createElement("br")]));

@@ -15,6 +15,7 @@ import {
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
+import { isStandIn, NO_FILE } from "./stand-in-links.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
 
 export type LinkedEntry = { kind: "broken" } | { kind: "hidden" } | { kind: "shown"; row: ShownEntry };
@@ -34,6 +35,7 @@ export function linkedEntry(
 /** Its own words are the text's, and stay. A file name would tell what the entry is. */
 export function wordsOfLink({ slug, display }: WikiLinkAttributes, linked = linkedNow(slug)): string {
   if (display !== null) return display;
+  if (isStandIn(slug)) return "";
   return linked.kind === "hidden" ? HIDDEN_ENTRY : (linked.kind === "shown" && linked.row.entry.name) || slug;
 }
 
@@ -77,7 +79,8 @@ export class WikiLinkChip implements NodeView {
     this.#entries = useWorldStore.getState().entries;
     const linked = linkedNow(slug);
     const row = linked.kind === "shown" ? linked.row : null;
-    const name = wordsOfLink(link, linked);
+    const isComing = isStandIn(slug) && slug !== NO_FILE;
+    const name = isComing ? "Adding…" : wordsOfLink(link, linked);
     const picture = row && pictureOf(row);
     // Each save changes the world, and a long text has thousands of links, nearly all of which look as before.
     const looks = JSON.stringify([slug, linked.kind, row?.type, name, picture]);
@@ -85,7 +88,9 @@ export class WikiLinkChip implements NodeView {
     this.#drawn = looks;
     // Quicker than `dataset`, which is an object of its own for each link.
     this.dom.setAttribute("data-slug", slug);
-    this.dom.className = `hvk-entry-link${linked.kind === "broken" ? " hvk-entry-link--broken" : ""}`;
+    this.dom.className = isStandIn(slug)
+      ? "hvk-note"
+      : `hvk-entry-link${linked.kind === "broken" ? " hvk-entry-link--broken" : ""}`;
     if (row) this.dom.setAttribute("data-entry-type", row.type);
     else this.dom.removeAttribute("data-entry-type");
 

@@ -19,12 +19,12 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { hasEndlessWord } from "../../widgets/endless-words.ts";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { isImageKind } from "../assets/asset-kinds.ts";
-import { bringInFiles } from "../assets/file-drop.ts";
 import { useEditedType, useFormAround } from "../form/use-edit-controller.ts";
 import { addPicturesToImages, takePicturesFromImages, type PictureList } from "./add-pictures.ts";
+import { arrivedIn, standInFor } from "./coming-files.ts";
 import { EditorSurface } from "./editor-surface.tsx";
 import { FormatBubble } from "./format-bubble.tsx";
-import { levelAtCaret } from "./hidden-passages.ts";
+import { levelAt } from "./kept-passages.ts";
 import { LinkPreview } from "./link-preview.tsx";
 import { indexInIdleTime } from "./link-suggestions.ts";
 import { MarkdownSession, opensInSteps, type SessionOwner } from "./markdown-session.ts";
@@ -107,7 +107,8 @@ function OpenEditor(props: WikiLinkEditorProps & { session: MarkdownSession; edi
 
   const owner: SessionOwner = {
     onChange,
-    onFiles: useDroppedFiles(editor, list),
+    // Where the caret stands now, whatever one does until they are in the world.
+    onFiles: (files) => insertPictures(editor, files.map(standInFor)),
     entryId,
     entryType: useEditedType(entryId),
     checks,
@@ -212,6 +213,9 @@ function useRedrawnMarks(editor: Editor, entryId: string | undefined, checks: re
   }, [editor, entryId, issues, checks]);
 }
 
+/** Of the passage that the selection ends in. */
+const levelAtCaret = ({ doc, selection }: Editor["state"]): SpoilerLevel => levelAt(doc, selection.to);
+
 function insertPictures(editor: Editor, assetIds: readonly string[]): void {
   if (assetIds.length === 0) return;
   const lines = assetIds.map((slug) => ({
@@ -247,6 +251,8 @@ function useListedPictures(editor: Editor, pictures: WikiLinkEditorProps["pictur
   );
   useEffect(() => {
     const follow = ({ transaction }: { transaction: Transaction }) => {
+      for (const { asset, level } of arrivedIn(transaction))
+        if (isImageKind(asset.kind)) list([asset.assetId], level);
       if (listed.size === 0 || !isHistoryTransaction(transaction)) return;
       const linked = new Set<unknown>();
       transaction.doc.descendants(({ attrs }) => void linked.add(attrs["slug"]));
@@ -261,26 +267,6 @@ function useListedPictures(editor: Editor, pictures: WikiLinkEditorProps["pictur
     return () => void editor.off("update", follow);
   }, [editor, list, listed]);
   return list;
-}
-
-/** Brings dropped files and pasted pictures into the world and links them where the caret then stands. */
-function useDroppedFiles(editor: Editor, list: ListPictures) {
-  return async (files: readonly (string | File)[]) => {
-    const assets = await bringInFiles(files);
-    if (assets.length === 0 || editor.isDestroyed) return;
-    const level = levelAtCaret(editor.state);
-    insertPictures(
-      editor,
-      assets.map(({ assetId }) => assetId),
-    );
-    const pictures = assets.filter(({ kind }) => isImageKind(kind));
-    if (pictures.length > 0) {
-      list(
-        pictures.map(({ assetId }) => assetId),
-        level,
-      );
-    }
-  };
 }
 
 /** Whoever writes will soon link: the names are made ready for the search when the text gets the focus. */

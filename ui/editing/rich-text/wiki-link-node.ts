@@ -3,7 +3,9 @@ import { InputRule, mergeAttributes, Node, type Editor } from "@tiptap/core";
 import { Plugin, TextSelection } from "@tiptap/pm/state";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useWorldStore } from "../../store/world-store.ts";
+import { bringInFilesOf } from "./coming-files.ts";
 import { linkByName } from "./link-suggestions.ts";
+import { isStandIn } from "./stand-in-links.ts";
 import { WikiLinkChip, wordsOfLink } from "./wiki-link-chip.ts";
 
 export interface WikiLinkAttributes {
@@ -64,7 +66,14 @@ export const WikiLinkNode = Node.create({
   // The library's `addNodeView` also works out the HTML of each link, which nobody reads.
   addProseMirrorPlugins: () => [
     new Plugin({
-      props: { nodeViews: { wikiLink: (node) => new WikiLinkChip(node) } },
+      props: {
+        nodeViews: {
+          wikiLink: (node, view) => {
+            if (isStandIn(node.attrs["slug"])) bringInFilesOf(view);
+            return new WikiLinkChip(node);
+          },
+        },
+      },
       // Whoever drops a link into a sentence writes on behind it. The library leaves it selected, for the next letter to replace.
       appendTransaction(changes, _before, { doc, selection: { from, to }, tr }) {
         if (!changes.some((change) => change.getMeta("uiEvent") === "drop")) return null;
@@ -91,5 +100,6 @@ export const WikiLinkNode = Node.create({
 });
 
 export function wikiLinkMarkdown({ slug, display }: WikiLinkAttributes): string {
+  if (isStandIn(slug)) return "";
   return display?.trim() ? `[[${slug}|${display}]]` : `[[${slug}]]`;
 }

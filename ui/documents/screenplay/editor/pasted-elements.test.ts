@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 
 import { blocksToMarkdown } from "../../../editing/rich-text/markdown-out.ts";
 import { MarkdownSession } from "../../../editing/rich-text/markdown-session.ts";
+import { useNotificationStore } from "../../../services/notifications.ts";
 import { stripSpoilerBlocks } from "../../../store/rules/spoilers.ts";
 import { editorDocumentToScript } from "../editor-document.ts";
 import { plainBlock } from "./script-nodes.ts";
@@ -167,4 +168,31 @@ test("a passage that is hidden in prose stays hidden in a screenplay, and the ot
     const text = blocksToMarkdown(pasteInto(prose("Rain."), script).state.doc.children);
     expect(stripSpoilerBlocks(text, "public").split(/\s+/).slice(-2)).toEqual([above, "Wind."]);
   }
+});
+
+test.each([
+  ["She sat down.", "Hello.\n\nShe sat down.\n"],
+  ["She looks at him", "Hello.\n\nShe looks at him\n"],
+  ["INT. HALL - DAY", "Hello.\n\nINT. HALL - DAY\n"],
+  ["MARA", "Hello.\n\n@MARA\n"],
+  ["Odo", "Hello.\n\n@ODO\n"],
+])("“%s”, pasted below a speech, becomes a speaker only when it can be a name", (line, expected) => {
+  for (const type of ["text/plain", "text/html"]) {
+    const editor = open("SAM\nHello.");
+    editor.commands.focus("end");
+    editor.view.someProp("handleKeyDown", (press) =>
+      press(editor.view, new KeyboardEvent("keydown", { key: "Enter" })),
+    );
+    const clipboardData = new DataTransfer();
+    clipboardData.setData(type, type === "text/html" ? `<p>${line}</p>` : line);
+    editor.view.dom.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+    expect(written(editor)).toContain(expected);
+  }
+});
+
+test("a picture that is pasted into a screenplay does not vanish without a word", () => {
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(["map"], "image.png", { type: "image/png" }));
+  open("Rain.").view.dom.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  expect(useNotificationStore.getState().current?.message).toContain("1 picture did not come");
 });

@@ -7,9 +7,10 @@ import { markerInPlaceOf } from "../../../../common/kept-passages.ts";
 import { MAY_KEEP } from "../../../editing/rich-text/kept-passages.ts";
 import { joinHiddenLines } from "../../../editing/rich-text/pasted-html.ts";
 import { withWordsHidden } from "../../../editing/rich-text/pasted-hidden-words.ts";
-import { elementTypeOf } from "../editor-document.ts";
+import { ELEMENT_NODES, elementTypeOf } from "../editor-document.ts";
 import { isSpoken } from "../elements.ts";
 import { blockKind, isParenthetical, parseScript } from "../read-script.ts";
+import { typeAtCursor } from "./script-commands.ts";
 
 // Two speeches side by side are one element here.
 const isAtStart = (place: ResolvedPos) => place.pos - place.before(1) === place.depth;
@@ -110,12 +111,34 @@ function hideQuotedLines(body: HTMLElement): void {
 /** "MARA" and "MARA (V.O.)", but not "BANG!". */
 const isName = (text: string) => blockKind(text, 2).type === "character" && /[\p{L}\p{N})]$/u.test(text);
 
+/** "Odo" and "Mara Quill", but not "She looks at him" or "Wait!". */
+const mayBeName = (text: string) =>
+  isName(text) || !(/[.!?…]["'”’»]*$/.test(text) || /^(?:\S+\s+){3,}\p{Ll}\S*$/u.test(text));
+
+/** Below a speech, the next line is for a name. Whoever pastes a sentence there tells what happens. */
+function pasteInEmptyCue({ state, dispatch }: EditorView, { content }: Slice): boolean {
+  const { $from } = state.selection;
+  const line = content.firstChild;
+  const isEmptyCue =
+    typeAtCursor(state) === "character" && $from.depth === 1 && $from.parent.childCount === 0;
+  if (!isEmptyCue || content.childCount !== 1 || !line?.isTextblock) return false;
+  const text = line.textContent.trim();
+  const { type, isForced } = blockKind(text, 1);
+  if (text === "" || type === "character" || (type === "action" && mayBeName(text))) return false;
+  const element = state.schema.node(ELEMENT_NODES[isForced ? "action" : type], null, line.content);
+  const tr = state.tr.replaceWith($from.before(), $from.after(), element);
+  tr.setSelection(TextSelection.create(tr.doc, $from.pos + line.content.size));
+  dispatch(tr.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+  return true;
+}
+
 /** Answers whether it did. In the middle of a line, the library does the same. */
 export function pasteElements(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
   const { content, openStart, openEnd } = slice;
   // The library opens whatever comes from elsewhere.
   const isFromElsewhere = clipboardData && !clipboardData.getData("text/html").includes("data-pm-slice");
   const areWhole = isFromElsewhere ? content.childCount > 1 : openStart + openEnd === 0 && content.size > 0;
+  if (!areWhole && pasteInEmptyCue(view, slice)) return true;
   const tr = view.state.tr.deleteSelection();
   const { $from } = tr.selection;
   if (!areWhole || $from.depth === 0) return false;

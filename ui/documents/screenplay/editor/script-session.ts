@@ -8,8 +8,11 @@ import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 
+import { counted } from "../../../../common/display-words.ts";
+import { tell } from "../../../editing/assets/file-drop.ts";
 import { showDocument } from "../../../editing/rich-text/changed-part.ts";
 import { mergeText } from "../../../editing/rich-text/merge-text.ts";
+import { picturesIn } from "../../../editing/rich-text/pasted-pictures.ts";
 import { textPieces } from "../../../editing/rich-text/text-pieces.ts";
 import { TypingPace } from "../../../editing/rich-text/typing-pace.ts";
 import { wikiLinkMarkdown, type WikiLinkAttributes } from "../../../editing/rich-text/wiki-link-node.ts";
@@ -143,6 +146,14 @@ function sliceFromText(
     : new Slice(blocks, 0, 0);
 }
 
+function tellOfPictures({ clipboardData }: ClipboardEvent): void {
+  if (!clipboardData) return;
+  const { alone, missing } = picturesIn(clipboardData, { comeWithWords: false });
+  const count = alone.length + missing;
+  if (count > 0)
+    tell(`${counted(count, "picture")} did not come with what you pasted: a screenplay has none.`);
+}
+
 function textFromSlice({ content }: Slice): string {
   const blocks = content.content.map(plainBlock);
   const areSideBySide = blocks[0]?.type === DUAL_NODE && blocks[0].content?.length === 2;
@@ -195,7 +206,10 @@ export class ScriptSession {
         handleTextInput: typeOverBracket,
         transformCopied: closedElements,
         transformPastedHTML: namedElements,
-        handlePaste: pasteElements,
+        handlePaste: (view, event, slice) => {
+          tellOfPictures(event);
+          return pasteElements(view, event, slice);
+        },
         clipboardTextParser: sliceFromText,
         clipboardTextSerializer: textFromSlice,
       },
