@@ -99,6 +99,8 @@ export const entryCalls = {
   ),
   assetsImportIntent: request<[request: AssetImportRequest], AssetImportResult>("assets:importIntent"),
   assetManifestLoad: ask<AssetManifestState>("asset-manifest:load"),
+  /** Those that are certainly not there: the disk may not tell what lies in a folder. */
+  assetsMissing: request<[relativePaths: readonly string[]], string[]>("assets:missing"),
 
   gitStatus: ask<GitStatus>("git:status"),
   gitInitRepo: ask<GitStatus>("git:initRepo"),

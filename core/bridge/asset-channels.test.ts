@@ -86,6 +86,19 @@ test("reads a file back; a missing one is nothing, an unreadable one an error", 
   await expect(read(".")).rejects.toThrow("EISDIR");
 });
 
+test("missing is what is proven not to be there, and nothing once the world itself is away", async () => {
+  await mkdir(path.join(world, "images"));
+  await writeFile(path.join(world, "images/map.png"), "map");
+  const { ask } = register();
+  const look = () =>
+    ask(bridgeCalls.assetsMissing, ["images/map.png", "images/gone.png", "gone/a.png", "images/map.png/b"]);
+  expect(await look()).toEqual(["images/gone.png", "gone/a.png", "images/map.png/b"]);
+  // The disk refuses to look, as it does for a folder that is closed to this person.
+  expect(await ask(bridgeCalls.assetsMissing, [`images/${"x".repeat(300)}.png`, "../gone.png"])).toEqual([]);
+  await rm(world, { recursive: true });
+  await expect(look()).rejects.toThrow("is not there");
+});
+
 test("a chosen picture comes in, a dropped one too, and a refusal is a sentence", async () => {
   const map = path.join(folder, "map.png");
   await writeFile(map, "map");

@@ -3,7 +3,13 @@
 import type { AssetImportResult, AssetLane, ImportedFile } from "../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
 import { bridgeCalls } from "../../common/bridge/calls.ts";
-import { isFilledText, mappingOrEmpty, messageOf, textOrEmpty } from "../../common/unknown-values.ts";
+import {
+  isFilledText,
+  listOrNone,
+  mappingOrEmpty,
+  messageOf,
+  textOrEmpty,
+} from "../../common/unknown-values.ts";
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { readAssetImportRequest } from "../entries/assets/asset-import-request.ts";
 import {
@@ -17,9 +23,11 @@ import {
   PathEscapeError,
   readEntryFile,
   readEntryFileBytes,
+  requireWorldThere,
   resolveInsideRoot,
 } from "../disk/world-file-access.ts";
-import { canReach } from "../base/file-presence.ts";
+import { canReach, mayBeSomethingAt } from "../base/file-presence.ts";
+import { inPortions } from "../base/in-portions.ts";
 import { versionAt } from "../base/held-files.ts";
 import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { withTemporaryFile } from "../base/temporary-file.ts";
@@ -152,6 +160,19 @@ function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelSer
   const calls = bridgeCalls;
 
   registry.handle(calls.assetManifestLoad, () => loadAssetManifest(requireWorldRoot()));
+
+  registry.handle(calls.assetsMissing, async (named) => {
+    const root = requireWorldRoot();
+    const paths = listOrNone(named).filter(isFilledText);
+    const areThere = await inPortions(paths, async (relativePath) => {
+      const file = confinedFullPath(root, relativePath);
+      return file === null || mayBeSomethingAt(file);
+    });
+    const missing = paths.filter((_path, index) => !areThere[index]);
+    // Else a drive that was pulled out would have lost all of them.
+    if (missing.length > 0) await requireWorldThere(root);
+    return missing;
+  });
 
   registry.handle(calls.readAttachmentText, (relativePath) => readBack(readEntryFile, relativePath));
   registry.handle(calls.readAttachmentBytes, (relativePath) => readBack(readEntryFileBytes, relativePath));

@@ -61,14 +61,17 @@ test("a restart goes ahead when nothing is unsaved, and never in a run from sour
   expect(fromSource.ended).toEqual([]);
 });
 
-test("a quit is held for work that never ends, but only once and for three seconds", async () => {
+test.each([
+  ["three seconds", undefined, 3000],
+  ["as long as the work may need", 8000, 8000],
+])("a quit is held for work that never ends, but only once and for %s", async (_what, longest, held) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { holdFor, quit, ended } = scene();
-  holdFor(() => new Promise(() => undefined));
+  holdFor(() => new Promise(() => undefined), longest);
   holdFor(() => Promise.reject(new Error("failed")));
   quit();
-  await vi.advanceTimersByTimeAsync(2999);
+  await vi.advanceTimersByTimeAsync(held - 1);
   quit();
   expect(ended).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);

@@ -12,22 +12,21 @@ export interface QuitSequence {
   /** Quits and starts again. False in a run from source, where it would end the developer's run for good. */
   readonly relaunchApp: () => boolean;
   /** `work` is asked once the quit is certain. What it answers is waited for, once, and never for long. */
-  readonly holdFor: (work: () => Promise<void> | null) => void;
+  readonly holdFor: (work: () => Promise<void> | null, longestMs?: number) => void;
 }
 
 const LONGEST_HOLD_MS = 3000;
 
 export function installQuitSequence({ application, windows, closeGuard }: QuitServices): QuitSequence {
   let relaunchWanted = false;
-  const lastWorks: (() => Promise<void> | null)[] = [];
+  const lastWorks: (() => Promise<unknown> | null)[] = [];
   let held: Promise<unknown> | "over" | undefined;
 
   function holdsQuit(): boolean {
     if (held !== undefined) return held !== "over";
     const underWay = lastWorks.flatMap((work) => work() ?? []);
     if (underWay.length === 0) return false;
-    const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_HOLD_MS));
-    held = Promise.race([Promise.allSettled(underWay), limit]).then(() => {
+    held = Promise.allSettled(underWay).then(() => {
       held = "over";
       application.quit();
     });
@@ -53,7 +52,13 @@ export function installQuitSequence({ application, windows, closeGuard }: QuitSe
   });
 
   return {
-    holdFor: (work) => void lastWorks.push(work),
+    holdFor(work, longestMs = LONGEST_HOLD_MS) {
+      const limit = () => new Promise((resolve) => setTimeout(resolve, longestMs));
+      lastWorks.push(() => {
+        const underWay = work();
+        return underWay && Promise.race([underWay, limit()]);
+      });
+    },
     relaunchApp() {
       if (!application.installed) return false;
       relaunchWanted = true;

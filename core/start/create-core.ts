@@ -168,7 +168,8 @@ export function createCore(given: Desktop, { buildFolder }: { buildFolder?: stri
   const firstScreen = createFirstScreen({ dataFolder, ask: (question) => dialogs.showMessage(question) });
   const quitSequence = installQuitSequence({ application, windows, closeGuard });
   quitSequence.holdFor(worldWritesUnderWay);
-  quitSequence.holdFor(commitsUnderWay);
+  // The first version of a large world takes longer. A new start waits ten seconds for this one to end.
+  quitSequence.holdFor(commitsUnderWay, 8000);
 
   async function startSpelling(): Promise<void> {
     try {

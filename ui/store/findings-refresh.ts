@@ -1,7 +1,9 @@
+import { useAssetManifestStore } from "./asset-manifest-store.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { doInSteps } from "./in-steps.ts";
+import { lookForMissingFiles, useMissingFilesStore } from "./missing-files.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
@@ -33,7 +35,15 @@ export function keepFindingsCurrent(): () => void {
     clearTimeout(timer);
     timer = setTimeout(() => void renewFindings(), SETTLE_MS);
   };
-  const undos = REFERENCES.map((store) => store.subscribe(renewSoon));
+  const undos = [
+    ...REFERENCES.map((store) => store.subscribe(renewSoon)),
+    useMissingFilesStore.subscribe(renewSoon),
+    // A picture has arrived, or other programs have changed the world.
+    useAssetManifestStore.subscribe(({ assets }, before) => {
+      const { status, entries } = useWorldStore.getState();
+      if (status === "ready" && assets !== before.assets) void lookForMissingFiles(entries);
+    }),
+  ];
   return () => {
     clearTimeout(timer);
     for (const undo of undos) undo();

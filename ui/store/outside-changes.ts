@@ -1,5 +1,6 @@
 import { UNREAD } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { lookForMissingFiles, useMissingFilesStore } from "./missing-files.ts";
 import { readAgain, untilWhole } from "./whole-versions.ts";
 import { useWorldStore } from "./world-store.ts";
 
@@ -33,6 +34,8 @@ export function followOutsideChanges(): () => void {
     // What Tavro saves meanwhile is shown by now.
     const { entries, ...world } = useWorldStore.getState();
     if (world.loadGeneration !== loadGeneration) return;
+    // The person may have gone to put one back.
+    if (useMissingFilesStore.getState().missing.size > 0) void lookForMissingFiles(entries);
     const shown = new Map(entries.map(({ relativePath, byteHash }) => [relativePath, byteHash]));
     const isAsShown =
       written.othersMs < seenMs &&

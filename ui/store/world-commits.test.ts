@@ -4,19 +4,30 @@ import type { GitStatus } from "../../common/git.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { useGitStore } from "./git-store.ts";
 import { installFakeBridge } from "./testing/fake-bridge.ts";
-import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
+import { commitWorldPaths, keepAllInHistory, textsWithoutVersion } from "./world-commits.ts";
+
+const changes = (some: Partial<GitStatus>) =>
+  ({ notAdded: [], modified: [], staged: [], deleted: [], ...some }) as unknown as GitStatus;
 
 test("a history begins with all that is written, or the next save would replace what nothing keeps", async () => {
   const core = installFakeBridge();
   onTestFinished(() => core.uninstall());
   const written = ["places/Ærø.md", "_schemas/place.yaml", "_schemas/.do-not-delete-schemas-will-reset"];
-  const others = ["images/map.png", ".halvek/1/revision.json", "_world/lore-review-findings.yaml"];
-  core.answer(
-    "gitInitRepo",
-    () => async () => ({ notAdded: [...written, ...others] }) as unknown as GitStatus,
-  );
+  const others = [
+    "images/map.png",
+    ".halvek/1/revision.json",
+    "_world/lore-review-findings.yaml",
+    "_world/world-builder/sessions/wb-20260101-120000-abcdef.yaml",
+  ];
+  core.answer("gitInitRepo", () => async () => changes({ notAdded: [...written, ...others] }));
   await keepAllInHistory();
   expect(core.requestsOf("gitCommitPaths")).toEqual([[written, expect.any(String)]]);
+});
+
+test("what Tavro had only staged when it ended gets its version, too, and so does a changed text", () => {
+  const [staged, both, gone] = ["places/mill.md", "places/pier.md", "places/gone.md"];
+  const status = changes({ staged: [staged, both, gone], modified: [both, "a.md"], deleted: [gone] });
+  expect(textsWithoutVersion(status).toSorted()).toEqual(["a.md", staged, both]);
 });
 
 test("a save takes along the marks of a world, without which a clone gets its entry types anew", async () => {
@@ -34,7 +45,7 @@ test("what is saved while a history begins is committed after that, or git would
   const core = installFakeBridge();
   onTestFinished(() => core.uninstall());
   core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true }));
-  core.answer("gitInitRepo", () => async () => ({ notAdded: ["a.md"] }) as unknown as GitStatus);
+  core.answer("gitInitRepo", () => async () => changes({ notAdded: ["a.md"] }));
   let [running, most] = [0, 0];
   core.answer("gitCommitPaths", () => async () => {
     most = Math.max(most, (running += 1));

@@ -80,19 +80,25 @@ export function commitSavedFiles(
 }
 
 /**
- * Neither Tavro's own records and backups, nor what a scan found and finds again, nor pictures, which are large and which
- * no save puts into the history.
+ * Neither Tavro's own records and backups, nor what a scan found and finds again, nor the World Builder's sessions and
+ * pictures, which no save puts into the history.
  */
-const WRITTEN = /^(?!\.|_world\/[a-z-]+-findings\.).*\.(?:md|ya?ml|json)$/;
+const WRITTEN = /^(?!\.|_world\/(?:[a-z-]+-findings\.|world-builder\/sessions\/)).*\.(?:md|ya?ml|json)$/;
 
-/** What no version holds: the next save would replace it for good. */
-export function textsWithoutVersion({ notAdded }: GitStatus): string[] {
-  return notAdded.filter((file) => WRITTEN.test(file) && !isSafetyCopy(file));
+/** What no version holds as it is now: the next save would replace it for good. */
+export function textsWithoutVersion(status: GitStatus): string[] {
+  return withoutVersion(status).filter((file) => WRITTEN.test(file) && !isSafetyCopy(file));
 }
 
 /** They say that a world has its entry types. To a clone without them the built-in ones would be given anew. */
-function marksWithoutVersion({ notAdded }: GitStatus): string[] {
-  return notAdded.filter((file) => /^[^/]+\/\.do-not-delete-[a-z-]+$/.test(file));
+function marksWithoutVersion(status: GitStatus): string[] {
+  return withoutVersion(status).filter((file) => /^[^/]+\/\.do-not-delete-[a-z-]+$/.test(file));
+}
+
+/** Where Tavro ended in the middle of a large commit, everything is staged. */
+function withoutVersion({ notAdded, modified, staged, deleted }: GitStatus): string[] {
+  const gone = new Set(deleted);
+  return [...new Set([...notAdded, ...modified, ...staged])].filter((file) => !gone.has(file));
 }
 
 /** Makes the open world a repository unless it is one, and gives each text that has none its first version. */

@@ -18,6 +18,7 @@ import { useGitStore } from "./git-store.ts";
 import { useIdentityReportStore, type IdentityReport } from "./identity-report.ts";
 import { doInSteps } from "./in-steps.ts";
 import { rowKey, toLoadedEntry, type LoadedEntry } from "./loaded-entry.ts";
+import { lookForMissingFiles } from "./missing-files.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
@@ -176,6 +177,7 @@ async function readChanges({ get, set }: StoreAccess): Promise<void> {
     break;
   }
   await referencesRead;
+  void lookForMissingFiles(get().entries);
   await untilWhole({ get, set });
 }
 
@@ -256,7 +258,7 @@ async function prepareFindings({ get, set }: StoreAccess): Promise<void> {
     useRelationshipEdgesStore,
     useVariablesStore,
   ];
-  await Promise.all(stores.map((store) => store.getState().load()));
+  await Promise.all([...stores.map((store) => store.getState().load()), lookForMissingFiles(get().entries)]);
   const isOpen = (): boolean => get().loadGeneration === loadGeneration;
   while (isOpen()) {
     const { entries } = get();

@@ -18,6 +18,7 @@ import { useEventTypesStore } from "./event-types-store.ts";
 import { duplicateObjectUids, useIdentityReportStore } from "./identity-report.ts";
 import { lazyMap } from "./lazy-map.ts";
 import { fileIdOf, type LoadedEntry } from "./loaded-entry.ts";
+import { useMissingFilesStore } from "./missing-files.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
@@ -52,6 +53,7 @@ export interface ReferenceData {
   relationshipTypes?: readonly { id: string }[];
   relationshipEdges?: readonly RelationshipEdge[];
   duplicateObjectUids?: ReadonlySet<string>;
+  missingFiles?: ReadonlyMap<string, string>;
 }
 
 /** The state that every landed save puts back. */
@@ -121,6 +123,7 @@ export function currentReferenceData(): ReferenceData {
     ...(relationshipEdges.status === "ready" && { relationshipEdges: relationshipEdges.edges }),
     ...(calendar && { calendar }),
     duplicateObjectUids: duplicateObjectUids(useIdentityReportStore.getState().report),
+    missingFiles: useMissingFilesStore.getState().missing,
   };
 }
 
@@ -245,17 +248,32 @@ function checkRow(row: LoadedEntry, surroundings: Surroundings): readonly EntryW
     return known.findings;
   }
   const schema = schemas.get(row.type);
-  const findings = validateEntry(row.entry, {
-    ...options,
-    filenameId: fileIdOf(row),
-    body: row.body,
-    ...(schema && { schema }),
-  });
+  const findings =
+    row.parseErrors.length > 0
+      ? [unreadableFinding(row)]
+      : validateEntry(row.entry, {
+          ...options,
+          filenameId: fileIdOf(row),
+          body: row.body,
+          ...(schema && { schema }),
+        });
   const uid = row.entry["object_uid"];
   if (typeof uid === "string" && references.duplicateObjectUids?.has(uid))
     findings.push(duplicateFinding(row));
   checkedRows.set(row, { version, references, linkedTypes, findings });
   return findings;
+}
+
+/** Of what such a file says, no rule can tell anything. */
+function unreadableFinding(row: LoadedEntry): EntryWarning {
+  return {
+    entryId: row.entry.id,
+    entryType: row.type,
+    field: "file",
+    message: "Tavro cannot read this file. Nothing in it is lost.",
+    severity: "warning",
+    rule: "unreadable-file",
+  };
 }
 
 function duplicateFinding(row: LoadedEntry): EntryWarning {
@@ -276,7 +294,7 @@ function surroundingsOf(rows: readonly LoadedEntry[], given: ReferenceData): Sur
 
   const { byId } = entryIndexOf(rows);
   const typesOf = (id: string) => byId.get(id)?.map(({ type }) => type);
-  const { calendar, eventTypes, variables, enumLists, schemas = [] } = references;
+  const { calendar, eventTypes, variables, enumLists, missingFiles, schemas = [] } = references;
   latestSurroundings = {
     references,
     rows,
@@ -290,6 +308,12 @@ function surroundingsOf(rows: readonly LoadedEntry[], given: ReferenceData): Sur
       ...(eventTypes && { eventTypeIds: new Set(eventTypes.map((type) => type.id)) }),
       ...(variables && { variables: new Map(variables.map((variable) => [variable.name, variable])) }),
       ...(enumLists && { classContext: classContextOf(rows, enumLists) }),
+      ...(missingFiles && {
+        doverodizRoot: "",
+        joinPath: (_folder, path) => path,
+        fileExistsSync: (path) => !missingFiles.has(path),
+        lostPictures: missingFiles,
+      }),
     },
   };
   return latestSurroundings;

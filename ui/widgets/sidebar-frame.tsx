@@ -78,7 +78,7 @@ export function NavCluster({ children }: { children: ReactNode }) {
 
 export interface NavSectionProps {
   title: string;
-  count?: number | undefined;
+  count?: ReactNode;
   open: boolean;
   onToggle: (open: boolean) => void;
   children: ReactNode;
@@ -99,7 +99,7 @@ export function NavSection({
       <button type="button" aria-expanded={open} aria-controls={id} onClick={() => onToggle(!open)}>
         <Icon name="chevron-right" className="hvk-chevron" />
         <span className="hvk-eyebrow">{title}</span>
-        {count !== undefined && <NavCount count={count} />}
+        {typeof count === "number" ? <NavCount count={count} /> : count}
       </button>
       <div id={id} hidden={!open}>
         {children}

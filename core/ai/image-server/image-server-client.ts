@@ -69,7 +69,10 @@ export async function submitPrompt(
 function refusalOfWorkflow(body: unknown): ComfyFailure {
   const detail = body ? JSON.stringify(body).slice(0, MAX_DETAIL_CHARS) : "HTTP 400";
   const lacksModel = listsUnder(isMapping(body) && body["node_errors"], "errors").some(
-    ({ message }) => isText(message) && /model|checkpoint|lora|vae|not found|missing/i.test(message),
+    ({ message, details }) =>
+      (isText(message) && /model|checkpoint|lora|vae|not found|missing/i.test(message)) ||
+      // "Value not in list", says the message of a model that the server does not have.
+      (isText(details) && /^(?:ckpt|model)_name: .* not in /.test(details)),
   );
   return lacksModel
     ? failure("model-missing", "ComfyUI rejected the workflow because a required model is missing.", detail)

@@ -63,12 +63,20 @@ test("an odd or silent server is a failure with a sentence", async () => {
   await using standIns = await startStandIns();
   const server = await standIns.server("odd");
   const host = { host: server.url };
-  const replies = [{ json: [] }, { status: 400, body: "<html>" }, { body: "<html>" }];
+  const details = "ckpt_name: 'sdxl.safetensors' not in []";
+  const node_errors = { 1: { errors: [{ message: "Value not in list", details }] } };
+  const replies = [
+    { json: [] },
+    { status: 400, body: "<html>" },
+    { status: 400, json: { node_errors } },
+    { body: "<html>" },
+  ];
   server.route("POST /prompt", () => replies.shift()!);
   server.route("GET /history/:id", () => ({ json: { a: 3, b: { outputs: { 9: { images: [{}, null] } } } } }));
   server.route("GET /view", () => ({ body: "" }));
   server.route("GET /system_stats", () => new Promise(() => {}));
   expect([
+    await submitPrompt({}, host),
     await submitPrompt({}, host),
     await submitPrompt({}, host),
     await submitPrompt({}, host),
@@ -80,6 +88,7 @@ test("an odd or silent server is a failure with a sentence", async () => {
   ]).toMatchObject([
     { message: "ComfyUI response did not include a prompt_id." },
     { message: "ComfyUI rejected the workflow.", detail: "HTTP 400" },
+    { reason: "model-missing", detail: expect.stringContaining("sdxl") },
     { message: "ComfyUI returned a non-JSON body on prompt submit." },
     { message: "ComfyUI history entry was not an object." },
     { status: "pending" },

@@ -39,6 +39,32 @@ test("a server that stops in the middle says so, what it painted stays, and all 
   );
 });
 
+test("whoever paints again gets other pictures, and reads which model the server lacks", async () => {
+  await using standIns = await startStandIns();
+  const painter = await standIns.use(imageServerStandIn);
+  await using _tavro = await pageOnCore({
+    files: { "places/mill.md": "---\nname: The mill\n---\n" },
+    route: "/entries/mill",
+    env: standIns.env,
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  await press("Make a picture");
+  fireEvent.change(await screen.findByPlaceholderText(/bell-keeper/), { target: { value: "A mill" } });
+  for (const painted of [4, 8]) {
+    await press("Paint");
+    await waitFor(() => expect(candidates()).toHaveLength(painted), { timeout: 30_000 });
+    await screen.findByRole("button", { name: "Paint" });
+  }
+  const seeds = painter.workflows.flatMap((workflow) =>
+    Object.values(workflow).flatMap(({ inputs }) => inputs["seed"] ?? []),
+  );
+  expect(new Set(seeds).size).toBe(8);
+
+  painter.models.clear();
+  await press("Paint");
+  await screen.findByText(/Model not found: sd_xl_base_1\.0/);
+});
+
 async function choose(candidate: RegExp): Promise<void> {
   await press("Add a picture");
   await press("Make a picture");

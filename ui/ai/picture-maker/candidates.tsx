@@ -33,7 +33,8 @@ export function Candidates({ row, description, onPortrait }: CandidatesProps) {
   const [presetId, setPresetId] = useState(STYLE_PRESET_IDS[0]);
   const [count, setCount] = useState("4");
   const isPainting = painting?.kind === "painting";
-  const failure = problem ?? (painting?.kind === "failed" ? painting.message : null);
+  const failed = painting?.kind === "failed" ? painting : null;
+  const failure = problem ?? failed?.message;
   return (
     <>
       <div className="picture-maker__order">
@@ -71,6 +72,12 @@ export function Candidates({ row, description, onPortrait }: CandidatesProps) {
       {failure && (
         <SeverityNotice severity="danger" live>
           {failure}
+          {!problem && failed?.detail && (
+            <details>
+              <summary>What is wrong</summary>
+              <code className="hvk-code">{failed.detail}</code>
+            </details>
+          )}
         </SeverityNotice>
       )}
       {candidates.length > 0 && (

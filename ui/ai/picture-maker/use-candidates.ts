@@ -4,6 +4,7 @@ import { create } from "zustand";
 
 import {
   candidatesFolder,
+  type ComfyFailure,
   type ComfyResult,
   type EntryBatchesResult,
   type EntryCandidateBatch,
@@ -34,7 +35,9 @@ import { useAttempt } from "../../widgets/use-attempt.ts";
 
 const LOOK_EVERY_MS = 2000;
 
-type Painting = { kind: "painting"; count: number } | { kind: "failed"; message: string };
+type Painting =
+  | { kind: "painting"; count: number }
+  | { kind: "failed"; message: string; detail: string | undefined };
 
 /** By entry and world. The server goes on while the person is on another screen, or in another world. */
 const usePaintings = create<Readonly<Record<string, Painting | undefined>>>()(() => ({}));
@@ -71,11 +74,15 @@ export function useCandidates(row: LoadedEntry, onPortrait: PictureMakerProps["o
       name: `Painting ${counted(batchSize, "picture")} of ${row.entry.name}`,
       remedy: "It ends when Tavro is closed. What was painted stays.",
     };
+    // Seeds count up from it, and by its own choice the server would paint the very same pictures again.
+    const baseSeed = Math.floor(Math.random() * 2 ** 32);
     usePaintings.setState({ [key]: { kind: "painting", count: batchSize } });
     const answer = await asLongRun(run, () =>
-      bridge().comfyGenerateCandidates({ ...request, ...order, options: { batchSize } }),
+      bridge().comfyGenerateCandidates({ ...request, ...order, options: { batchSize, baseSeed } }),
     ).catch(failed);
-    usePaintings.setState({ [key]: answer.ok ? undefined : { kind: "failed", message: answer.message } });
+    usePaintings.setState({
+      [key]: answer.ok ? undefined : { kind: "failed", message: answer.message, detail: answer.detail },
+    });
   }
 
   async function promote({ batchN, candidateIdx }: Candidate): Promise<void> {
@@ -183,7 +190,7 @@ async function showAtTop({ entry: { id }, type }: LoadedEntry, portrait: string)
   await updateEntry({ ...row, entry: { ...row.entry, [field]: link } });
 }
 
-const failed = (error: unknown) => ({ ok: false, message: messageOf(error) }) as const;
+const failed = (error: unknown): Omit<ComfyFailure, "reason"> => ({ ok: false, message: messageOf(error) });
 
 function requireDone<What>(answer: ComfyResult<What>): What {
   if (!answer.ok) throw new Error(answer.message);

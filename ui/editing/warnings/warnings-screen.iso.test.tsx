@@ -7,6 +7,34 @@ import { entryText } from "../../../test/world-on-core.ts";
 
 const IGNORES = "_config/rule-integrity-ignores.yaml";
 
+test("a file that cannot be read and a picture that is gone are listed, and one that only moved is not", async () => {
+  const [moved, gone] = ["11111111-1111-4111-8111-111111111111", "22222222-2222-4222-8222-222222222222"];
+  const record = (uid: string, path: string) =>
+    `  - { asset_uid: ${uid}, sha256: ${"a".repeat(64)}, path: ${path}, kind: image, imported_at: "" }\n`;
+  await using tavro = await pageOnCore({
+    files: {
+      "places/inn.md": entryText({
+        name: "The Inn",
+        images: [
+          { path: "images/old.png", asset_uid: moved },
+          { path: "images/lost.png", asset_uid: gone },
+        ],
+      }),
+      "characters/mira.md": '---\nname: "Mira\n---\nBorn by the sea.\n',
+      "images/new.png": "",
+      "_world/asset-manifest.yaml": `assets:\n${record(moved, "images/new.png")}${record(gone, "images/lost.png")}`,
+    },
+  });
+  // Also while the section is folded.
+  await screen.findByTitle("2 warnings", {}, { timeout: 30_000 });
+  await tavro.go("/warnings");
+  const rows = await screen.findAllByTestId("warnings-row");
+  expect(rows.map(({ textContent }) => textContent)).toEqual([
+    expect.stringMatching(/^The Inn.*images\/lost\.png/),
+    expect.stringMatching(/^mira.*cannot read/),
+  ]);
+});
+
 test("whoever has broken links sees them all, comes to each, and puts them away and brings them back", async () => {
   await using tavro = await pageOnCore({
     files: {

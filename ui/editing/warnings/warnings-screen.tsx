@@ -4,8 +4,10 @@ import { counted } from "../../../common/display-words.ts";
 import { useUndoKeys } from "../../services/undo-keys.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { fieldRoute } from "../../store/entry-route.ts";
+import { lookForMissingFiles } from "../../store/missing-files.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { hasEndlessWord } from "../../widgets/endless-words.ts";
@@ -28,6 +30,8 @@ import { byKind, type FindingKind, type ListedFinding, type WorldFindings } from
 /** Everything that the checks have found in the open world. Beside each entry stand its own findings. */
 export function WarningsScreen() {
   const findings = useWorldFindings();
+  // Whoever comes back from mending a path sees whether it is right.
+  useEffect(() => void lookForMissingFiles(useWorldStore.getState().entries), []);
   return (
     <Page className="warnings" data-testid="warnings-screen">
       <RouteHero

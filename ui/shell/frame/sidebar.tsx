@@ -8,7 +8,14 @@ import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
-import { NavCluster, NavLink, NavSection, SidebarFrame, WorldButton } from "../../widgets/sidebar-frame.tsx";
+import {
+  NavCluster,
+  NavCount,
+  NavLink,
+  NavSection,
+  SidebarFrame,
+  WorldButton,
+} from "../../widgets/sidebar-frame.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { chooseWorld, worldNameOf } from "./frame-world.ts";
@@ -20,9 +27,9 @@ const WarningsCount = lazy(async () => ({
   default: (await import("../../editing/warnings/warnings-count.tsx")).WarningsCount,
 }));
 
-const warningsCount = (
+const warningsCount = (isFolded: boolean) => (
   <Suspense>
-    <WarningsCount />
+    <WarningsCount isFolded={isFolded} />
   </Suspense>
 );
 
@@ -71,19 +78,27 @@ export function Sidebar() {
         if (own.length === 0) return null;
         const open = section === tourSection || sections.isOpen(section);
         const sum = own.reduce((total, row) => total + (countOf(row) ?? 0), 0);
+        // They take a walk through the world, which the first cards need not wait for.
+        const countsWarnings = entries.length > 0 && own.some((row) => row.countsWarnings);
         return (
           <NavSection
             key={section}
             title={section}
-            count={open ? undefined : sum || undefined}
+            count={
+              !open && (
+                <>
+                  {countsWarnings && warningsCount(true)}
+                  <NavCount count={sum} />
+                </>
+              )
+            }
             open={open}
             onToggle={(wanted) => sections.setByHand(section, wanted)}
           >
             {own.map((row, index) => (
               <Fragment key={row.to}>
                 {row.cluster !== own[index - 1]?.cluster && <NavCluster>{row.cluster}</NavCluster>}
-                {/* These take a walk through the world, and nobody sees them in a folded section. */}
-                {row.countsWarnings ? link(row, open && warningsCount) : link(row)}
+                {row.countsWarnings ? link(row, open && countsWarnings && warningsCount(false)) : link(row)}
               </Fragment>
             ))}
           </NavSection>

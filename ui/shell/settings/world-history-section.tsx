@@ -28,8 +28,8 @@ export function WorldHistorySection() {
           <p className="hvk-note">{describe(status)}</p>
           {textsWithoutVersion(status).length > 0 && (
             <SettingRow
-              title="Some texts have no version yet"
-              note="What they say now would be gone with your next change to them."
+              title="Some texts are in no version as they are now"
+              note="What they say would be gone with your next change to them."
             >
               <Button busy={isBusy} onClick={keepAll}>
                 Keep them now
@@ -74,8 +74,8 @@ export function WorldHistorySection() {
 
 /** Pictures and Tavro's own marks are in no history, so they say nothing about what is missing from it. */
 function describe(status: GitStatus): string {
-  const { branch, changedFiles, notAdded } = status;
-  const missing = changedFiles - notAdded.length + textsWithoutVersion(status).length;
+  const { branch, modified, deleted, staged } = status;
+  const missing = new Set([...modified, ...deleted, ...staged, ...textsWithoutVersion(status)]).size;
   const changes =
     missing === 0
       ? "Your entries and settings are all in the history. Pictures and campaigns never are."

@@ -39,10 +39,12 @@ export interface EntryValidationOptions {
   idToType?: IdToType;
   variables?: ReadonlyMap<string, DeclaredVariable>;
   classContext?: ClassContext;
-  /** The world's folder. With the two below, a program that can reach the disk is told of missing files; the page cannot. */
+  /** The world's folder. With the two below, missing files are told of. */
   doverodizRoot?: string;
   fileExistsSync?: (path: string) => boolean;
   joinPath?: (folder: string, path: string) => string;
+  /** Where the pictures should lie that are not found by their identity either. */
+  lostPictures?: Pick<ReadonlyMap<string, string>, "get">;
 }
 
 export const MAX_ALIAS_LENGTH = 200;
@@ -193,22 +195,41 @@ function checkLinks(entry: FrontMatter, body: string, knownIds: KnownIds, report
     checkField("body", linkedFrom(withoutCode(body)));
 }
 
+interface NamedFile {
+  field: string;
+  path: string;
+  /** One with an identity is found by it, wherever its file lies by now. */
+  uid?: string;
+}
+
+export function filesNamedBy(entry: FrontMatter): NamedFile[] {
+  const files: NamedFile[] = [];
+  const add = (field: string, path: unknown, uid?: unknown) => {
+    if (isFilledText(path)) files.push({ field, path: slashed(path), ...(isFilledText(uid) && { uid }) });
+  };
+  if (entry["entry_type"] === "asset") add("file_path", entry["file_path"]);
+  listOrNone(entry["images"]).forEach((image, index) => {
+    // By hand, a picture is often written as nothing but its path.
+    const { path, asset_uid } = isMapping(image) ? image : { path: image };
+    add(`images[${index}].path`, path, asset_uid);
+  });
+  return files;
+}
+
+/** As the world's pictures are asked for. */
+const slashed = (path: string) => path.replaceAll("\\", "/").replace(/^\/+/, "");
+
 function checkFiles(
   entry: FrontMatter,
-  { doverodizRoot, fileExistsSync, joinPath }: EntryValidationOptions,
+  { doverodizRoot, fileExistsSync, joinPath, lostPictures }: EntryValidationOptions,
   report: ReportFinding,
 ): void {
   if (doverodizRoot === undefined || !fileExistsSync || !joinPath) return;
-  const checkFile = (field: string, path: unknown) => {
-    if (!isFilledText(path) || fileExistsSync(joinPath(doverodizRoot, path))) return;
-    report(field, "file-missing", `The file "${path}" is not in the world folder.`);
-  };
-  if (entry["entry_type"] === "asset") checkFile("file_path", entry["file_path"]);
-  listOrNone(entry["images"]).forEach((image, index) => {
-    // One with an identity is found by it, wherever its file lies by now.
-    if (isMapping(image) && !isFilledText(image["asset_uid"]))
-      checkFile(`images[${index}].path`, image["path"]);
-  });
+  for (const { field, path, uid } of filesNamedBy(entry)) {
+    const place = uid === undefined ? path : lostPictures?.get(uid);
+    if (place === undefined || fileExistsSync(joinPath(doverodizRoot, place))) continue;
+    report(field, "file-missing", `The file "${place}" is not in the world folder.`);
+  }
 }
 
 const CLASS_RULES: Readonly<Record<ClassProblemKind, readonly [rule: string, severity: WarningSeverity]>> = {

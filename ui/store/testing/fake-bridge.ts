@@ -347,6 +347,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     ruleContradictionFindingsRead: () => ({ version: 1, last_scan_at: null, findings: [] }),
     relationshipTypesList: () => structuredClone(current().relationshipTypes),
     assetManifestLoad: () => ({ state: "absent" }),
+    assetsMissing: () => [],
 
     gitStatus: () => ({
       isRepo: false,
