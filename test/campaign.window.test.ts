@@ -135,6 +135,7 @@ test("an evening at a real table is prepared, played, found again after a restar
     await press("Set the date…");
     await enter("Year", "1046");
     await enter("Note what happened", "They argued about the toll.");
+    await box("Note what happened").fill("Then a horn");
     await goTo("Quests");
     await page.getByLabel("Add a quest").selectOption({ label: "The Ninth Bell" });
     await page.getByRole("checkbox", { name: "Cross the bridge" }).check();
@@ -169,7 +170,7 @@ test("an evening at a real table is prepared, played, found again after a restar
   await using tavro = await launchTavro(options);
   const { page } = tavro;
   await resizeWindow(page, { width: 1440, height: 900 });
-  const { press, goTo, see, enter, fromMenu } = hands(page);
+  const { press, goTo, see, box, enter, fromMenu } = hands(page);
   await page.evaluate(() => void (location.hash = "#/campaign"));
   await press("The Eleven Days");
   await goTo("Encounters");
@@ -187,6 +188,7 @@ test("an evening at a real table is prepared, played, found again after a restar
   ]) {
     await see(line);
   }
+  await expect.poll(() => box("Note what happened").inputValue()).toBe("Then a horn");
   await expect.poll(onDisk).toContain("Awarded");
   expect(JSON.parse(await onDisk())).toMatchObject({
     campaign: {

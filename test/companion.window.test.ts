@@ -335,11 +335,9 @@ test("a new player keeps what was shown and typed through every trouble of an ev
     { projectionUid: "odo", fields: { name: "Odo Pell", trade: ["tolls", "eels"] }, body: "Keeps the gate." },
     { projectionUid: "una", fields: { name: "Una Pell" }, kin: [{ to: "odo", relation: "parent" }] },
   ];
-  await table.publish({
-    scene: sceneSaying("Fog rolls in.", picture),
-    map: BARE_MAP,
-    payload: { recaps, entries },
-  });
+  const onStage = { projectionUid: "map", kind: "map", mapProjectionUid: "gate", placement: WHOLE_FRAME };
+  const scene = sceneSaying("Fog rolls in.", picture, onStage);
+  await table.publish({ scene, map: BARE_MAP, payload: { recaps, entries } });
   await page.reload();
   await phone.sees("Fog rolls in.");
   const expectAllShown = async () => {
@@ -347,6 +345,33 @@ test("a new player keeps what was shown and typed through every trouble of an ev
     await phone.sees("Fog rolls in.");
   };
   await expectAllShown();
+
+  // The right half of the map is covered, and over a slow line its picture is still the old one.
+  const holdTiles = service.server.fault({ kind: "stall", on: "GET /campaign/session/tiles" });
+  await table.publish({
+    scene,
+    map: { ...BARE_MAP, revealed: [4, 2, 0].map((y) => ({ x: 0, y, w: 4, h: 2 })) },
+    payload: { recaps, entries },
+  });
+  const halvesInSight = () =>
+    page.locator(".map-tile, .audience-board image").evaluateAll((pictures) =>
+      pictures.map((picture) => {
+        picture.style.pointerEvents = "auto";
+        const { left, top, width, height } = picture.getBoundingClientRect();
+        return [0.25, 0.75].map((share) =>
+          document.elementsFromPoint(left + share * width, top + height / 2).includes(picture),
+        );
+      }),
+    );
+  await expect
+    .poll(() => phone.look().then(halvesInSight))
+    .toEqual([
+      [true, false],
+      [true, false],
+    ]);
+  holdTiles();
+  await page.reload();
+
   await page.getByRole("link", { name: "Sessions, 1 new" }).tap();
   await phone.sees("You paid the toll twice.");
   await expectAccessible(phone);

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from "react";
 
-import { useTypedText } from "../store/typed-text.ts";
+import { useKeptLine } from "../store/typed-text.ts";
 import { Button } from "../widgets/button.tsx";
 import { TextInput } from "../widgets/text-input.tsx";
 import { useHeldCampaign } from "./held-campaign.ts";
@@ -23,7 +23,7 @@ export function QuickAdd(props: QuickAddProps) {
   const { label, action = "Add", placeholder = label, mayGo = false, onAdd, ...input } = props;
   const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
   const passing = useState("");
-  const kept = useTypedText(`${campaignUid} ${label}`);
+  const kept = useKeptLine(`${campaignUid} ${label}`);
   const [text, setText] = mayGo ? passing : kept;
   const [problem, setProblem] = useState<string | null>(null);
   function submit(event: FormEvent<HTMLFormElement>): void {

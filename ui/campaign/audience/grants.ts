@@ -7,6 +7,7 @@ import {
   capabilityFrom,
   type HeldCapability,
   membersOf,
+  playerAudience,
   sameAudience,
 } from "../../../common/campaign/audiences.ts";
 import { inWords } from "../../../common/display-words.ts";
@@ -15,7 +16,7 @@ import { removeWholeShares } from "../store/class-table.ts";
 import { type Disclosure, recordDisclosure, removeDisclosures, thresholdOf } from "../store/disclosures.ts";
 import { sessionOf } from "../store/sessions.ts";
 import { audienceLabel, objectLabel, type ObjectNames, playerName } from "./audience-choices.ts";
-import { accessTo } from "./object-reach.ts";
+import { accessTo, isReached, reachOf, viewerOf } from "./object-reach.ts";
 
 export const CAPABILITY_LABELS: Readonly<Record<HeldCapability, string>> = {
   none: "No access",
@@ -111,17 +112,40 @@ export interface GrantRequest {
   atIso: string;
   /** The object uids that the world holds. */
   known?: { has(objectUid: string): boolean };
+  /** The hosted session that runs. Its players have what is granted on their phones a moment later. */
+  liveSessionUid?: string | null;
+  /** Of what is granted. */
+  spoilerLevel?: string | undefined;
+}
+
+/** Players are sent their own share, each at their own spoiler level. */
+function arrivalSentence(
+  campaign: Campaign,
+  { audience, objectUid, liveSessionUid, spoilerLevel }: GrantRequest,
+): string {
+  const members = liveSessionUid ? membersOf(audience, campaign) : [];
+  const object = { ...accessTo(campaign, objectUid), spoilerLevel };
+  const reached = members.filter(({ playerUid }) =>
+    isReached(reachOf(object, viewerOf(campaign, playerAudience(playerUid)))),
+  );
+  if (reached.length > 0) {
+    const names = inWords(reached.map(({ playerUid }) => playerName(campaign, playerUid)));
+    return `Your table is live, so it is on its way to ${names}, under What I know.`;
+  }
+  return members.length > 0
+    ? "Nothing has been put on anybody’s screen: its spoiler level is above the one they are read at. Raise that in Who sees what."
+    : "Nothing has been put on anybody’s screen. That is a Scene, and it is separate.";
 }
 
 export function grantAccess(
   before: Campaign,
-  { known, ...grant }: GrantRequest,
+  request: GrantRequest,
 ): {
   campaign: Campaign;
   effect: "refused" | "already-held" | "raised-to-edit" | "granted";
   sentence: string;
 } {
-  const { audience, objectUid, capability } = grant;
+  const { audience, objectUid, capability, atIso, known, liveSessionUid: sessionUid = null } = request;
   const refuse = (sentence: string) => ({ campaign: before, effect: "refused" as const, sentence });
   if (audience.kind === "dm") {
     return refuse(
@@ -134,7 +158,8 @@ export function grantAccess(
       "Tavro cannot find that in your world, so it has not recorded anything. A grant is permanent until you revoke it, and one made against something that does not exist would show here as a row with no name.",
     );
   }
-  const campaign = recordDisclosure(before, { ...grant, sessionUid: null, origin: "gm-access-grant" });
+  const told = { audience, objectUid, capability, atIso, sessionUid };
+  const campaign = recordDisclosure(before, { ...told, origin: "gm-access-grant" });
   const held = heldBy(before, audience, objectUid);
   if (held === heldBy(campaign, audience, objectUid)) {
     const sentence = `They already had this, at ${held}. Grants only ever rise: asking for ${capability} when they hold more does not take anything away.`;
@@ -145,7 +170,7 @@ export function grantAccess(
       "Raised from view to edit. The record of when they first learned it is kept, because that already happened.";
     return { campaign, effect: "raised-to-edit", sentence };
   }
-  const sentence = `Granted, at ${capability}. They keep this between sessions. Nothing has been put on anybody’s screen. That is a Scene, and it is separate.`;
+  const sentence = `Granted, at ${capability}. They keep this between sessions. ${arrivalSentence(campaign, request)}`;
   return { campaign, effect: "granted", sentence };
 }
 

@@ -1,4 +1,6 @@
 /** The board as one audience receives it. It can show nothing that is withheld, because it is given nothing else. */
+import { useId } from "react";
+
 import type { CellRect } from "../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
 
@@ -12,6 +14,8 @@ export function AudienceBoard({
   tiles?: readonly { src: string; rect: CellRect }[] | undefined;
   label?: string;
 }) {
+  const clip = useId();
+  const uncovered = revealed.map(({ x, y, w, h }) => `M${x} ${y}h${w}v${h}h${-w}z`).join("");
   return (
     <svg
       className="hvk-board audience-board"
@@ -22,15 +26,16 @@ export function AudienceBoard({
       aria-label={label}
     >
       <rect className="audience-board__ground" width={grid.cols} height={grid.rows} />
-      {tiles.length === 0 && (
-        <path
-          className="audience-board__revealed"
-          d={revealed.map(({ x, y, w, h }) => `M${x} ${y}h${w}v${h}h${-w}z`).join("")}
-        />
-      )}
-      {tiles.map(({ src, rect: { x, y, w, h } }) => (
-        <image key={src} href={src} x={x} y={y} width={w} height={h} preserveAspectRatio="none" />
-      ))}
+      {tiles.length === 0 && <path className="audience-board__revealed" d={uncovered} />}
+      {/* Over a slow line, a player's tiles still hold a room that was covered since. */}
+      <clipPath id={clip}>
+        <path d={uncovered} />
+      </clipPath>
+      <g clipPath={`url(#${clip})`}>
+        {tiles.map(({ src, rect: { x, y, w, h } }) => (
+          <image key={src} href={src} x={x} y={y} width={w} height={h} preserveAspectRatio="none" />
+        ))}
+      </g>
       {markers.map(({ id, cell }) => (
         <rect
           key={id}

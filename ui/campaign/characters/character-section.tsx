@@ -11,7 +11,6 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { fieldRevealVerdict } from "../audience/field-verdict.ts";
-import { grantAccess } from "../audience/grants.ts";
 import {
   accessTo,
   characterEntryRows,
@@ -24,7 +23,7 @@ import { changePlayer } from "../audience/roster.ts";
 import { detailKeys, entryLabel, sourceInputOf, useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
-import type { Act } from "../players/roster-actions.ts";
+import { type Act, grantNow } from "../players/roster-actions.ts";
 import { CampaignSection } from "../section-card.tsx";
 import {
   changeClassTable,
@@ -152,12 +151,7 @@ function Character({
             look="link"
             onClick={() =>
               act((current) =>
-                grantAccess(current, {
-                  audience,
-                  objectUid: uid,
-                  capability: "view",
-                  atIso: new Date().toISOString(),
-                }),
+                grantNow(current, { audience, objectUid: uid, capability: "view", spoilerLevel }),
               )
             }
           >

@@ -1,12 +1,14 @@
 import { describe, expect, test } from "vitest";
 
-import { EVERYONE } from "../../../common/campaign/audiences.ts";
+import { EVERYONE, PARTY, playerAudience } from "../../../common/campaign/audiences.ts";
 import { buildControlManifest } from "../../../common/campaign/hosted/control-manifest.ts";
 import type { SessionParticipant } from "../../../common/campaign/hosted/wire-types.ts";
-import { revokeAccess } from "../audience/grants.ts";
+import { grantAccess, revokeAccess } from "../audience/grants.ts";
+import { addPlayer } from "../audience/roster.ts";
 import { addScene, changeScene } from "../scenes/deck-edits.ts";
 import { emptyLiveStage } from "../scenes/live-stage.ts";
 import { newCampaign, serialiseCampaign } from "../store/campaign-record.ts";
+import { setThreshold } from "../store/disclosures.ts";
 import { emptyDeck } from "../store/scene-deck.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { addJournalLine, startSession } from "../store/sessions.ts";
@@ -85,6 +87,21 @@ test("what players were told stays taken back while the piece that told them is 
   expect(press({ kind: "put", sceneUid: scene.scene_uid })).toBe(1);
   campaign = revokeAccess(campaign, EVERYONE, "odo").campaign;
   expect(press({ kind: "refresh" })).toBe(0);
+});
+
+test("at a live table a grant is told tonight, and says who of its audience receives it", () => {
+  const party = ["Ruth", "Imke"].reduce((now, name) => addPlayer(now, name, name), newCampaign("c", "Tides"));
+  const campaign = setThreshold(startSession(party, "s", at(0)), playerAudience("Imke"), "all");
+  const grant = (spoilerLevel?: string, liveSessionUid: string | null = "s") => {
+    const request = { audience: PARTY, objectUid: "odo", capability: "view", atIso: at(0) } as const;
+    const granted = grantAccess(campaign, { ...request, liveSessionUid, spoilerLevel });
+    return `${granted.sentence} ${granted.campaign.disclosures.entries[0]!.sessionUid}`;
+  };
+  const nobody = /Nothing has been put on anybody’s screen/;
+  expect(grant()).toMatch(/on its way to Ruth and Imke, .* s$/);
+  expect(grant("hidden")).toMatch(/on its way to Imke, /);
+  expect(grant("no such level")).toMatch(nobody);
+  expect(grant("public", null)).toMatch(nobody);
 });
 
 test("the close is announced by bands, a dismissal holds for one close, and the last minutes cannot be dismissed", () => {

@@ -3,15 +3,15 @@ import { useState } from "react";
 import { type Audience, CAPABILITIES, type Capability } from "../../../common/campaign/audiences.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
-import { CAPABILITY_LABELS, grantAccess, grantDialogHead } from "../audience/grants.ts";
+import { CAPABILITY_LABELS, grantDialogHead } from "../audience/grants.ts";
 import { recordsFamily } from "../audience/kin-links.ts";
 import { viewerOf } from "../audience/object-reach.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { useCampaignWorld } from "../campaign-world.ts";
+import { sourceInputOf, useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { useCampaign } from "../held-campaign.ts";
-import type { Act } from "./roster-actions.ts";
+import { type Act, grantNow } from "./roster-actions.ts";
 
 const CHOICES = CAPABILITIES.map((value) => ({ value, label: CAPABILITY_LABELS[value] }));
 
@@ -29,14 +29,10 @@ export function GrantControl({ audience, act }: { audience: Audience; act: Act }
     setCapability("view");
   }
   function give(): void {
+    const row = rowsByUid.get(objectUid);
+    const { spoilerLevel } = row ? sourceInputOf(row) : {};
     act((current) =>
-      grantAccess(current, {
-        audience,
-        objectUid,
-        capability,
-        atIso: new Date().toISOString(),
-        known: objectNames,
-      }),
+      grantNow(current, { audience, objectUid, capability, known: objectNames, spoilerLevel }),
     );
     close();
   }

@@ -1,7 +1,9 @@
 import { useEffect, useState } from "react";
 
+import { grantAccess, type GrantRequest } from "../audience/grants.ts";
 import type { RosterOutcome } from "../audience/roster.ts";
 import { changeCampaign } from "../held-campaign.ts";
+import { liveSessionOf, useTableState } from "../hosted/live-state-watch.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 
 export type Act = (operation: (campaign: Campaign) => RosterOutcome | null) => void;
@@ -23,4 +25,9 @@ export function useSaying(subject: string): [sentence: string | null, act: Act] 
       return outcome?.campaign ?? campaign;
     });
   return [said?.subject === subject ? said.sentence : null, act];
+}
+
+export function grantNow(campaign: Campaign, grant: Omit<GrantRequest, "atIso" | "liveSessionUid">) {
+  const liveSessionUid = liveSessionOf(useTableState.getState(), campaign.campaign_uid);
+  return grantAccess(campaign, { ...grant, atIso: new Date().toISOString(), liveSessionUid });
 }

@@ -19,12 +19,34 @@ const onCell = ({ cx, cy }: Cell) => ({
   "data-cell": `${cx},${cy}`,
 });
 
-export function PlayerTileLayer({ tileMap: { placed, extent } }: { tileMap: TileMap }) {
-  const percent = (part: number, whole: number) => `${(part / whole) * 100}%`;
+const percent = (part: number, whole: number) => `${(part / whole) * 100}%`;
+
+/** These cells alone, of a layer that covers `extent`. Each outline goes back to the corner, so that no two are joined by a wedge. */
+function cutTo(revealed: readonly CellRect[], extent: CellRect): string {
+  const at = (x: number, y: number) =>
+    `${percent(x - extent.x, extent.w)} ${percent(y - extent.y, extent.h)}`;
+  const outlines = revealed.flatMap(({ x, y, w, h }) => [
+    at(x, y),
+    at(x + w, y),
+    at(x + w, y + h),
+    at(x, y + h),
+    at(x, y),
+    "0 0",
+  ]);
+  return `polygon(${["0 0", ...outlines].join()})`;
+}
+
+interface TileLayerProps {
+  tileMap: TileMap;
+  /** Over a slow line the picture still holds a room that was covered since. */
+  revealed: readonly CellRect[];
+}
+
+export function PlayerTileLayer({ tileMap: { placed, extent }, revealed }: TileLayerProps) {
   return (
     <div
       className="map-placed"
-      style={covering(extent)}
+      style={{ ...covering(extent), clipPath: cutTo(revealed, extent) }}
       data-testid="player-tile-layer"
       data-tiles={placed.length}
     >

@@ -143,7 +143,11 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
           onPointerUp={release}
           onPointerCancel={() => setDrag(null)}
         >
-          {tileMap ? <PlayerTileLayer tileMap={tileMap} /> : <BareGround revealed={map.revealed} />}
+          {tileMap ? (
+            <PlayerTileLayer tileMap={tileMap} revealed={map.revealed} />
+          ) : (
+            <BareGround revealed={map.revealed} />
+          )}
           <div className="map-layer map-grid" />
           <PlayerTokenLayer
             tokens={tokens}
