@@ -135,6 +135,8 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   await page.getByRole("radio", { name: "Realm" }).click();
   await click("1250,1250");
   await page.keyboard.type("Tessmark");
+  for (const key of ["Escape", "Control+z", "Control+z", "Control+y", "Control+y"])
+    await page.keyboard.press(key);
   await inOneStep(() => press("Set on a curve"));
   expect(await page.locator("textPath").textContent()).toBe("TESSMARK");
 
@@ -145,6 +147,12 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   // Whoever types on looks for the next entry, and does not write into the pin's label.
   await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Linked entries");
   await press("Measure (M)");
+  // Its card would take the next press there to another screen.
+  await page.locator(".hvk-pin").hover();
+  expect(await page.locator(".map-pin-popup").count()).toBe(0);
+  await page.keyboard.press("v");
+  await page.locator(".map-pin-popup").waitFor();
+  await page.keyboard.press("m");
   await click("700,1330 1340,720");
   await fill("This map has no scale yet. How long is this way?", "50");
   expect(await page.getByLabel("Inspector").textContent()).toMatch(

@@ -16,7 +16,7 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
   const editor = useMapEditor();
   const surface = useRef<HTMLDivElement>(null);
   const input = useCanvasInput(surface, isReadOnly);
-  const tool = useMapMakerStore((state) => state.tool);
+  const tool = useMapMakerStore((state) => (isReadOnly ? "pan" : state.tool));
   const refusal = useMapMakerStore((state) => state.refusal);
   const sheetSize = useMapMakerStore(({ drawing }) => `${drawing.width} ${drawing.height}`);
   const pictures = useMapPictures();
@@ -75,7 +75,7 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
         role="application"
         aria-label="Map"
         tabIndex={0}
-        data-tool={isReadOnly ? "pan" : tool}
+        data-tool={tool}
         {...input}
       >
         {settled !== null && (
@@ -85,7 +85,7 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
         )}
         <WetStroke />
         <SelectionOverlay />
-        <CanvasPins />
+        <CanvasPins hasCards={tool === "select" || tool === "pan"} />
       </div>
       {!isReadOnly && (
         <>

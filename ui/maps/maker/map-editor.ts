@@ -51,6 +51,8 @@ export interface MapMakerState extends MapWork {
   /** May name items that undo took away: redo brings them back selected. */
   selection: readonly string[];
   selectedPin: string | null;
+  /** What is selected was chosen by hand. What undo or redo brings back must not take the keyboard from the next one. */
+  isChosen: boolean;
   tool: ToolId;
   viewport: Viewport;
   /** The zoom at which the sheet is painted; null until there is a canvas to fit it to. */
@@ -93,6 +95,7 @@ export function createMapEditor(drawing: MapDrawing, pins?: unknown) {
     future: [],
     selection: [],
     selectedPin: null,
+    isChosen: false,
     tool: "select",
     viewport: { x: 0, y: 0, zoom: 1 },
     settledZoom: null,
@@ -129,7 +132,7 @@ export function createMapEditor(drawing: MapDrawing, pins?: unknown) {
 
   function goTo(work: MapWork, history: Pick<MapMakerState, "past" | "future">): void {
     endGesture();
-    set({ ...work, ...history });
+    set({ ...work, ...history, isChosen: false });
   }
 
   /** Changes the present and the whole history alike, for what undo must not take back. */
@@ -188,8 +191,9 @@ export function createMapEditor(drawing: MapDrawing, pins?: unknown) {
         strokes: work.strokes.filter((stroke) => !written.has(stroke) && hasLayer(work, stroke)),
       }));
     },
-    setSelection: (selection: readonly string[]): void => set({ selection, selectedPin: null }),
-    selectPin: (selectedPin: string): void => set({ selectedPin, selection: [] }),
+    setSelection: (selection: readonly string[]): void =>
+      set({ selection, selectedPin: null, isChosen: true }),
+    selectPin: (selectedPin: string): void => set({ selectedPin, selection: [], isChosen: true }),
     setTool(tool: ToolId): void {
       // The line pen adds points to a selected line; the other tools show their own choices.
       const keepsSelection = tool === "select" || tool === "pan" || tool === "line";

@@ -114,7 +114,7 @@ export function WetStroke() {
   return <canvas ref={canvas} className="hvk-map__overlay" width={1} height={1} />;
 }
 
-export function CanvasPins() {
+export function CanvasPins({ hasCards }: { hasCards: boolean }) {
   const editor = useMapEditor();
   const zoom = useMapMakerStore((state) => state.viewport.zoom);
   const sheet = useMapMakerStore(useShallow(({ drawing: { width, height } }) => ({ width, height })));
@@ -135,7 +135,14 @@ export function CanvasPins() {
   return (
     <ScreenPlane zoom={zoom}>
       <div className="map-pins" style={{ width: sheet.width * zoom, height: sheet.height * zoom }}>
-        <MapPins pins={pins} sheet={seen} part={part} selectedId={selected} onPick={pick} />
+        <MapPins
+          pins={pins}
+          sheet={seen}
+          part={part}
+          selectedId={selected}
+          onPick={pick}
+          hasCards={hasCards}
+        />
       </div>
     </ScreenPlane>
   );

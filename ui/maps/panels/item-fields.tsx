@@ -205,12 +205,13 @@ const MANNERS = [
 export function LabelFields({ item, change }: FieldsProps<LabelItem>) {
   const editor = useMapEditor();
   const isGuided = useMapMakerStore(({ drawing }) => guideOf(drawing, item) !== undefined);
+  const isOpened = useMapMakerStore(({ tool, isChosen }) => tool === "label" && isChosen);
   const text = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const field = editor.get().tool === "label" ? text.current?.querySelector("textarea") : null;
+    const field = isOpened ? text.current?.querySelector("textarea") : null;
     field?.focus();
     field?.select();
-  }, [editor]);
+  }, [isOpened]);
   return (
     <>
       <div ref={text}>

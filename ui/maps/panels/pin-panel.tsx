@@ -13,6 +13,7 @@ import { ColourField, PanelHead } from "./panel-fields.tsx";
 
 export function PinPanel({ pin }: { pin: MapPin }) {
   const editor = useMapEditor();
+  const { tool, isChosen } = editor.get();
   const change = (part: PinChange) => editor.replace({ pins: changePin(editor.get().pins, pin.id, part) });
   async function choosePicture(): Promise<void> {
     const taken = await importMapPicture();
@@ -29,7 +30,7 @@ export function PinPanel({ pin }: { pin: MapPin }) {
       <TextField
         label="Label"
         value={pin.label}
-        autoFocus={editor.get().tool === "pin" && !pin.label}
+        autoFocus={tool === "pin" && isChosen && !pin.label}
         onChange={(label) => change({ label })}
       />
       <LinkedEntries

@@ -16,6 +16,8 @@ export interface MapPinsProps {
   selectedId?: string | null;
   /** The same function as long as it does the same, or every pin is drawn again. */
   onPick: (pin: MapPin) => void;
+  /** A card would lie over the place where somebody draws, and take the next press there to its entry. */
+  hasCards?: boolean;
 }
 
 /** Of so few, every one is drawn in full. */
@@ -24,7 +26,8 @@ const IN_A_FRAME = 500;
 const NO_LOOKS: ReadonlyMap<string, PinLook> = new Map();
 
 /** The pins of a map, over an element as large as its sheet. */
-export const MapPins = memo(function MapPins({ pins, sheet, part, selectedId, onPick }: MapPinsProps) {
+export const MapPins = memo(function MapPins(props: MapPinsProps) {
+  const { pins, sheet, part, selectedId, onPick, hasCards = true } = props;
   const { popup, hover } = usePinPopup(pins);
   const isCrowded = pins.length > MOST_IN_FULL;
   // First the map, then the dots, then the marks in their places: all at once would hold the window up.
@@ -51,7 +54,7 @@ export const MapPins = memo(function MapPins({ pins, sheet, part, selectedId, on
           hover={hover}
         />
       ))}
-      {popup}
+      {hasCards && popup}
     </>
   );
 });
