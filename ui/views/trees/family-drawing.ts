@@ -9,7 +9,7 @@ import type { LaidOutFamily, PlacedFamily } from "./family-layout.ts";
 import { junctionNode } from "./family-nodes.tsx";
 import { UNION_NODE } from "./generations.ts";
 import type { KinEdge } from "./kin.ts";
-import { COUPLE, edgeLabel, kinLook } from "./kin-words.ts";
+import { ADOPTED, COUPLE, edgeLabel, kinLook } from "./kin-words.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 import { placeInRoute, type RoutedEdgeData } from "./routed-edge.tsx";
 import type { TreeNode } from "./tree-canvas.tsx";
@@ -60,14 +60,14 @@ export function familyEdges(
 ): Edge[] {
   const cards = [...positions.values()];
   const places = new Map(junctions.map(({ id, position }) => [id, position]));
-  const fromUnions = family.unionEdges.map(({ id, source, target }): Edge => ({
+  const fromUnions = family.unionEdges.map(({ id, source, target, isAdopted }): Edge => ({
     id,
     source,
     target,
     type: target.startsWith("union:") ? "partner" : "branch",
     sourceHandle: "bottom",
     targetHandle: "top",
-    className: `tree-edge ${COUPLE.className}`,
+    className: `tree-edge ${(isAdopted ? ADOPTED : COUPLE).className}`,
   }));
   const plain = family.plainEdges.map((edge, index): Edge => {
     const via = routeOf(connections, edge);
@@ -129,6 +129,10 @@ function routeOf(connections: TreeLayout["connections"], edge: Ends): readonly s
 
 /** Only what is drawn. */
 export function familyLegend({ unionEdges, plainEdges }: LaidOutFamily): LegendRow[] {
-  const looks: LegendRow[] = [...(unionEdges.length > 0 ? [COUPLE] : []), ...plainEdges.map(kinLook)];
+  const looks: LegendRow[] = [
+    ...(unionEdges.length > 0 ? [COUPLE] : []),
+    ...(unionEdges.some(({ isAdopted }) => isAdopted) ? [ADOPTED] : []),
+    ...plainEdges.map(kinLook),
+  ];
   return [...new Map(looks.map((look) => [look.label, look])).values()];
 }

@@ -72,7 +72,8 @@ export function familyOf(ids: readonly string[], edges: readonly KinEdge[]): Fam
     // One parent, or three, are joined to the child directly.
     if (parents.length !== 2) continue;
     const union = unionOf(parents);
-    unionEdges.push({ id: `${union}>${child}`, source: union, target: child });
+    const isAdopted = itsEdges.every(({ category }) => category === "adopted-parent-child");
+    unionEdges.push({ id: `${union}>${child}`, source: union, target: child, isAdopted });
     for (const edge of itsEdges) told.add(edge);
   }
   for (const edge of kin.filter(isCouple)) {

@@ -53,6 +53,18 @@ test("children stand below both parents, who share a union", () => {
   expect(divider).toBeNull();
 });
 
+test("a couple's adopted child is told from one born to them", () => {
+  const { unionEdges } = familyOf(
+    ["ann", "bo", "cy", "di"],
+    edgesOf("cy adopted-parent ann", "cy adopted-parent bo", "di parent ann", "di parent bo"),
+  );
+  const children = unionEdges.filter(({ target }) => !target.startsWith("union:"));
+  expect(children.map(({ target, isAdopted }) => [target, isAdopted])).toEqual([
+    ["cy", true],
+    ["di", false],
+  ]);
+});
+
 test("nobody's children hang on the line of another couple", () => {
   const row = { ann: { x: 0, y: 0 }, bo: { x: 248, y: 0 }, cy: { x: 496, y: 0 }, di: { x: 744, y: 0 } };
   const { unions } = place("ann bo cy di", ["ann spouse bo", "bo spouse di", "ann spouse cy"], row);

@@ -13,6 +13,8 @@ export interface UnionEdge {
   id: string;
   source: string;
   target: string;
+  /** The child is the couple's by adoption. */
+  isAdopted?: boolean;
 }
 
 export interface FamilyTies {

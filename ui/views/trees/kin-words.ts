@@ -8,7 +8,12 @@ interface KinLook extends LegendRow {
 }
 
 const blood = { label: "Parent and child", stroke: "var(--canvas-kin)", className: "kin-blood" };
-const adopted = { label: "Adopted", stroke: "var(--canvas-kin)", dash: "6 4", className: "kin-adopted" };
+export const ADOPTED = {
+  label: "Adopted",
+  stroke: "var(--canvas-kin)",
+  dash: "6 4",
+  className: "kin-adopted",
+};
 const siblings = { label: "Siblings", stroke: "var(--canvas-kin)", dash: "2 4", className: "kin-siblings" };
 const bond = { label: "Bond", stroke: "var(--canvas-link)", className: "kin-bond" };
 const quarrel = { label: "Rival or enemy", stroke: "var(--danger)", dash: "6 4", className: "kin-quarrel" };
@@ -22,7 +27,7 @@ export const COUPLE: LegendRow & { className: string } = {
 
 const LOOKS: Readonly<Record<KinCategoryName, KinLook>> = {
   "parent-child": { ...blood, visual: "family" },
-  "adopted-parent-child": { ...adopted, visual: "family" },
+  "adopted-parent-child": { ...ADOPTED, visual: "family" },
   sibling: { ...siblings, visual: "family" },
   "half-sibling": { ...siblings, visual: "family" },
   spouse: { ...blood, visual: "family" },
