@@ -117,7 +117,8 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   // The answer about Ada's reports arrives after Bram has signed in.
   const answerLate = server.fault({ kind: "stall-after", bytes: 0, on: "GET /community/feedback", times: 1 });
   await tavro.go("/community?tab=feedback");
-  expect(unsavedWork().dirty).toBe(true);
+  // It is there again at the next start.
+  expect(unsavedWork().dirty).toBe(false);
   await type("Summary", "Ada's draft");
   await expect.poll(() => server.received.at(-1)?.path).toBe("/community/feedback");
   await signInAs(PEOPLE.bram)(tavro.bridge);
@@ -131,8 +132,7 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   await tavro.go("/community?tab=feedback");
   expect(document.body.textContent).not.toContain("Ada");
   expect(useCommunitySupportStore.getState().replyDrafts).toEqual({});
-  // Closing the window now would still lose what Ada typed.
-  expect(unsavedWork().dirty).toBe(true);
+  expect(unsavedWork().dirty).toBe(false);
 
   // Her own session may only have run out while she wrote.
   await signIn(tavro.bridge);

@@ -3,7 +3,6 @@ import { create } from "zustand";
 
 import type { DiagnosticsPreview, FeedbackDraft } from "../../../common/community/feedback.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { useMyFeedbackStore } from "./readings.ts";
 import { askForAccount, keepTypedTextWithAccount, UNREACHABLE } from "./session-reset.ts";
 
@@ -102,12 +101,11 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
 }));
 
 const hasWords = ({ summary, detail }: FeedbackDraft) => summary + detail !== "";
-const noteUnsent = watchUnsavedWork();
-useFeedbackStore.subscribe(({ draft }) => noteUnsent(hasWords(draft)));
 
 keepTypedTextWithAccount({
   name: "report",
   blank: BLANK,
+  subscribe: useFeedbackStore.subscribe,
   read() {
     const { draft } = useFeedbackStore.getState();
     return hasWords(draft) ? draft : BLANK;

@@ -1,8 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { createStore } from "zustand";
 
 import type { SessionRestoreOutcome } from "../../../common/account/account.ts";
 import { useAccountStore } from "../../account/account-store.ts";
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { flushKeptDrafts, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { askForAccount, keepTypedTextWithAccount } from "./session-reset.ts";
 import { useCommunitySupportStore } from "./support-store.ts";
 
@@ -40,19 +43,22 @@ test("an answer counts for whoever asked, also when the account service has gone
   expect(await askWhile(() => signIn("bram"))).toBeNull();
 });
 
-test("what was typed is there again after the page was loaded anew, for its writer alone", () => {
-  function load() {
-    const box = { text: "" };
-    const show = (text: string) => void (box.text = text);
-    keepTypedTextWithAccount({ name: "test", blank: "", read: () => box.text, show });
-    return box;
+test("what was typed is there again at the next start, for its writer alone", async () => {
+  setDraftDatabase(createMemoryDraftDatabase());
+  async function start() {
+    const box = createStore(() => ({ text: "" }));
+    const [read, show] = [() => box.getState().text, (text: string) => box.setState({ text })];
+    keepTypedTextWithAccount({ name: "test", blank: "", read, show, subscribe: box.subscribe });
+    await new Promise((resolve) => setTimeout(resolve));
+    return { box, read };
   }
   loseTouchWith("ada");
-  load().text = "It froze.";
-  window.dispatchEvent(new Event("pagehide"));
+  const { box } = await start();
+  box.setState({ text: "It froze." });
+  await flushKeptDrafts();
   signIn("bram");
-  const box = load();
-  expect(box.text).toBe("");
+  const { read } = await start();
+  expect(read()).toBe("");
   signIn("ada");
-  expect(box.text).toBe("It froze.");
+  expect(read()).toBe("It froze.");
 });

@@ -1,6 +1,7 @@
 /** The stores of the community live as long as the window, and the next person to sign in must see nothing of the last. */
+import { ABSENT } from "../../../common/persistence.ts";
 import { useAccountStore } from "../../account/account-store.ts";
-import { watchUnsavedWork } from "../../services/close-guard.ts";
+import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 
 /** Also while the service that would confirm it is away. */
 const personOf = ({ identity, session }: ReturnType<typeof useAccountStore.getState>): string | undefined =>
@@ -16,51 +17,53 @@ export function resetWithAccount(reset: () => void): void {
 
 /**
  * A session can end while somebody writes. What they typed is hidden from everybody else, and is there again once they
- * have signed in. What was typed while nobody was signed in is the newcomer's own. It also outlives a page that is loaded
- * anew, as "Try again" does while the account service is away.
+ * have signed in. What was typed while nobody was signed in is the newcomer's own. All of it is there again at the next
+ * start, so it keeps no window open.
  */
 export function keepTypedTextWithAccount<Typed>({
   name,
   blank,
   read,
   show,
+  subscribe,
 }: {
   name: string;
   blank: Typed;
   read: () => Typed;
   show: (typed: Typed) => void;
+  subscribe: (changed: () => void) => unknown;
 }): void {
-  const place = `halvek.community.typed.${name}`;
-  const kept = new Map<string, Typed>(JSON.parse(sessionStorage.getItem(place) ?? "[]"));
-  const noteKept = watchUnsavedWork();
+  const key = recoveryDraftKey("", "typed for the community", name);
+  /** What does not stand in the boxes now, each with its writer. */
+  const kept: [writer: string, typed: Typed][] = [];
+  const writerNow = () => personOf(useAccountStore.getState()) ?? NOBODY;
   const isBlank = (typed: Typed) => JSON.stringify(typed) === JSON.stringify(blank);
-  function putAway(writer: string): void {
-    if (!isBlank(read())) kept.set(writer, read());
-  }
+  const inBoxes = (writer: string): typeof kept => (isBlank(read()) ? [] : [[writer, read()]]);
   function bringBack(writer: string): void {
-    const own = kept.get(writer);
-    if (own !== undefined && isBlank(read())) {
-      kept.delete(writer);
-      show(own);
-    }
-    // Only the window's memory has it.
-    noteKept(kept.size > 0);
+    const place = kept.findLastIndex(([one]) => one === writer);
+    if (place < 0 || !isBlank(read())) return;
+    for (const [, typed] of kept.splice(place, 1)) show(typed);
   }
   useAccountStore.subscribe((now, before) => {
     const [arrives, leaves] = [personOf(now), personOf(before)];
     if (arrives === leaves) return;
     if (leaves !== undefined) {
-      putAway(leaves);
+      kept.push(...inBoxes(leaves));
       show(blank);
     }
     bringBack(arrives ?? NOBODY);
   });
-  window.addEventListener("pagehide", () => {
-    putAway(personOf(useAccountStore.getState()) ?? NOBODY);
-    sessionStorage.setItem(place, JSON.stringify([...kept]));
+  void loadKeptDraft(key).then((last) => {
+    kept.unshift(...((last?.entry["typed"] ?? []) as typeof kept));
+    bringBack(writerNow());
+    bringBack(NOBODY);
+    // Not before, or the first letter would take the place of all that was kept.
+    subscribe(() => {
+      const typed = [...kept, ...inBoxes(writerNow())];
+      if (typed.length > 0) keepDraft(key, { loadedAs: ABSENT, entry: { typed }, body: "" });
+      else void discardKeptDraft(key);
+    });
   });
-  bringBack(personOf(useAccountStore.getState()) ?? NOBODY);
-  bringBack(NOBODY);
 }
 
 /** Without the drafts that were sent or emptied. */

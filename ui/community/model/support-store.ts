@@ -7,7 +7,6 @@ import type {
   SupportWriteOutcome,
 } from "../../../common/community/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { newestQuestion } from "../../services/newest-question.ts";
 import { useSupportThreadsStore } from "./readings.ts";
 import {
@@ -181,14 +180,10 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   };
 });
 
-const noteUnsent = watchUnsavedWork();
-useCommunitySupportStore.subscribe(({ newDraft, replyDrafts }) =>
-  noteUnsent([...Object.values(newDraft), ...Object.values(replyDrafts)].some((text) => text !== "")),
-);
-
 keepTypedTextWithAccount({
   name: "support",
   blank: { newDraft: BLANK, replyDrafts: {} },
+  subscribe: useCommunitySupportStore.subscribe,
   read() {
     const { newDraft, replyDrafts } = useCommunitySupportStore.getState();
     return { newDraft, replyDrafts: unsentDrafts(replyDrafts) };

@@ -8,7 +8,6 @@ import type { OwnerFailure } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
 import { keepTypedTextWithAccount, unsentDrafts } from "../../community/model/session-reset.ts";
 import { dateAndTime } from "../../widgets/written-dates.ts";
-import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { newestQuestion } from "../../services/newest-question.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 
@@ -109,12 +108,10 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
   };
 });
 
-const noteUnsent = watchUnsavedWork();
-useOwnerSupportStore.subscribe(({ drafts }) => noteUnsent(Object.values(drafts).some((text) => text !== "")));
-
 keepTypedTextWithAccount<OwnerSupportState["drafts"]>({
   name: "owner-support",
   blank: {},
+  subscribe: useOwnerSupportStore.subscribe,
   read: () => unsentDrafts(useOwnerSupportStore.getState().drafts),
   show: (drafts) => useOwnerSupportStore.setState({ drafts }),
 });
