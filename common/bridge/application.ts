@@ -52,6 +52,8 @@ export const applicationCalls = {
   answerCloseRequest: request<[id: number, ok: boolean], void>("unsaved:answerCloseRequest"),
   /** What would be cut short if the window closed now, each as a sentence or two. */
   setLongRuns: request<[runs: readonly string[]], void>("unsaved:long-runs"),
+  /** What is on its way and ends by itself, as a sentence: closing waits for it. Null once it has arrived. */
+  setAwaited: request<[what: string | null], void>("unsaved:awaited"),
   getHasUnsavedChanges: ask<boolean>("unsaved:get"),
 
   bootInfo: facts<BootInfo>(),

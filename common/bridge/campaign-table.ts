@@ -106,6 +106,9 @@ export const campaignTableCalls = {
   campaignSessionPullControlIntents: request<[since: string | null], CampaignCall<ControlIntentDto[]>>(
     "campaign:session:pull-control-intents",
   ),
+  /** What the table was sent last, as the page writes it, for the page of a Tavro that was started anew. */
+  campaignSessionKeepSent: request<[sent: string], void>("campaign:session:keep-sent"),
+  campaignSessionSent: ask<string | null>("campaign:session:sent"),
   campaignSessionPing: request<[col: number, row: number], boolean>("campaign:session:ping"),
   campaignSessionPingReady: ask<boolean>("campaign:session:ping-ready"),
   campaignSessionLiveState: ask<CampaignLiveState>("campaign:session:live-state"),

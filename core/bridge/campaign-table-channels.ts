@@ -6,8 +6,10 @@ import { campaignTableCalls as calls } from "../../common/bridge/campaign-table.
 import type { RequestCall } from "../../common/bridge/kinds.ts";
 import type { CampaignCall, WireAnswer } from "../../common/campaign/hosted/table-calls.ts";
 import { isHandle } from "../../common/campaign/hosted/wire-values.ts";
+import { textOrEmpty } from "../../common/unknown-values.ts";
 import type { CampaignWire } from "../campaign/hosted/campaign-wire.ts";
 import type { LiveTable } from "../campaign/hosted/live-table.ts";
+import type { SentStage } from "../campaign/hosted/sent-stage.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerCampaignTableChannels(
@@ -100,4 +102,9 @@ export function registerCampaignTableChannels(
   handle(calls.campaignSessionReadControls, hostedOrVisited(client.readControls, wire.readControls));
   handle(calls.campaignSessionInvokeControl, hostedOrVisited(client.invokeControl, wire.invokeControl));
   handle(calls.campaignSessionPullControlIntents, client.pullControlIntents);
+}
+
+export function registerSentStageChannels(registry: BridgeRegistry, stage: SentStage): void {
+  registry.handle(calls.campaignSessionKeepSent, (sent) => stage.keep(textOrEmpty(sent)));
+  registry.handle(calls.campaignSessionSent, stage.read);
 }

@@ -14,7 +14,7 @@ test("pack authoring is only ever registered behind the owner gate", () => {
   const behindTheGate = Object.values(bridgeCalls).filter(
     (member) => "channel" in member && isOwnerOnly(member.channel),
   );
-  expect(behindTheGate).toHaveLength(60);
+  expect(behindTheGate).toHaveLength(61);
 });
 
 test.each([

@@ -30,6 +30,7 @@ export function registerShellChannels(registry: BridgeRegistry, services: ShellC
     closeGuard.setHasUnsavedChanges(next, canSave),
   );
   registry.handle(calls.setLongRuns, (runs) => closeGuard.setLongRuns(runs));
+  registry.handle(calls.setAwaited, (what) => closeGuard.setAwaited(what));
   registry.handle(calls.answerCloseRequest, (id, ok) => closeGuard.answerCloseRequest(id, ok));
   registry.handle(calls.getHasUnsavedChanges, () => closeGuard.hasUnsavedChanges);
 

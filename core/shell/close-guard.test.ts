@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { AppWindow, Dialogs } from "../../runtime/index.ts";
-import { createCloseGuard, SAVE_ANSWER_WAIT_MS } from "./close-guard.ts";
+import { createCloseGuard, QUIET_WAIT_MS, SAVE_ANSWER_WAIT_MS } from "./close-guard.ts";
 import { fakeWindow } from "./window-testing.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -93,6 +93,22 @@ test("a window closes without a question once its work is done", () => {
   guard.setLongRuns(["The import is not finished."]);
   guard.setLongRuns([]);
   expect(guard.letsPass).toBe(true);
+});
+
+test.each([
+  { until: "it has arrived", arrives: true, buttons: [], closes: true },
+  { until: "the person waits no longer", arrives: false, buttons: [0], closes: true },
+  { until: "the person stays", arrives: false, buttons: [1], closes: false },
+])("a close waits for what is on its way, until $until", async ({ arrives, buttons, closes }) => {
+  const { guard, ask, showMessage } = scene({ buttons });
+  if (arrives) showMessage.mockReturnValue(new Promise(() => {}));
+  guard.setAwaited("Your players are yet to see it.");
+  expect(guard.letsPass).toBe(false);
+  const asked = ask();
+  await vi.advanceTimersByTimeAsync(QUIET_WAIT_MS);
+  expect(showMessage.mock.lastCall?.[0].message).toBe("Your players are yet to see it.");
+  if (arrives) guard.setAwaited(null);
+  expect(await asked).toBe(closes);
 });
 
 test("a second press of the close button asks nothing while the first is being settled", async () => {

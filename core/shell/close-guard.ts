@@ -11,6 +11,8 @@ import { pushTo } from "./push.ts";
 
 export const SAVE_ANSWER_WAIT_MS = 30_000;
 export const DISCARD_ANSWER_WAIT_MS = 1_500;
+/** Most of what a close waits for has arrived before anybody could read a question. */
+export const QUIET_WAIT_MS = 500;
 
 type CloseChoice = UnsavedChoice | "keep";
 
@@ -35,6 +37,8 @@ export interface CloseGuard {
   /** What the page reports. Answers whether the guard is switched off, so that the page holds nothing back either. */
   setHasUnsavedChanges(next: unknown, canSave: unknown): boolean;
   setLongRuns(runs: unknown): void;
+  /** What ends by itself before long, as a sentence: a close waits for it. Null once it has. */
+  setAwaited(what: unknown): void;
   answerCloseRequest(id: unknown, ok: unknown): void;
   /**
    * Asks the person about a close or quit that was held, and repeats it with `proceed` when nothing is in the way.
@@ -54,6 +58,8 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
   let hasUnsavedChanges = false;
   let unsavedCanSave = false;
   let longRuns: readonly string[] = [];
+  let awaited: string | null = null;
+  let hasArrived = () => {};
   /** The person has decided: what closes from now on passes. */
   let forceClose = false;
   let unsavedClosePending = false;
@@ -93,8 +99,26 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
     );
   }
 
-  async function mayClose(window: AppWindow | null): Promise<boolean> {
-    if (!(await mayCutShort(window))) return false;
+  function setAwaited(what: unknown): void {
+    awaited = isText(what) ? what : null;
+    if (awaited === null) hasArrived();
+  }
+
+  /** True when it has arrived, or the person does not wait for it. */
+  async function mayGoWithoutAwaited(window: AppWindow | null): Promise<boolean> {
+    if (awaited === null) return true;
+    const arrival = new Promise<number>((resolve) => (hasArrived = () => resolve(CUT_SHORT)));
+    const patience = new Promise<void>((resolve) => setTimeout(resolve, QUIET_WAIT_MS));
+    await Promise.race([arrival, patience]);
+    if (awaited === null) return true;
+    const answer = dialogs.showMessage(awaitedDialog(awaited), window ?? undefined);
+    return (await Promise.race([arrival, answer])) === CUT_SHORT;
+  }
+
+  const mayClose = async (window: AppWindow | null): Promise<boolean> =>
+    (await mayCutShort(window)) && (await mayLeaveUnsaved(window)) && mayGoWithoutAwaited(window);
+
+  async function mayLeaveUnsaved(window: AppWindow | null): Promise<boolean> {
     if (!hasUnsavedChanges) return true;
     // The page may change its mind while the question is open; the person answers the question that was asked.
     const canSave = unsavedCanSave;
@@ -113,12 +137,13 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
       return unsavedClosePending;
     },
     get letsPass() {
-      return disabled || forceClose || (!hasUnsavedChanges && longRuns.length === 0);
+      return disabled || forceClose || (!hasUnsavedChanges && longRuns.length === 0 && awaited === null);
     },
     setHasUnsavedChanges,
     setLongRuns(runs) {
       longRuns = Array.isArray(runs) ? runs.filter(isText) : [];
     },
+    setAwaited,
     answerCloseRequest(id, ok) {
       closeRequestAnswers.get(id as number)?.(ok === true);
     },
@@ -143,7 +168,8 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
         const pageCanAnswer = canSave && window !== null && !window.isDestroyed();
         if (pageCanAnswer && !(await askRendererToFinish(window, choice))) return { outcome: "cancelled" };
       }
-      if (!disabled && !(await mayCutShort(window))) return { outcome: "cancelled" };
+      const mayRestart = disabled || ((await mayCutShort(window)) && (await mayGoWithoutAwaited(window)));
+      if (!mayRestart) return { outcome: "cancelled" };
       forceClose = true;
       if (update.restart()) return { outcome: "restarting" };
       forceClose = false;
@@ -154,6 +180,7 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
       const forget = () => {
         setHasUnsavedChanges(false, false);
         longRuns = [];
+        setAwaited(null);
       };
       window.on("load-begun", forget);
       window.on("page-gone", forget);
@@ -172,6 +199,18 @@ function longRunsDialog(runs: readonly string[]): MessageBoxOptions {
     message: "Tavro is still at work, and closing it now stops that halfway.",
     detail: runs.join("\n\n"),
     buttons: ["Stop and close", "Keep working"],
+    defaultIndex: 1,
+    cancelIndex: 1,
+  };
+}
+
+function awaitedDialog(what: string): MessageBoxOptions {
+  return {
+    kind: "info",
+    title: "Tavro is about to close",
+    message: what,
+    detail: "Tavro waits for it, and then closes by itself.",
+    buttons: ["Close now", "Keep Tavro open"],
     defaultIndex: 1,
     cancelIndex: 1,
   };

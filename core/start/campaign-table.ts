@@ -4,7 +4,10 @@ import { createAuthClient } from "../account/sign-in-client.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { resolveEndpoint } from "../base/hosted-call.ts";
-import { registerCampaignTableChannels } from "../bridge/campaign-table-channels.ts";
+import {
+  registerCampaignTableChannels,
+  registerSentStageChannels,
+} from "../bridge/campaign-table-channels.ts";
 import {
   campaignActivationSource,
   productionActivationSources,
@@ -12,6 +15,7 @@ import {
 import { campaignHttpWire } from "../campaign/hosted/campaign-wire.ts";
 import { CAMPAIGN_HTTP_TRAIL_ENV, campaignHttpTrail } from "../campaign/hosted/exchange-trail.ts";
 import { createLiveTable, type LiveTable } from "../campaign/hosted/live-table.ts";
+import { createSentStage } from "../campaign/hosted/sent-stage.ts";
 import { createTableMemory } from "../campaign/hosted/table-memory.ts";
 import { onConnectivityRestored } from "../collab/session/connectivity-watch.ts";
 import { pushToAll } from "../shell/push.ts";
@@ -63,6 +67,7 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
     },
   });
   registerCampaignTableChannels(registry, table, wire);
+  registerSentStageChannels(registry, createSentStage(desktop.application.dataFolder));
 
   // The table shows only to the account and world that opened it, and the windows must learn when that changes.
   let nextTry: ReturnType<typeof setTimeout> | undefined;

@@ -130,6 +130,17 @@ export function holdForLongRuns(isRunning: boolean): void {
   scheduleReport();
 }
 
+let awaited: string | null = null;
+
+/** What is on its way and ends by itself, as a sentence: closing the window waits for it. Null once it has arrived. */
+export function closeAfter(what: string | null): void {
+  if (what === awaited) return;
+  awaited = what;
+  bridgeIfPresent()
+    ?.setAwaited(what)
+    .catch((error: unknown) => console.warn("[devadidov] Tavro was not told what closing waits for:", error));
+}
+
 function report(): void {
   const state = currentState();
   holdUnload(state.dirty || hasLongRuns);
@@ -202,11 +213,9 @@ async function finish(choice: "save" | "discard" | "keep"): Promise<boolean> {
 
 /**
  * For a store whose unsaved work outlives its screen. The answer takes whether there is any, and whether it can be saved.
- * With a guard the person is asked before another world is opened; without one the work only keeps the window open.
+ * The person is asked before another world is opened, too.
  */
-export function watchUnsavedWork(
-  guard: LeaveGuard | null = null,
-): (dirty: boolean, canSave?: boolean) => void {
+export function watchUnsavedWork(guard: LeaveGuard): (dirty: boolean, canSave?: boolean) => void {
   const work: UnsavedWork = { canSave: false, guard };
   return (dirty, canSave = false) => {
     work.canSave = canSave;

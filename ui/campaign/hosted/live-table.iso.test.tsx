@@ -30,6 +30,7 @@ import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../he
 import { addScene, changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
 import { newRung } from "../scenes/ladder-editor.tsx";
 import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
+import { tableHoldings } from "../scenes/stage-media.ts";
 import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -588,7 +589,10 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   );
   await until(() => expect(mapSent().revealed).toEqual([]));
 
-  // A room that is covered again while the map is still on its way is shown to nobody.
+  // A room that is covered again while the map is still on its way is shown to nobody. Closing Tavro waits for that.
+  let awaited: string | null = null;
+  const setAwaited: typeof tavro.bridge.setAwaited = async (what) => void (awaited = what);
+  globalThis.devadidov = { ...tavro.bridge, setAwaited };
   const arrive = server.fault({ kind: "stall", on: "/media" });
   server.received.length = 0;
   const bodies = () => server.received.map(({ bytes }) => bytes.toString()).join("");
@@ -596,8 +600,10 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   const refreshed = pressStage({ kind: "refresh" });
   await until(() => expect(bodies()).toContain('"tile"'));
   act(() => uncover(4));
+  expect(awaited).toContain("what you have just covered");
   arrive();
   await act(() => refreshed);
+  await until(() => expect(awaited).toBeNull());
   expect(mapSent().revealed).toMatchObject([{ w: 4 }]);
   expect(bodies()).not.toContain(String.raw`\"w\":5`);
 
@@ -624,7 +630,7 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
 });
 
 test("what is taken off the stage does not wait for a map that is on its way, and no tile goes twice", async () => {
-  const { server, scene, text, reveal, bramSees, putLive } = await hosting();
+  const { service, server, scene, text, reveal, bramSees, putLive } = await hosting();
   await putLive();
   await act(() => reveal(text, true));
   const arrive = server.fault({ kind: "stall", on: "/media" });
@@ -662,14 +668,14 @@ test("what is taken off the stage does not wait for a map that is on its way, an
   act(() => changeCampaign(changeDeck((deck) => addScene(deck, next))));
   await act(() => reveal(text, true));
   const arriveToo = server.fault({ kind: "stall", on: "/media" });
-  const put = pressStage({ kind: "put", sceneUid: next.scene_uid });
+  const coming = pressStage({ kind: "put", sceneUid: next.scene_uid });
   await until(() => expect(tiles()).toHaveLength(3));
   void reveal(text, false);
   await until(() => expect(bramSees()).not.toContain("The last page"));
   const liveScene = () => useStageState.getState().shown?.live.liveSceneUid;
   expect(liveScene()).toBe(scene.scene_uid);
   arriveToo();
-  await act(() => put);
+  await act(() => coming);
   expect(liveScene()).toBe(next.scene_uid);
   expect(tiles()).toEqual([...new Set(tiles())]);
 
@@ -684,6 +690,34 @@ test("what is taken off the stage does not wait for a map that is on its way, an
   await act(() => back);
   expect(liveScene()).toBe(fire.scene_uid);
   expect(JSON.stringify(heldCampaign()?.sessions).split("Put “Toll”")).toHaveLength(2);
+
+  // Nor does a map that comes back after a Scene without one, or one that was at the table before a restart.
+  const put = (sceneUid: string) => act(() => pressStage({ kind: "put", sceneUid }));
+  await put(scene.scene_uid);
+  const sent = tiles();
+  await put(fire.scene_uid);
+  await put(scene.scene_uid);
+  const { uid } = service.table();
+  takeStage("");
+  tableHoldings("");
+  takeStage(uid);
+  await act(() => pressStage({ kind: "refresh" }));
+  expect(bramSees()).toContain("mapProjectionUid");
+  expect(tiles()).toEqual(sent);
+  // What it holds of that is not taken on trust: a tile that has gone since is sent again.
+  service.table().media.clear();
+  takeStage("");
+  tableHoldings("");
+  takeStage(uid);
+  await act(() => pressStage({ kind: "refresh" }));
+  await until(() =>
+    expect(
+      service
+        .table()
+        .tiles.get("player:Bram")
+        ?.every((tile) => service.table().media.has(tile)),
+    ).toBe(true),
+  );
 });
 
 test("what is covered or taken off while the lights go up is shown to nobody, also when somebody writes all the time", async () => {
@@ -719,6 +753,30 @@ test("what is covered or taken off while the lights go up is shown to nobody, al
   const bodies = server.received.map(({ bytes }) => bytes.toString()).join("");
   for (const secret of [String.raw`\"w\":5`, String.raw`\"npc\"`, "The last page"])
     expect(bodies).not.toContain(secret);
+});
+
+test("the lights stay down when one of the pieces that are taken off meanwhile cannot be", async () => {
+  const { server, scene, text, odo, reveal, bramSees } = await hosting();
+  await click("Go live");
+  await screen.findByRole("button", { name: /^Live/ }, SLOW);
+  const { scene_uid: sceneUid } = scene;
+  const turn = (dark: boolean) =>
+    pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, dark) });
+  const arrive = server.fault({ kind: "stall", on: "/media" });
+  const setUp = [pressStage({ kind: "put", sceneUid }), turn(true), reveal(text, true), reveal(odo, true)];
+  await act(() => Promise.all(setUp));
+  server.fault({ kind: "refuse", status: 400, json: { error: "malformed" }, on: "/stage", times: 1 });
+  const lit = turn(false);
+  void reveal(text, false);
+  void reveal(odo, false);
+  await until(() => expect(useStageState.getState().failure).not.toBeNull());
+  arrive();
+  await act(() => lit);
+  expect(bramSees()).not.toContain("The last page");
+  expect(useStageState.getState()).toMatchObject({
+    shown: { live: { blackout: true } },
+    failure: { dropped: 2 },
+  });
 });
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {

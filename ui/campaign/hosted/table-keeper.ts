@@ -18,6 +18,7 @@ import { pullPostbox } from "./postbox.ts";
 import { finishEnding } from "./session-actions.ts";
 import { type ControlDrain, createControlDrain } from "./publishing/control-drain.ts";
 import {
+  expectRefresh,
   followPieces,
   healStage,
   pressStage,
@@ -88,7 +89,11 @@ function attend(sessionUid: string): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   function refreshSoon(): void {
     clearTimeout(timer);
-    timer = setTimeout(() => void pressStage({ kind: "refresh" }), tablePace.quietBeforeRefreshMs);
+    expectRefresh(true);
+    timer = setTimeout(() => {
+      void pressStage({ kind: "refresh" });
+      expectRefresh(false);
+    }, tablePace.quietBeforeRefreshMs);
   }
   refreshSoon();
   async function keepSound(): Promise<void> {
@@ -100,7 +105,10 @@ function attend(sessionUid: string): () => void {
   }
 
   const stops = [
-    () => clearTimeout(timer),
+    () => {
+      clearTimeout(timer);
+      expectRefresh(false);
+    },
     () => void (tableHoldings(sessionUid).mapArt = null),
     useHeldCampaign.subscribe((now, before) => now.campaign !== before.campaign && refreshSoon()),
     useWorldStore.subscribe(

@@ -21,7 +21,7 @@ import type { ScenePreview } from "./scene-projection.ts";
 export type TileStatus =
   | { phase: "unsent" }
   /** Long enough for the game master to wonder. */
-  | { phase: "sending"; sent: number; isLong: boolean }
+  | { phase: "sending"; sent: number; of: number; isLong: boolean }
   | { phase: "delivered"; tilesHeld: number }
   | { phase: "failed"; detail: string };
 
@@ -30,8 +30,8 @@ export const useTileStatus = create<{ sessionUid: string | null; status: TileSta
   status: { phase: "unsent" },
 }));
 
-export const sendingSentence = ({ sent }: Extract<TileStatus, { phase: "sending" }>): string =>
-  sent === 0 ? "Sending the map…" : `Sending the map: ${counted(sent, "part")} sent…`;
+export const sendingSentence = ({ sent, of }: Extract<TileStatus, { phase: "sending" }>): string =>
+  of === 0 ? "Sending the map…" : `Sending the map: ${sent} of ${counted(of, "part")} sent…`;
 
 const WONDERS_AFTER_MS = 2000;
 const TURN_MS = 3000;
@@ -50,6 +50,26 @@ export function tableHoldings(sessionUid: string) {
     table = { sessionUid, ledger: new Map(), tiles: createTileDelivery(tileTransport), mapArt: null };
   }
   return table;
+}
+
+/** As it is kept for a Tavro that is started anew. */
+export interface KeptHoldings {
+  sessionUid: string;
+  /** By audience key. */
+  tiles: Record<string, string[]>;
+  files: Record<string, string>;
+}
+
+export function holdingsToKeep(sessionUid: string): KeptHoldings {
+  const { ledger, tiles } = tableHoldings(sessionUid);
+  return { sessionUid, tiles: tiles.held(), files: Object.fromEntries(ledger) };
+}
+
+export function takeUpHoldings({ sessionUid, tiles, files }: KeptHoldings): void {
+  const holdings = tableHoldings(sessionUid);
+  holdings.tiles.takeUp(tiles);
+  for (const [uid, contentKey] of Object.entries(files))
+    if (!holdings.ledger.has(uid)) holdings.ledger.set(uid, contentKey);
 }
 
 export interface StageMediaRequest {
@@ -124,7 +144,7 @@ async function sendStageMedia(request: StageMediaRequest, isWanted: () => boolea
         return false;
       }
       const tilesHeld = Math.max(0, ...Array.from(shown.tiles.values(), (held) => held.length));
-      tell({ phase: "delivered", tilesHeld });
+      tell(shown.tiles.size > 0 ? { phase: "delivered", tilesHeld } : { phase: "unsent" });
       return true;
     },
   };
@@ -155,15 +175,24 @@ async function tileDelivery(
 ): Promise<(when: { isAhead: boolean }) => Promise<SentTiles>> {
   const holdings = tableHoldings(sessionUid);
   const { tiles: atTable } = holdings;
-  const load = await loadMapArt(map && previews.some((preview) => preview.map) ? map.art.path : "", files);
+  if (!map || !previews.some((preview) => preview.map)) {
+    holdings.mapArt = null;
+    // The table keeps the tiles of the last map, or all of it would be sent again when it comes back.
+    return async () => ({ ok: true, tiles: new Map() });
+  }
+  const load = await loadMapArt(map.art.path, files);
   holdings.mapArt = load;
   const problem = mapArtProblem(load);
   if (problem) return async () => ({ ok: false, sentence: problem });
-  const source = map && load.kind === "art" ? tileSourceOf(map, load) : null;
+  const source = load.kind === "art" ? tileSourceOf(map, load) : null;
   return async (when) => {
     const tiles = new Map<string, readonly string[]>();
     let [sent, isLong] = [0, false];
-    const tell = () => tellStatus({ phase: "sending", sent, isLong });
+    const lacking = previews.map((one) =>
+      when.isAhead && source && one.map ? atTable.countLacking(one.audienceKey, source) : 0,
+    );
+    const of = lacking.reduce((sum, count) => sum + count, 0);
+    const tell = () => tellStatus({ phase: "sending", sent, of, isLong });
     const wonder = () => {
       isLong = true;
       tell();

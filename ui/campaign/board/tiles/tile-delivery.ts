@@ -131,15 +131,27 @@ export function createTileDelivery(transport: TileTransport) {
     const grid = drawableGrid(map.grid);
     const fog = { ...fogMask(map.fog.revealed, grid), artSignature: artOfMap.get(map.map_uid) ?? "" };
     return tileOrders(map.map_uid, fog, firstTileSize(grid.cellSizePx))
-      .filter(({ span, signature }) =>
-        audienceKeys.every((key) =>
-          ledger.get(key)?.held.has(tileUid(map.map_uid, span.rect, signature, key)),
-        ),
-      )
+      .filter((order) => audienceKeys.every((key) => isHeld(key, order)))
       .map(({ span }) => span.rect);
   }
 
-  return { deliver, readyParts };
+  const isHeld = (audienceKey: string, { mapUid, span, signature }: TileOrder) =>
+    ledger.get(audienceKey)?.held.has(tileUid(mapUid, span.rect, signature, audienceKey)) ?? false;
+
+  /** How many tiles this audience is yet to be sent. */
+  const countLacking = (audienceKey: string, { mapUid, fog, tileCells }: TileSource): number =>
+    tileOrders(mapUid, fog, tileCells).filter((order) => !isHeld(audienceKey, order)).length;
+
+  /** By audience key: the tiles that lie at the table. */
+  const held = () => Object.fromEntries(Array.from(ledger, ([key, known]) => [key, [...known.held]]));
+
+  /** What another run of Tavro had sent. Which of it is shown, the table is told anew. */
+  function takeUp(tiles: Record<string, readonly string[]>): void {
+    for (const [key, uids] of Object.entries(tiles))
+      if (!ledger.has(key)) ledger.set(key, { held: new Set(uids), shown: null });
+  }
+
+  return { deliver, readyParts, countLacking, held, takeUp };
 }
 
 export function tileFailureSentence(drive: Extract<TileDrive, { ok: false }>, label: string): string {

@@ -7,10 +7,9 @@ import { create } from "zustand";
 
 import { type Cell, isSameCell } from "../../../../common/campaign/board/cells.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
-import { watchUnsavedWork } from "../../../services/close-guard.ts";
+import { closeAfter, watchUnsavedWork } from "../../../services/close-guard.ts";
 import { markWorld } from "../../../services/newest-question.ts";
 import { campaignWorld } from "../../campaign-world.ts";
-import { conditionNames } from "../../fights/game-system-conditions.ts";
 import { changeAnywhere } from "../../files/entry-rename.ts";
 import { changeCampaign, heldCampaign, heldRegistry } from "../../held-campaign.ts";
 import {
@@ -24,18 +23,25 @@ import {
 } from "../../scenes/live-board.ts";
 import { emptyLiveStage } from "../../scenes/live-stage.ts";
 import { sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts";
-import { deliverEntryArt } from "../../scenes/stage-media.ts";
+import { deliverEntryArt, holdingsToKeep, takeUpHoldings } from "../../scenes/stage-media.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
-import { replaceIn } from "../../store/lists.ts";
-import type { CampaignScene } from "../../store/scene-deck.ts";
 import { sharingAvailability } from "../closing-warnings.ts";
-import { liveSessionOf, useTableState } from "../live-state-watch.ts";
+import { useTableState } from "../live-state-watch.ts";
 import { askTable } from "../answer-reading.ts";
 import type { TableNote } from "../table-messages.ts";
-import { boardForNow } from "./board-for-now.ts";
 import type { Publication } from "./generation-store.ts";
-import { buildPublication, type BuiltStage, type StageInput } from "./publication.ts";
+import type { BuiltStage } from "./publication.ts";
+import {
+  campaignAt,
+  type From,
+  type Meanwhile,
+  prepare,
+  type Resumed,
+  SEND_MAP,
+  type StageLine,
+  watchMeanwhile,
+} from "./press-on-its-way.ts";
 import { advancedElsewhere, readCommitVerdict } from "./publish-generation.ts";
 import {
   declarePieces,
@@ -45,16 +51,9 @@ import {
   storeAt,
 } from "./publish-live-stage.ts";
 import { notShown, PENDING_NOTE, publishFailureNote, UNCONFIRMED_NOTE } from "./publish-notes.ts";
-import {
-  lessenedBy,
-  type PlannedPress,
-  planPress,
-  type Press,
-  recordPublished,
-  type ShownStage,
-  stageAfter,
-} from "./stage-presses.ts";
-import { keepSentScene, stageFrom } from "./stage-receipt.ts";
+import { type PlannedPress, type Press, recordPublished, type ShownStage } from "./stage-presses.ts";
+import { keepSentStage, readSentStage } from "./sent-stage.ts";
+import { stageFrom } from "./stage-receipt.ts";
 import { tableClients } from "./table-clients.ts";
 
 export interface StageFailure {
@@ -98,14 +97,9 @@ type TableHas =
   /** Sent, and the table could not be asked whether it has it. */
   | { kind: "pending"; sent: Sent };
 
-interface Line {
-  sessionUid: string;
-  shown: ShownStage;
+interface Line extends StageLine {
   generations: Generations;
   table: TableHas;
-  waiting: Press[];
-  /** The map as players were shown it last; the table keeps its tiles through the dark. */
-  board: BattleMap | null;
   /** What was uncovered since is to be sent as soon as nothing else waits. */
   isMapBehind: boolean;
   /** The work through what waits. */
@@ -169,11 +163,6 @@ export function takeStage(sessionUid: string): void {
   useStageState.setState({ ...UNTAKEN, shown });
 }
 
-function campaignAt({ sessionUid }: Line): Campaign | null {
-  const campaign = heldCampaign();
-  return liveSessionOf(useTableState.getState(), campaign?.campaign_uid) === sessionUid ? campaign : null;
-}
-
 function show(own: Line, state: Partial<StageState>): void {
   if (line === own) useStageState.setState(state);
 }
@@ -184,17 +173,37 @@ export function pressStage(press: Press): Promise<void> {
   if (!own) return Promise.resolve();
   if (press.kind !== "refresh") show(own, { busy: true });
   if (press.kind !== "refresh" || own.waiting.at(-1)?.kind !== "refresh") own.waiting.push(press);
-  return (own.running ??= workThrough(own));
+  own.running ??= workThrough(own);
+  followClosing();
+  return own.running;
 }
 
 export const pressesWaiting = (): number => line?.waiting.length ?? 0;
 
+const isToHeal = ({ table }: Line): boolean =>
+  table.kind === "pending" || (table.kind === "known" ? table.lacksPart === true : table.heals);
+
 /** For the keeper, whenever the table has answered something. */
 export function healStage(): void {
-  if (!line || line.running) return;
-  const { table } = line;
-  if (table.kind === "pending" || (table.kind === "known" ? table.lacksPart : table.heals))
-    void pressStage({ kind: "refresh" });
+  if (line && !line.running && isToHeal(line)) void pressStage({ kind: "refresh" });
+}
+
+let isRefreshDue = false;
+
+/** From a change of the campaign until its refresh is pressed. */
+export function expectRefresh(isDue: boolean): void {
+  isRefreshDue = isDue;
+  followClosing();
+}
+
+/** Whoever covers a room and closes Tavro at once would leave it on the players' screens. */
+function followClosing(): void {
+  const isBehind = line?.running || (line && campaignAt(line) && (isRefreshDue || isToHeal(line)));
+  closeAfter(
+    isBehind
+      ? "Your players do not have your last change yet. They may still see what you have just covered."
+      : null,
+  );
 }
 
 export function retryStage(): Promise<void> {
@@ -294,9 +303,6 @@ async function returnPieces(own: Line, { map, previews }: BuiltStage): Promise<b
   return true;
 }
 
-/** Publishes the rest of the map. */
-const SEND_MAP: Press = { kind: "refresh" };
-
 function nextPress(own: Line): Press | undefined {
   if (own.waiting.length > 0 || !own.isMapBehind) return own.waiting.shift();
   own.isMapBehind = false;
@@ -317,189 +323,115 @@ async function workThrough(own: Line): Promise<void> {
     show(own, { busy: own.waiting.some(({ kind }) => kind !== "refresh") });
   }
   own.running = null;
+  followClosing();
 }
 
-/** Whoever writes without a pause has a refresh waiting at any time, and what lies at the table needs only a moment. */
-const LONG_MS = 1000;
-
-/** Of a press that has to begin anew because something came up while its pictures were on their way. */
-interface Resumed {
-  /** Of a change: as it was at the press, for what was written in it since is not sent by itself. */
-  scene: CampaignScene | null;
-  /** As it was to be shown. What was uncovered since follows it, or a map that goes on growing would never arrive. */
-  map: BattleMap | null;
-}
-
-interface Prepared {
-  plan: PlannedPress;
-  input: StageInput;
-  /** With all that is uncovered of the map. */
-  whole: BuiltStage;
-  built: BuiltStage;
-}
-
-/** What a press would have the table show as things stand now. Null when there is nothing to publish. */
-function prepare(
-  own: Line,
-  press: Press,
-  from: Pick<StageInput, "campaign" | "world" | "registry">,
-  atIso: string,
-  resumed?: Resumed,
-): Prepared | { refusal: string } | null {
-  const { campaign } = from;
-  const { sceneDeck } = campaign;
-  const scenes = replaceIn(
-    sceneDeck.scenes,
-    ({ scene_uid }) => scene_uid === resumed?.scene?.scene_uid,
-    (now) => resumed?.scene ?? now,
-  );
-  const asPressed = { ...campaign, sceneDeck: { ...sceneDeck, scenes } };
-  const pressed = planPress(press, own.shown, asPressed, atIso);
-  if (!pressed || "refusal" in pressed) return pressed;
-  const plan = resumed ? lessenedBy(own.waiting, pressed, asPressed) : pressed;
-  if (plan !== pressed && JSON.stringify(plan.after.live) === JSON.stringify(own.shown.live)) return null;
-
-  const input = { ...from, conditionNames: conditionNames(), ...plan.sent };
-  const whole = buildPublication(input);
-  const board = boardForNow(own.sessionUid, whole, resumed?.map ?? (press === SEND_MAP ? null : own.board));
-  const built = board ? buildPublication({ ...input, board }) : whole;
-  return { plan, input: { ...input, board }, whole, built };
-}
-
-async function carryOut(own: Line, press: Press, resumed?: Resumed): Promise<void> {
-  if (own.table.kind === "pending" && !(await settlePending(own, own.table.sent)))
-    return fail(own, press, PENDING_NOTE);
-  const campaign = campaignAt(own);
-  const world = campaignWorld();
-  const isSameWorld = markWorld();
-  if (!campaign) {
-    if (press.kind !== "refresh") fail(own, press, notShown("You left this campaign before it was sent."));
-    return;
-  }
-  // Without the world nobody could tell which names are secret.
-  if (!world.loaded) {
-    if (press.kind !== "refresh")
-      fail(own, press, notShown("Tavro is still reading this world. Wait a moment, then try again."));
-    return;
-  }
-  const atIso = new Date().toISOString();
-  const sharing = sharingAvailability(useTableState.getState().state, atIso);
-  if (!sharing.available) return fail(own, press, notShown(sharing.because));
-  if (own.generations === NO_GENERATIONS) {
-    const told = await tableClients(String).readPointer();
-    if (told.kind === "unknown") {
-      own.table = { kind: "unknown", heals: true };
-      return fail(own, press, publishFailureNote({ outcome: "unreachable", reason: told.reason }));
-    }
-    pickUp(own, told, campaign);
-  }
-  const prepared = prepare(own, press, { campaign, world, registry: heldRegistry() }, atIso, resumed);
-  if (!prepared) return;
+/** False when it failed. What waited behind it has been dropped then. */
+async function carryOut(own: Line, press: Press, resumed?: Resumed): Promise<boolean> {
+  const from = await askWhetherReady(own);
+  if ("note" in from) return (press.kind === "refresh" && from.mayWait) || fail(own, press, from.note);
+  const prepared = prepare(own, press, from, resumed);
+  if (!prepared) return true;
   if ("refusal" in prepared)
     return fail(own, press, { ...notShown(sentenceOf(prepared.refusal)), retryable: false });
   const { plan, input, whole, built } = prepared;
+  const { isSameWorld } = from;
   own.isMapBehind = built !== whole;
-  if (press.kind === "refresh" && own.table.kind === "known" && built.fingerprint === own.table.fingerprint) {
+  if (press.kind !== "refresh") show(own, { failure: null });
+  else if (own.table.kind === "known" && built.fingerprint === own.table.fingerprint) {
     if (!own.isSameWorld()) sendEntryArt(own, built, isSameWorld);
     own.table = (await returnPieces(own, built))
       ? { kind: "known", fingerprint: built.fingerprint }
       : { kind: "unknown", heals: true };
-    return forgetFailure(own, press);
+    forgetFailure(own, press);
+    return true;
   }
-  if (press.kind !== "refresh") show(own, { failure: null });
 
   // A resumed press has asked a moment ago, and on a slow line somebody who writes would always be quicker than the answer.
   if (!resumed && mapOnStage()) await notePlaces(own);
   if (whole.map && settlePieces(own, whole.map)) return carryOut(own, press, resumed);
-  const again = { scene: press.kind === "change" ? plan.sent.scene : null, map: built.map };
-  // Whoever leaves the campaign has nothing shown that they had covered before.
-  let newest = campaign;
-  const readNewest = () => (newest = campaignAt(own) ?? newest);
-  // A room that is covered while a large map is on its way must not be shown, nor a piece that is hidden.
-  const hasChanged = () => {
-    const worldNow = isSameWorld() && campaignWorld().loaded ? campaignWorld() : world;
-    if (readNewest() === campaign && worldNow === world) return false;
-    const now = prepare(
-      own,
-      press,
-      { registry: input.registry, campaign: newest, world: worldNow },
-      atIso,
-      again,
-    );
-    return !now || "refusal" in now || now.built.fingerprint !== built.fingerprint;
-  };
-  // Nor may what comes on be seen for a moment, when it was taken off or the stage was taken dark meanwhile.
-  const isLess = () => lessenedBy(own.waiting, plan, newest) !== plan;
-  // Another Scene that was chosen since would have to wait for all of this one's map.
-  const isReplaced = () =>
-    press.kind === "put" &&
-    stageAfter(own.waiting, plan.after, newest, atIso).live.liveSceneUid !== press.sceneUid;
-  const startedAt = Date.now();
-  const mayRefresh = () =>
-    press === SEND_MAP || (press.kind !== "refresh" && !isLess() && Date.now() - startedAt > LONG_MS);
-  const goFirst = () =>
-    own.waiting.filter((one) => (one.kind === "refresh" ? mayRefresh() : goesFirst(own, one, press, newest)));
-  const how = {
+
+  const meanwhile = watchMeanwhile(own, press, from, prepared);
+  const report = await publishLiveStage(input, built, own.generations, {
     isDarkForNow: plan.after.live.blackout,
     isSameWorld,
-    isOutdated: (isSent: boolean) => isReplaced() || isLess() || (isSent && hasChanged()),
-    isOvertaken: () => readNewest() && (isReplaced() || isLess() || goFirst().length > 0),
-  };
-  const report = await publishLiveStage(input, built, own.generations, how);
+    ...meanwhile,
+  });
   own.generations = report.generations;
-  if (report.outcome === "outdated") {
-    if (isReplaced()) return;
-    const first = goFirst();
-    if (press.kind === "refresh" && first.length > 0) {
-      own.isMapBehind = true;
-      return;
-    }
-    own.waiting = own.waiting.filter((one) => !first.includes(one));
-    for (const one of first) await carryOut(own, one);
-    const { failure } = useStageState.getState();
-    // What could not be taken off would be seen now.
-    if (failure && failure.press.kind !== "refresh" && first.includes(failure.press))
-      return show(own, { failure: { ...failure, dropped: failure.dropped + 1 } });
-    return carryOut(own, press, again);
-  }
+  if (report.outcome === "outdated") return meanwhile.isReplaced() || giveWay(own, press, meanwhile);
   if (report.outcome === "not-shown") {
     if (press !== SEND_MAP || !report.isUnsent) own.table = { kind: "unknown", heals: report.mayHeal };
     return fail(own, press, report.note);
   }
   const { publication, isDeclared } = report;
-  const sent = {
-    campaignUid: campaign.campaign_uid,
-    press,
-    plan,
-    built,
-    publication,
-    isDeclared,
-    isSameWorld,
-  };
-  if (report.outcome === "published") return adopt(own, sent);
-  own.table = { kind: "pending", sent };
-  fail(own, press, PENDING_NOTE);
+  const { campaign_uid: campaignUid } = from.campaign;
+  const sent = { campaignUid, press, plan, built, publication, isDeclared, isSameWorld };
+  if (report.outcome === "pending") {
+    own.table = { kind: "pending", sent };
+    return fail(own, press, PENDING_NOTE);
+  }
+  await adopt(own, sent);
+  return true;
 }
 
-/**
- * Whether a press goes before one whose map is still on its way, for what is on the stage until then may have to be taken off
- * it. In the end it must make no difference.
- */
-function goesFirst({ shown, waiting }: Line, one: Press, sending: Press, campaign: Campaign): boolean {
-  if (sending.kind === "refresh") return true;
-  const before = [sending, ...waiting.slice(0, waiting.indexOf(one))];
-  const after = (...presses: Press[]) => stageAfter(presses, shown, campaign, "");
-  return (
-    after(one) !== shown &&
-    JSON.stringify(after(one, ...before).live) === JSON.stringify(after(...before, one).live)
-  );
+/** What a press is made from, or why it cannot be sent now. */
+async function askWhetherReady(own: Line): Promise<From | { note: TableNote; mayWait?: true }> {
+  if (own.table.kind === "pending" && !(await settlePending(own, own.table.sent)))
+    return { note: PENDING_NOTE };
+  const campaign = campaignAt(own);
+  const world = campaignWorld();
+  const isSameWorld = markWorld();
+  if (!campaign) return { note: notShown("You left this campaign before it was sent."), mayWait: true };
+  // Without the world nobody could tell which names are secret.
+  if (!world.loaded)
+    return {
+      note: notShown("Tavro is still reading this world. Wait a moment, then try again."),
+      mayWait: true,
+    };
+  const atIso = new Date().toISOString();
+  const sharing = sharingAvailability(useTableState.getState().state, atIso);
+  if (!sharing.available) return { note: notShown(sharing.because) };
+  if (own.generations === NO_GENERATIONS) {
+    const told = await tableClients(String).readPointer();
+    if (told.kind === "unknown") {
+      own.table = { kind: "unknown", heals: true };
+      return { note: publishFailureNote({ outcome: "unreachable", reason: told.reason }) };
+    }
+    await pickUp(own, told, campaign);
+  }
+  return { campaign, world, registry: heldRegistry(), atIso, isSameWorld };
+}
+
+/** Something came up while the pictures of this press were on their way. */
+async function giveWay(own: Line, press: Press, { goFirst, again }: Meanwhile): Promise<boolean> {
+  const first = goFirst();
+  if (press.kind === "refresh" && first.length > 0) {
+    own.isMapBehind = true;
+    return true;
+  }
+  own.waiting = own.waiting.filter((one) => !first.includes(one));
+  for (let one = first.shift(); one; one = first.shift()) {
+    if ((await carryOut(own, one)) || one.kind === "refresh") continue;
+    // What could not be taken off would be seen now.
+    const { failure } = useStageState.getState();
+    const dropped = drop(own, [...first, press]);
+    if (failure) show(own, { failure: { ...failure, dropped: failure.dropped + dropped } });
+    return false;
+  }
+  return carryOut(own, press, again);
 }
 
 /** After a restart the table still has its stage, and the first refresh must not clear it. */
-function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campaign): void {
+async function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campaign): Promise<void> {
+  const { sessionUid } = own;
+  const sent = await readSentStage(sessionUid);
   own.generations = { store: storeAt(told), last: 0 };
+  if (sent) {
+    own.board = sent.board;
+    takeUpHoldings(sent);
+  }
   const receipt = told.kind === "current" ? told.receipt : undefined;
-  const shown = receipt && stageFrom(receipt, campaign, own.sessionUid);
+  const shown = receipt && stageFrom(receipt, campaign, sessionUid, sent?.scene);
   if (!shown) return;
   own.shown = shown;
   show(own, { shown });
@@ -509,8 +441,8 @@ async function adopt(own: Line, sent: Sent): Promise<void> {
   const { campaignUid, press, plan, built, publication, isDeclared, isSameWorld } = sent;
   const before = own.shown;
   own.shown = plan.after;
-  if (before.scene !== plan.after.scene) keepSentScene(plan.after.scene);
-  if (plan.sent.scene && !plan.after.live.blackout) own.board = built.map;
+  if (built.map && !plan.after.live.blackout) own.board = built.map;
+  keepSentStage({ ...holdingsToKeep(own.sessionUid), scene: plan.after.scene, board: own.board });
   show(own, { shown: plan.after, previews: plan.after.scene ? built.previews : [] });
   forgetFailure(own, press);
   // The same stage again is nothing new to record.
@@ -561,21 +493,29 @@ function forgetFailure(own: Line, press: Press): void {
   if (failed === press || (failed?.kind === "refresh" && !own.isMapBehind)) show(own, { failure: null });
 }
 
-function fail(own: Line, press: Press, note: TableNote): void {
-  if ((own.isMapBehind || press === SEND_MAP) && own.table.kind === "known") own.table.lacksPart = true;
-  own.isMapBehind = false;
-  const behind = own.waiting.splice(0);
+/** Answers how many presses are among them. */
+function drop(own: Line, behind: readonly Press[]): number {
   const dropped = behind.filter(({ kind }) => kind !== "refresh").length;
   // A fog that was drawn back, or a grant that was revoked, must not be lost with somebody else's press.
   if (dropped < behind.length && own.table.kind !== "pending") own.table = { kind: "unknown", heals: true };
+  return dropped;
+}
+
+function fail(own: Line, press: Press, note: TableNote): false {
+  if ((own.isMapBehind || press === SEND_MAP) && own.table.kind === "known") own.table.lacksPart = true;
+  own.isMapBehind = false;
+  const dropped = drop(own, own.waiting.splice(0));
   const earlier = useStageState.getState().failure;
   const keepsEarlier =
     earlier &&
     earlier.press.kind !== "refresh" &&
     (press.kind === "refresh" || (own.table.kind === "pending" && own.table.sent.press === earlier.press));
-  if (!keepsEarlier) return show(own, { failure: { note, press, dropped } });
-  const isOneMore = press.kind !== "refresh" && press !== earlier.press;
-  show(own, { failure: { ...earlier, dropped: earlier.dropped + dropped + Number(isOneMore) } });
+  const isOneMore = press.kind !== "refresh" && press !== earlier?.press;
+  const failure = keepsEarlier
+    ? { ...earlier, dropped: earlier.dropped + dropped + Number(isOneMore) }
+    : { note, press, dropped };
+  show(own, { failure });
+  return false;
 }
 
 const sentenceOf = (detail: string) =>

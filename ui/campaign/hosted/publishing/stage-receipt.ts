@@ -3,10 +3,9 @@
  * started anew, how the stage stands. It leaves this computer, so it names everything by uids alone.
  */
 import { sha256Hex } from "../../../../common/sha256.ts";
-import { readStored, store } from "../../../services/window-storage.ts";
 import type { LiveStage } from "../../scenes/live-stage.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
-import { type CampaignScene, readScene } from "../../store/scene-deck.ts";
+import type { CampaignScene } from "../../store/scene-deck.ts";
 import {
   filled,
   flag,
@@ -69,26 +68,16 @@ export function readReceipt(bytes: unknown): Receipt | null {
   }
 }
 
-const SENT_SCENE_KEY = "halvek.campaign.sentScene";
-
-/** Its edits wait for the game master, also after a restart, and until then the table goes on with this one. */
-export function keepSentScene(scene: CampaignScene | null): void {
-  store(SENT_SCENE_KEY, scene);
-}
-
-function keptScene(): CampaignScene | null {
-  try {
-    return readScene(readStored(SENT_SCENE_KEY));
-  } catch {
-    return null;
-  }
-}
-
-/** Null while no Scene is on the table. */
-export function stageFrom({ stage }: Receipt, campaign: Campaign, sessionUid: string): ShownStage | null {
+/** Null while no Scene is on the table. `kept` is the Scene as it was sent last, when this computer still has it. */
+export function stageFrom(
+  { stage }: Receipt,
+  campaign: Campaign,
+  sessionUid: string,
+  kept: CampaignScene | null = null,
+): ShownStage | null {
   if (!stage) return null;
   const { sceneDigest, ...live } = stage;
-  const asSent = [...campaign.sceneDeck.scenes, keptScene()].find(
+  const asSent = [...campaign.sceneDeck.scenes, kept].find(
     (scene) => scene?.scene_uid === live.liveSceneUid && sceneDigest === digestOf(campaign, scene),
   );
   return { live: { ...live, sessionUid }, scene: asSent ?? null };
