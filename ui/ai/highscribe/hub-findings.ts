@@ -1,13 +1,10 @@
 /** The stored findings of both scans as the rows of one list. */
 import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
-import { showsNoMore } from "../../../common/spoiler-levels.ts";
-import { hasText, mapStringsDeep } from "../../../common/unknown-values.ts";
+import { hasText } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
-import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
-import { holdsSecret } from "../../store/rules/holds-secret.ts";
-import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { isEntryHidden, type Reader, shownEntry } from "../../store/rules/visible-entries.ts";
+import { mayTellOf } from "../../store/rules/holds-secret.ts";
+import { type Reader, shownEntry } from "../../store/rules/visible-entries.ts";
 
 export interface HubFinding {
   findingId: string;
@@ -23,8 +20,6 @@ export interface HubFinding {
   suggestion: string | null;
   law: { id: string; name: string; text: string | null } | null;
   related: { id: string; name: string; type: string }[];
-  /** The filter under which the model read; absent when it was given everything. */
-  readUnder: SpoilerThreshold | undefined;
   /** What the entry shows of it, and what is ignored. */
   warning: EntryWarning;
 }
@@ -35,22 +30,6 @@ export interface StoredFindings {
 }
 
 const ORDER: readonly HubFinding["severity"][] = ["broken", "strained", "reworded"];
-
-/** Whether the words stand in the entry, however they are broken into lines. */
-export function quotes({ entry, body }: AnyEntry, words: string): boolean {
-  const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
-  const wanted = inOneLine(words);
-  let isThere = false;
-  mapStringsDeep({ ...entry, body }, (text) => {
-    isThere ||= text.includes(words) || inOneLine(text).includes(wanted);
-    return text;
-  });
-  return isThere;
-}
-
-/** Whether the words stand in the entry, but not in what this reader sees of it. */
-export const hidesQuote = (row: LoadedEntry, words: string, reader: Reader): boolean =>
-  quotes(row, words) && !quotes(shownEntry(row, reader), words);
 
 /** Those findings that have one of the warnings, the most serious first. */
 export function hubFindings(
@@ -76,17 +55,14 @@ export function hubFindings(
       title,
       description,
       evidence,
-      is_quote,
-      spoiler_threshold: readUnder,
     }: LoreReviewFinding | RuleContradictionFinding,
     own: Pick<HubFinding, "suggestion" | "law" | "related">,
   ): HubFinding[] => {
     const warning = warningOf[kind].get(findingId);
     if (!warning) return [];
     const { name: entryName, type: entryType } = named(entryId);
-    const row = findEntryById(entries, entryId);
-    const isReworded = is_quote === true && row !== undefined && !quotes(row, evidence);
-    const severity = isReworded ? "reworded" : warning.severity === "warning" ? "broken" : "strained";
+    const isBroken = warning.severity === "warning";
+    const severity = warning.reading?.isReworded ? "reworded" : isBroken ? "broken" : "strained";
     return [
       {
         findingId,
@@ -98,7 +74,6 @@ export function hubFindings(
         title,
         description,
         evidence,
-        readUnder,
         warning,
         ...own,
       },
@@ -129,21 +104,12 @@ export function hubFindings(
   ].sort((one, other) => ORDER.indexOf(one.severity) - ORDER.indexOf(other.severity));
 }
 
-/**
- * A model's words may tell any of what it read. So a finding is held back when an entry that it speaks of is hidden, or,
- * where the model was shown more than this reader, has a passage or a field that is. It names them by their ids, which
- * entries of two types can share.
- */
+/** Of any entry that the finding speaks of. It names them by their ids, which entries of two types can share. */
 export function mayTellSecret(finding: HubFinding, reader: Reader): boolean {
-  const { entryId, law, related, readUnder, severity, evidence } = finding;
-  const { entries, threshold } = reader;
-  const { byId } = entryIndexOf(entries);
+  const { entryId, law, related, warning } = finding;
+  const { byId } = entryIndexOf(reader.entries);
   const rows = [entryId, law?.id ?? "", ...related.map(({ id }) => id)].flatMap((id) => byId.get(id) ?? []);
-  // What was read can have been hidden since: the whole entry, or the words that are quoted.
-  const isAsRead = showsNoMore(readUnder, threshold) && severity !== "reworded";
-  return rows.some((row) =>
-    isAsRead ? isEntryHidden(row, threshold) || hidesQuote(row, evidence, reader) : holdsSecret(row, reader),
-  );
+  return rows.some((row) => mayTellOf(row, warning.reading, reader));
 }
 
 /** The question that is put into the composer for the person to read, change and ask. */

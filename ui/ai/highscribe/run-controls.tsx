@@ -70,7 +70,9 @@ export function RunControls<Target>(props: RunControlsProps<Target>) {
         >
           {startLabel}
         </Button>
-        {hasFindings && <span className="hvk-note">This replaces what was found in them before.</span>}
+        {hasFindings && targets.length > 0 && (
+          <span className="hvk-note">This replaces what was found in them before.</span>
+        )}
       </div>
       {failed && (
         <Failures

@@ -19,13 +19,13 @@ import { asLongRun, type Reach } from "../../services/long-runs.ts";
 import { markWorld } from "../../services/newest-question.ts";
 import { sayIfElsewhere } from "../../services/notifications.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import { hidesQuote, quotes } from "../../store/rules/holds-secret.ts";
 import { isEntryHidden, type Reader } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import type { WorldDataState } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { hidesQuote, quotes } from "./hub-findings.ts";
 import { noteRuleChecks } from "./rule-check-times.ts";
 
 export interface ReadingTarget {

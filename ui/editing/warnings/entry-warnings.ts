@@ -3,6 +3,7 @@ import { counted } from "../../../common/display-words.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryTextFields } from "../../store/rules/entry-texts.ts";
 import type { EntryWarning, WarningSeverity } from "../../store/rules/entry-warning.ts";
+import { quotes } from "../../store/rules/holds-secret.ts";
 import type { NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type {
@@ -86,17 +87,13 @@ export function issueToWarning(issue: NamingIssue, entries: readonly LoadedEntry
 
 export function findingToWarning(finding: LoreReviewFinding, entries: readonly LoadedEntry[]): EntryWarning {
   const { id, entry_id: entryId, title, description } = finding;
+  const row = findEntryById(entries, entryId);
+  const message = [title, description].filter((part) => part.trim() !== "").join(": ") || finding.evidence;
   return {
     entryId,
-    entryType: typeOf(
-      entryId,
-      findEntryById(entries, entryId),
-      "findingToWarning: no entry found for finding source",
-      "—",
-    ),
+    entryType: typeOf(entryId, row, "findingToWarning: no entry found for finding source", "—"),
     field: "body",
-    message: [title, description].filter((part) => part.trim() !== "").join(": ") || finding.evidence,
-    severity: SEVERITIES[finding.severity],
+    ...asItStands(finding, message, row),
     rule: LORE_RULES[finding.detection_class],
     source: { kind: "lore", findingId: id },
     aboutEntryIds: finding.related_entry_ids,
@@ -108,16 +105,34 @@ export function ruleContradictionToWarning(
   entries: readonly LoadedEntry[],
 ): EntryWarning {
   const { id, entry_id: entryId, message } = finding;
+  const row = findEntryById(entries, entryId);
   const complaint = "ruleContradictionToWarning: no entry found for finding source";
   return {
     entryId,
-    entryType: typeOf(entryId, findEntryById(entries, entryId), complaint, "--"),
+    entryType: typeOf(entryId, row, complaint, "--"),
     field: "body",
-    message,
-    severity: SEVERITIES[finding.severity],
+    ...asItStands(finding, message, row),
     rule: "rule-contradiction",
     source: { kind: "rule", findingId: id },
     aboutEntryIds: [finding.rule_id],
+  };
+}
+
+function asItStands(
+  {
+    severity,
+    evidence: quote,
+    is_quote,
+    spoiler_threshold: under,
+  }: LoreReviewFinding | RuleContradictionFinding,
+  message: string,
+  row: LoadedEntry | undefined,
+): Pick<EntryWarning, "message" | "severity" | "reading"> {
+  const isReworded = is_quote === true && row !== undefined && !quotes(row, quote);
+  return {
+    message: isReworded ? `Reworded since: ${message}` : message,
+    severity: isReworded ? "info" : SEVERITIES[severity],
+    reading: { quote, isReworded, under },
   };
 }
 

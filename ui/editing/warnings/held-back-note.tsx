@@ -5,7 +5,7 @@ export function HeldBackNote({ count }: { count: number }) {
   if (count === 0) return null;
   return (
     <p className="hvk-note" data-testid="held-back-findings">
-      The spoiler filter holds back {counted(count, "finding")} about hidden text.
+      The spoiler filter holds back {counted(count, "finding")} that may tell what is hidden.
     </p>
   );
 }

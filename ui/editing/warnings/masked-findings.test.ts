@@ -42,6 +42,23 @@ test("a finding on an open entry is held back when it speaks of a hidden one", (
   expect(isFindingMasked(about("oda"), mira, [...entries, namesake], "public")).toBe(true);
 });
 
+test("a finding about public text is shown to whoever had it read, until its words are hidden or gone", () => {
+  const body = "She is 40.\n\n> [spoiler:hidden] She is 60.\n";
+  const shown = (read: Partial<LoreReviewFinding>, nowIs = body) => {
+    const ann = { ...row("ann"), body: nowIs };
+    const finding = { id: "f", entry_id: "ann", title: "Age", description: "", related_entry_ids: [] };
+    const found = { ...finding, severity: "high", evidence: "She is 40.", is_quote: true, ...read };
+    const warning = findingToWarning(found as unknown as LoreReviewFinding, [ann]);
+    return isFindingMasked(warning, ann, [ann], "public") ? null : warning.severity;
+  };
+  const underFilter = { spoiler_threshold: "public" } as const;
+  expect(shown(underFilter)).toBe("warning");
+  expect(shown({})).toBeNull();
+  expect(shown(underFilter, "> [spoiler:hidden] She is 40.\n")).toBeNull();
+  expect(shown(underFilter, "> [spoiler:hidden] She is 60.\n")).toBeNull();
+  expect(shown(underFilter, "She is 41.\n")).toBe("info");
+});
+
 test("what a finding says of a tie is held back when the other character hides theirs", () => {
   const bo = row("bo", { relationships: [{ person: "[[ann]]", type: "sister" }] });
   const finding = {

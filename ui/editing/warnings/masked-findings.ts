@@ -2,7 +2,7 @@ import { ownValue } from "../../../common/unknown-values.ts";
 import { entriesMeantBy } from "../../store/entry-index.ts";
 import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
-import { holdsSecret } from "../../store/rules/holds-secret.ts";
+import { mayTellOf } from "../../store/rules/holds-secret.ts";
 import { fieldVisible, stripSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isEntryHidden, shownEntry, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
@@ -16,7 +16,7 @@ export function isFindingMasked(
 ): boolean {
   // A finding names others by their ids alone, and may be about any that share one.
   const others = (id: string) => entriesMeantBy(entries, id);
-  const isSecret = (one: LoadedEntry) => holdsSecret(one, { entries, threshold });
+  const isSecret = (one: LoadedEntry) => mayTellOf(one, finding.reading, { entries, threshold });
   if (finding.aboutEntryIds?.some((id) => others(id).some(isSecret))) return true;
   const linksHere = ({ entry }: AnyEntry) => frontmatterLinkIds(entry).has(row.entry.id);
   const hidesLink = (one: LoadedEntry) =>
@@ -40,6 +40,6 @@ export function isFindingMasked(
     const id = extractWikiLinks(finding.message)[0]?.id ?? "";
     return !frontmatterLinkIds({ value: key === "body" ? shown.body : ownValue(shown.entry, key) }).has(id);
   }
-  // A review has read the whole entry, and may quote any of it.
+  // A review has read more than its field, and may quote any of it.
   return finding.source ? isSecret(row) : !isWhole(key);
 }

@@ -1,3 +1,5 @@
+import type { SpoilerThreshold } from "../../../common/settings.ts";
+
 export type WarningSeverity = "warning" | "info";
 
 /** One finding that is shown on an entry. */
@@ -17,6 +19,17 @@ export interface EntryWarning {
     | { kind: "lore" | "rule"; findingId: string };
   /** The other entries that a review's finding speaks of, and may quote. */
   aboutEntryIds?: readonly string[];
+  /** On a review's finding. */
+  reading?: Reading;
+}
+
+/** What a model had read when it found something. */
+export interface Reading {
+  quote: string;
+  /** The quoted words stood in the entry, and do not any more: nobody knows whether the finding still holds. */
+  isReworded: boolean;
+  /** The filter under which it read; undefined when it was given everything. */
+  under: SpoilerThreshold | undefined;
 }
 
 /** Adds one finding about the entry at hand; it is a warning unless a severity is given. */

@@ -1,7 +1,9 @@
 import { pageLinksAsWikiLinks, withLinksClosed } from "../../../common/page-links.ts";
+import { showsNoMore } from "../../../common/spoiler-levels.ts";
 import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { entriesMeantBy } from "../entry-index.ts";
-import type { LoadedEntry } from "../loaded-entry.ts";
+import type { AnyEntry, LoadedEntry } from "../loaded-entry.ts";
+import type { Reading } from "./entry-warning.ts";
 import { isEntryHidden, shownEntry, type Reader } from "./visible-entries.ts";
 import { extractWikiLinks } from "./wiki-links.ts";
 
@@ -30,4 +32,32 @@ function namesHidden(texts: object, { entries, threshold }: Reader): boolean {
     return text;
   });
   return [...ids].some((id) => entriesMeantBy(entries, id).some((row) => isEntryHidden(row, threshold)));
+}
+
+/** Whether the words stand in the entry, however they are broken into lines. */
+export function quotes({ entry, body }: AnyEntry, words: string): boolean {
+  const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+  const wanted = inOneLine(words);
+  let isThere = false;
+  mapStringsDeep({ ...entry, body }, (text) => {
+    isThere ||= text.includes(words) || inOneLine(text).includes(wanted);
+    return text;
+  });
+  return isThere;
+}
+
+/** Whether the words stand in the entry, but not in what this reader sees of it. */
+export const hidesQuote = (row: LoadedEntry, words: string, reader: Reader): boolean =>
+  quotes(row, words) && !quotes(shownEntry(row, reader), words);
+
+/**
+ * A model's words may tell any of what it read. So a finding is held back when an entry that it speaks of is hidden, or,
+ * where the model was shown more than this reader, has a passage or a field that is.
+ */
+export function mayTellOf(row: LoadedEntry, reading: Reading | undefined, reader: Reader): boolean {
+  if (reader.threshold === "all") return false;
+  // What was read can have been hidden since: the whole entry, or the words that are quoted.
+  return reading && !reading.isReworded && showsNoMore(reading.under, reader.threshold)
+    ? isEntryHidden(row, reader.threshold) || hidesQuote(row, reading.quote, reader)
+    : holdsSecret(row, reader);
 }
