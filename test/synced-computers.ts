@@ -122,6 +122,13 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
       const answer = await core.bridge.saveEntry(type, id, frontmatter, body, expected);
       if (!answer.ok) assert.fail(answer.error);
     },
+    /** An earlier text of the entry comes back as it was, with the time that it was saved at. */
+    async bringBack(id: string, earlier: string, type: EntryType = "place") {
+      const { data, content } = parseMarkdownUncached(earlier);
+      const expected = entryByteHash(await home.read(fileOf(type, id)));
+      const answer = await core.bridge.saveEntry(type, id, data, content, expected);
+      if (!answer.ok) assert.fail(answer.error);
+    },
     async rename(fromId: string, toId: string, type: EntryType = "place") {
       const text = await home.read(fileOf(type, fromId));
       const { data, content } = parseMarkdownUncached(text);

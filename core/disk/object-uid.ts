@@ -29,6 +29,10 @@ export function objectUidOf(...words: string[]): string {
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
 }
 
+/** What every computer gives the same file of the same world. */
+export const objectUidOfFile = (worldUid: string, relativePath: string, contentHash: string): string =>
+  objectUidOf(worldUid, relativePath, contentHash);
+
 export function isValidObjectUid(value: unknown): value is string {
   return typeof value === "string" && OBJECT_UID_SHAPE.test(value);
 }

@@ -56,7 +56,7 @@ import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import type { IdentityOccupancy } from "../world/occupancy/identity-occupancy.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { generateObjectUid, objectUidOf } from "../disk/object-uid.ts";
+import { generateObjectUid, objectUidOfFile } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
 import { landWatched, type MigrationWatcher, replacing, STOPPED, UNWATCHED } from "./migration-watch.ts";
 import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
@@ -315,7 +315,7 @@ export function newIdentityOf(
   worldUid: string,
   { holdersOf, reservedBy }: IdentityOccupancy,
 ): string {
-  const uid = objectUidOf(worldUid, relativePath, contentHash ?? "");
+  const uid = objectUidOfFile(worldUid, relativePath, contentHash ?? "");
   return holdersOf(uid).length === 0 && !reservedBy(uid) ? uid : generateObjectUid();
 }
 

@@ -1,16 +1,18 @@
 /*
  * Gives one of the files that share an identity a new one, and changes nothing else in it. Whoever asks names the file
- * and the identity it shares; the new identity is made here.
+ * and the identity it shares; the new identity is made here. Another computer that is asked about the same file makes the
+ * same one, or a sync would take them for two.
  */
 import type { ReidentifyRefusal, ReidentifyRequest, ReidentifyResult } from "../../common/identity.ts";
-import type { PersistenceStatus } from "../../common/persistence.ts";
+import type { ByteToken, PersistenceStatus } from "../../common/persistence.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { persistBuiltCrossFamilyIntentLocked } from "../entries/cross-family/cross-family-landing.ts";
 import type { CrossFamilyIntent } from "../saving/cross-family-types.ts";
 import { readConfined } from "../world/bin/entry-bin-plan.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../saving/persistence-dispatcher.ts";
-import { generateObjectUid, isValidObjectUid } from "../disk/object-uid.ts";
+import { generateObjectUid, isValidObjectUid, objectUidOfFile } from "../disk/object-uid.ts";
+import { loadManifest } from "../world/world-manifest.ts";
 
 /** The history of a world tells the person's own changes from ours by these names. */
 export const REIDENTIFY_USER_SUBSYSTEM = "identity-reidentify";
@@ -58,12 +60,31 @@ async function reidentify(
 ): Promise<ReidentifyResult> {
   const request = readReidentifyRequest(described);
   if ("error" in request) return { ok: false, status: "not-a-collision", detail: request.error };
+  const world = await loadManifest(root);
+  const worldUid = world.state === "valid" ? world.manifest.world_uid : generateObjectUid();
+  const give = (identityFor: IdentityMaker) =>
+    giveIdentity(root, request, typeToFolder, subsystem, identityFor);
+  const given = await give((token) => objectUidOfFile(worldUid, request.path, token));
+  // Something else here has that one, or had it.
+  const isTaken = !given.ok && ["holder-changed", "history-refused"].includes(given.status);
+  return isTaken ? give(generateObjectUid) : given;
+}
+
+type IdentityMaker = (token: ByteToken) => string;
+
+async function giveIdentity(
+  root: string,
+  request: ReidentifyRequest,
+  typeToFolder: FolderMap,
+  subsystem: string,
+  identityFor: IdentityMaker,
+): Promise<ReidentifyResult> {
   const { path, fromUid } = request;
-  const toUid = generateObjectUid();
+  let toUid = "";
 
   // A recorded save runs the builder itself; an ordinary one runs it after its own checks.
   let route: "ordinary" | "tracked" = "tracked";
-  const build = () => buildIntent(root, request, toUid, subsystem);
+  const build = () => buildIntent(root, request, subsystem, (token) => (toUid = identityFor(token)));
   const outcome = await dispatchBuiltCrossFamilyIntent(
     root,
     build,
@@ -83,8 +104,8 @@ async function reidentify(
 async function buildIntent(
   root: string,
   { path: relativePath, fromUid }: ReidentifyRequest,
-  toUid: string,
   subsystem: string,
+  identityFor: IdentityMaker,
 ): Promise<BuiltIntent<CrossFamilyIntent>> {
   const reading = await readConfined(root, relativePath);
   if (!reading.ok) {
@@ -98,7 +119,7 @@ async function buildIntent(
     family: "reidentify",
     relativePath,
     fromUid,
-    toUid,
+    toUid: identityFor(reading.file.token),
     expected: reading.file.token,
     derivation: "authored",
   } as const;

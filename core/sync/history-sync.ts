@@ -6,6 +6,7 @@ import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { PersonalSyncResult, SyncSummary } from "../../common/sync/sync-results.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { objectUidOfFile } from "../disk/object-uid.ts";
 import { readEntryFile, readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
@@ -33,10 +34,7 @@ import {
   type IncomingVerdict,
   type RecordedArrival,
 } from "./incoming-changes.ts";
-import { joinFiles, rememberJoined } from "./joined-files.ts";
-import { keepHiding } from "./kept-hiding.ts";
-import { keepLaterTexts, recallRemovals, replacedByOlder } from "./new-copies.ts";
-import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
+import { rememberJoined } from "./joined-files.ts";
 import {
   isPicture,
   type KnownPictures,
@@ -45,12 +43,10 @@ import {
   withPictureRows,
 } from "./picture-list.ts";
 import { PERSONAL_SYNC_INTENT } from "./first-saves.ts";
-import { settleNames } from "./settled-names.ts";
+import { settledRun } from "./settled-run.ts";
 import { isBinPath, type SyncAction } from "./sync-plan.ts";
 import {
   beginToBringIn,
-  compareSides,
-  findUnseen,
   keepConflictCopies,
   nextBase,
   overtakenPaths,
@@ -71,9 +67,9 @@ export async function syncHistoryWorld(
   const { root } = setting;
   // What another program added would get one identity here and another one on the computer that it is sent to.
   await withWorldTransaction(root, () => identifyNewcomersLocked(root));
-  const run = await compareSides(setting, worldUid, { takesPart: (path) => !isBinPath(path) });
-  await recallRemovals(run);
-  for (const { fromPath, toPath } of await settleNames(run)) {
+  const route = { takesPart: (path: string) => !isBinPath(path) };
+  const { run, unnamed, later } = await settledRun(setting, worldUid, route);
+  for (const { fromPath, toPath } of unnamed) {
     // As a removal and a new entry, both would be one file to the landing, or one entry.
     const isOtherCase = toPath.toLowerCase() === fromPath.toLowerCase();
     if (!isOtherCase && run.account.has(toPath)) continue;
@@ -81,17 +77,10 @@ export async function syncHistoryWorld(
     const reason = `${path} was not brought in: something here has that name, and Tavro cannot give it another one. Change the name on the device that it comes from.`;
     run.leftAlone.set(fromPath, "").set(path, reason);
   }
-  await findUnseen(run);
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
-  keepNeededTypes(run, typeToFolder);
-  await keepCalendarInUse(run);
-  await joinFiles(run);
-  const later = await keepLaterTexts(run);
-  await keepHiding(run);
   const known = await knownPictures(run);
   const classified = await withRecordablePictures(run, await classifyArrivals(run, folderToType));
   const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);
-  run.unseen = [...run.unseen, ...(await replacedByOlder(run))];
   const conflictCopies = await keepConflictCopies(run);
   const pushed = later + (await sendOwnChanges(run));
 
@@ -225,10 +214,12 @@ async function withoutRefused(root: string, verdict: IncomingVerdict): Promise<I
   );
 }
 
-function changeOf({ local, arrived }: SyncRun, { kind, path }: SyncAction): IncomingChange | null {
+function changeOf({ local, arrived, worldUid }: SyncRun, { kind, path }: SyncAction): IncomingChange | null {
   const [localHash, content] = [local.get(path), arrived.get(path)?.content];
   if (kind === "pull-delete" && localHash !== undefined) return { kind: "remove", path, localHash };
-  return content && !kind.startsWith("push") ? { kind: "upsert", path, content, localHash } : null;
+  if (!content || kind.startsWith("push")) return null;
+  const newUid = objectUidOfFile(worldUid, path, sha256OfBytes(content));
+  return { kind: "upsert", path, content, localHash, newUid };
 }
 
 async function knownPictures(run: SyncRun): Promise<KnownPictures> {

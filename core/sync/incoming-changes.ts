@@ -25,6 +25,8 @@ interface Upsert {
   content: Buffer;
   /** Without it, this computer does not have the file. */
   localHash?: string | undefined;
+  /** Of an entry that comes without an identity. Where it lies already, it gets the same. */
+  newUid?: string;
 }
 
 interface Removal {
@@ -90,8 +92,9 @@ function decideEntry(change: IncomingChange, type: string, bin: Bin): Decision {
     change.localHash === undefined && trashedEntry(bin, change.path, page.frontmatter.object_uid);
   if (trashed) return { family: "entry-lifecycle", ...restoring(trashed) };
   const { object_uid: uid } = page.frontmatter;
-  const newUid = change.localHash === undefined && isValidObjectUid(uid) ? { newUid: uid } : {};
-  return { family: "entry", type, id, ...page, ...newUid, expected, ...BY_HAND };
+  const newUid = isValidObjectUid(uid) ? uid : change.newUid;
+  const isNew = change.localHash === undefined && newUid !== undefined;
+  return { family: "entry", type, id, ...page, ...(isNew && { newUid }), expected, ...BY_HAND };
 }
 
 export function trashedEntry(bin: Bin, path: string, objectUid: unknown): StoredTombstone | undefined {

@@ -70,11 +70,15 @@ function withAdditionsOfBoth(path: string, { before, ours, theirs }: Versions): 
   const [old, own, other] = [before === null ? NOTHING : read(before), read(ours), read(theirs)];
   if (!old || !own || !other) return null;
   for (const stamp of STAMPS) if (other.keys.has(stamp)) own.keys.set(stamp, other.keys.get(stamp));
-  const [keys, items] = [joined(old.keys, own.keys, other.keys), joined(old.items, own.items, other.items)];
-  const hasAllOfOurs = keys.hasAllOfOurs && items.hasAllOfOurs;
-  if (dequal({ keys: keys.all, items: items.all }, other)) return { text: theirs, hasAllOfOurs };
+  const order = orderOfBoth(old.items, own.items, other.items);
+  const keys = joined(old.keys, own.keys, other.keys);
+  const items = joined(old.items, own.items, other.items);
+  const hasAllOfOurs = keys.hasAllOfOurs && items.hasAllOfOurs && order.hasOurs;
+  const list = order.names.flatMap((name) => items.all.get(name) ?? []);
+  // Two maps are equal in any order.
+  const isTheirs = dequal(keys.all, other.keys) && dequal(list, [...other.items.values()]);
+  if (isTheirs) return { text: theirs, hasAllOfOurs };
 
-  const list = [...items.all.values()];
   if (isBareList) return { text: JSON.stringify(list, null, 2), hasAllOfOurs };
   const tree = Object.fromEntries(
     [...keys.all].map(([key, value]) => [key, key === place.list ? list : value]),
@@ -108,7 +112,20 @@ function contentOf(text: string, { list, name }: { list: string; name: string },
   return { keys: new Map(Object.entries({ ...document, [list]: [] })), items };
 }
 
-/** In the order of theirs, which also wins where both changed the same one in different ways. */
+/** Whoever moved something decides where everything stands. Theirs does where both did, and where nobody knows who did. */
+function orderOfBoth(old: ByName, own: ByName, other: ByName): { names: string[]; hasOurs: boolean } {
+  const inOrderOf = (items: ByName, ...others: ByName[]) =>
+    [...items.keys()].filter((name) => others.every((one) => one.has(name)));
+  const isSame = dequal(inOrderOf(own, other), inOrderOf(other, own));
+  const isMovedHere = !dequal(inOrderOf(own, old, other), inOrderOf(old, own, other));
+  const isMovedThere = !dequal(inOrderOf(other, old, own), inOrderOf(old, own, other));
+  const isOurs = !isSame && isMovedHere && !isMovedThere;
+  const [first, second] = isOurs ? [own, other] : [other, own];
+  const hasOurs = isSame || isMovedHere !== isMovedThere;
+  return { names: [...new Set([...first.keys(), ...second.keys()])], hasOurs };
+}
+
+/** Theirs wins where both changed the same one in different ways. */
 function joined(old: ByName, own: ByName, other: ByName): { all: ByName; hasAllOfOurs: boolean } {
   const all: ByName = new Map();
   let hasAllOfOurs = true;

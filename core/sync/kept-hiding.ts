@@ -26,7 +26,7 @@ import { readSyncable, resolveInside } from "./world-listing.ts";
 /** What arrives hides also what is hidden here. The account gets it so, too, and both computers end alike. */
 export async function keepHiding(run: SyncRun): Promise<void> {
   const contested = run.plan.actions.flatMap(({ kind, path }) => (kind === "conflict" ? path : []));
-  for (const path of [...contested, ...run.unseen]) {
+  for (const path of [...contested, ...run.unaware]) {
     if (!path.endsWith(".md") || isBinPath(path)) continue;
     const ours = await readSyncable(resolveInside(run.root, path));
     if (!ours || (await hideInArrival(run, path, ours))) continue;

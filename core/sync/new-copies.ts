@@ -11,24 +11,22 @@ import { sendJoined, takeJoined } from "./joined-files.ts";
 import { hiddenAsIn } from "./kept-hiding.ts";
 import { isBinPath, isSyncablePath } from "./sync-plan.ts";
 import type { SyncRun } from "./sync-steps.ts";
+import { changedAt } from "./unseen-texts.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
 
-/**
- * Also two devices that send at the same moment do not know of each other's text. Answers how many of this computer's texts
- * replaced another one.
- */
+/** Answers how many of this computer's texts replaced another one. */
 export async function keepLaterTexts(run: SyncRun): Promise<number> {
-  const { root, plan, base, arrived } = run;
+  const { root, plan, base, arrived, isNewCopy } = run;
   const undecided = plan.actions.flatMap(({ kind, path }) =>
     kind === "conflict" && !base.has(path) ? path : [],
   );
   const later = new Map<string, { ours: Buffer; theirs: Buffer }>();
-  for (const path of [...undecided, ...run.unseen]) {
+  for (const path of [...undecided, ...(isNewCopy ? run.unseen : [])]) {
     const theirs = arrived.get(path)?.content;
     const ours = theirs && path.endsWith(".md") ? await readSyncable(resolveInside(root, path)) : null;
     if (!theirs || !ours || !isUtf8(ours) || isBinPath(path)) continue;
     // Files of other programs say no time, and hardly anybody has written in them here.
-    if (timeOf(ours) > (timeOf(theirs) || 0)) later.set(path, { ours, theirs });
+    if (changedAt(ours) > (changedAt(theirs) || 0)) later.set(path, { ours, theirs });
   }
   const paths = [...later.keys()];
   const label = await labelOfCopies(root, paths, run.local.keys(), { stayed: true });
@@ -42,23 +40,27 @@ export async function keepLaterTexts(run: SyncRun): Promise<number> {
 }
 
 /**
- * Of the texts that are replaced here, those that say a later time than what arrives. Nobody edits a text into an older one:
- * elsewhere the world came back from a backup, and this may be the last copy.
+ * Of the files that are replaced here, those that say a later time than what arrives, and those that arrive empty. Nobody
+ * edits a text into an older one: elsewhere the world came back from a backup, or lost the text in a power cut, and this may
+ * be the last copy.
  */
 export async function replacedByOlder({ root, plan, local, arrived, unseen }: SyncRun): Promise<string[]> {
   const newer: string[] = [];
   for (const { kind, path } of plan.actions) {
-    if (kind !== "pull" || !local.has(path) || !path.endsWith(".md") || unseen.includes(path)) continue;
-    const [theirs, ours] = [arrived.get(path)?.content, await readSyncable(resolveInside(root, path))];
-    if (theirs && ours && timeOf(ours) > timeOf(theirs)) newer.push(path);
+    const theirs = arrived.get(path)?.content;
+    if (kind !== "pull" || !theirs || !local.has(path) || isBinPath(path) || unseen.includes(path)) continue;
+    const isEmptied = holdsNothing(theirs);
+    const ours = isEmptied || path.endsWith(".md") ? await readSyncable(resolveInside(root, path)) : null;
+    if (!ours) continue;
+    const isNewer = changedAt(ours) > (changedAt(theirs) || 0);
+    if (isNewer || (isEmptied && !holdsNothing(ours))) newer.push(path);
   }
   return newer;
 }
 
-/** NaN, which is never later, for a text that does not say when it was changed. */
-function timeOf(file: Buffer): number {
-  return Date.parse(/^updated: *['"]?([^'"\r\n]*)/m.exec(file.toString())?.[1] ?? "");
-}
+/** With history, also an emptied file has an identity. Some disks fill a file that lost its text with zeros. */
+const holdsNothing = (file: Buffer): boolean =>
+  /^[\s\0]*(?:---\s+object_uid:.*\s+---\s*)?$/.test(file.toString());
 
 /** Without a base, what was removed on one side would come back from the other. The Bin and the account remember some of it. */
 export async function recallRemovals(run: SyncRun): Promise<void> {

@@ -11,21 +11,14 @@ import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { syncDirectory, unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { writeEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
-import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
-import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
-import { joinFiles, rememberJoined } from "./joined-files.ts";
-import { keepHiding } from "./kept-hiding.ts";
-import { keepLaterTexts, recallRemovals, replacedByOlder } from "./new-copies.ts";
-import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
+import { rememberJoined } from "./joined-files.ts";
 import { joinArrivingPictureList } from "./picture-list.ts";
-import { settleNames } from "./settled-names.ts";
+import { settledRun } from "./settled-run.ts";
 import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
   changedMeanwhile,
-  compareSides,
-  findUnseen,
   keepConflictCopies,
   nextBase,
   sendOwnChanges,
@@ -39,17 +32,9 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
-  const run = await compareSides(setting, worldUid, { makesWay: true });
-  await recallRemovals(run);
-  await settleNames(run);
-  await findUnseen(run);
-  keepNeededTypes(run, folderMapsOf(await listSchemaFolders(root)).typeToFolder);
-  await keepCalendarInUse(run);
+  const { run, later } = await settledRun(setting, worldUid, { makesWay: true });
   await joinArrivingPictureList(run);
-  await joinFiles(run);
-  const later = await keepLaterTexts(run);
-  await keepHiding(run);
-  run.unseen = [...run.unseen, ...(await lastCopies(run)), ...(await replacedByOlder(run))];
+  run.unseen = [...run.unseen, ...(await lastCopies(run))];
   await keepConflictCopies(run);
   const pushed = later + (await sendOwnChanges(run));
 
@@ -68,8 +53,10 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   await run.store.write(base);
 
   const done = (kind: SyncAction["kind"]) =>
-    arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;
-  return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
+    arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path));
+  // What came back from the world's Bin is gone only there.
+  const deleted = done("pull-delete").filter(({ path }) => !isBinPath(path));
+  return summaryOf(run, { pushed, pulled: done("pull").length, deleted: deleted.length });
 }
 
 /** On many disks `Mill.md` and `mill.md` are one file. The one that leaves goes first, or it would take the new one along. */

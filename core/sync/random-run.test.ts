@@ -52,9 +52,13 @@ const HARD = `
 
   desk rename mill bay; laptop write mill; desk swap ford quay; laptop write ford; laptop sync; both settle;
 
+  desk hide eel; desk write ford; desk sync; laptop sync; laptop show eel; laptop bringBack ford; laptop copyFile eel heron;
+  laptop sync; desk sync; both settle;
+
   laptop hide bay; desk write ford; desk remove quay; desk sync; laptop sync; laptop deleteCopy; desk sync; both settle`;
 const REQUESTS = ["personal_sync_worlds", "path%2Chash", "path%2Ccontent", "POST"];
-const COMMON = "write write hide hideField portrait paste rename rename swap remove".split(" ");
+const COMMON =
+  "write write hide hideField show bringBack copyFile portrait paste rename rename swap remove".split(" ");
 const RARE = "crest draw say installPack removeSongs deleteCopy killWhileSyncing".split(" ");
 
 function* stepsFrom(seed: number): Generator<string> {
@@ -91,6 +95,13 @@ async function startWalk(history: boolean) {
   const hidden = new Set<string>();
   /** Where it has been hidden already. */
   const hiddenOn = new Map([desk, laptop].map((computer) => [computer, new Set<string>()]));
+  /** By whose words they are. Nobody but who showed them has written there since. */
+  const shown = new Map<string, Computer>();
+  /** What stood in each entry before its last text. */
+  const earlier = new Map<string, string>();
+  /** What gave way to such a text. In a new copy nobody knows that, and the later one stays. */
+  const givenUp = new Set<string>();
+  let isNewCopy = false;
   const owners = new Map<string, string>();
 
   const entryAt = async ({ world }: Computer, id: string) => (await entriesIn(world))[fileOf(TYPES[id]!, id)];
@@ -106,6 +117,12 @@ async function startWalk(history: boolean) {
     if (!there || (here && dequal(asRead(here), asRead(there)))) outdated.add(text);
   }
 
+  /** Who does so with an entry may hide or show it anew. */
+  function forgetHiding(owner: string) {
+    for (const secret of [`${owner} is the heir`, `${owner} fears cats`])
+      for (const known of [hidden, ...hiddenOn.values()]) known.delete(secret);
+  }
+
   type Change = (data: FrontMatter, content: string, owner: string) => Promise<string> | string;
   /** Every change is also a new text, which tells it from others. */
   async function write(computer: Computer, id: string, change: Change = (_data, content) => content) {
@@ -116,6 +133,8 @@ async function startWalk(history: boolean) {
     const content = before ? before.content.trim() : `${text}\n\n${owner} is the heir.`;
     const changed = await change(data, content.replace(/.*/, text), owner);
     if (before) await outdate(computer, firstLineOf(before.content));
+    if (before) earlier.set(owner, await computer.read(fileOf(TYPES[id]!, id)));
+    if (shown.get(owner) !== computer) shown.delete(owner);
     if (TYPES[id] === "song" && !(await computer.hasSongs())) await computer.addSongs();
     await computer.save(id, changed, TYPES[id], data);
     owed.add(text);
@@ -140,6 +159,7 @@ async function startWalk(history: boolean) {
     hide: (computer, id) =>
       write(computer, id!, (_data, content, owner) => {
         hidden.add(`${owner} is the heir`);
+        shown.delete(owner);
         return content.replace(/^(?=.* is the heir)(?!>)/m, "> [spoiler:hidden] ");
       }),
     hideField: (computer, id) =>
@@ -148,6 +168,52 @@ async function startWalk(history: boolean) {
         hidden.add(`${owner} fears cats`);
         return content;
       }),
+    async show(computer, id) {
+      const [here, there] = [await entryAt(computer, id!), await entryAt(otherThan(computer), id!)];
+      if (!here?.content.includes("> [spoiler:hidden] ")) return;
+      const owner = ownerOf(here.content);
+      await write(computer, id!, (data, content) => {
+        delete data["field_spoilers"];
+        return content.replace("> [spoiler:hidden] ", "");
+      });
+      forgetHiding(owner);
+      if (dequal(here, there) && !isNewCopy) shown.set(owner, computer);
+    },
+    async bringBack(computer, id) {
+      const entry = await entryAt(computer, id!);
+      const owner = entry && ownerOf(entry.content);
+      const text = owner && earlier.get(owner);
+      const { data, content } = parseMarkdownUncached(text || "");
+      if (!text || data["id"] !== id || data["object_uid"] !== entry.data["object_uid"]) return;
+      const replaced = firstLineOf(entry.content);
+      if (replaced === firstLineOf(content)) return;
+      await outdate(computer, replaced);
+      await computer.bringBack(id!, text, TYPES[id!]);
+      forgetHiding(owner);
+      shown.delete(owner);
+      givenUp.add(replaced);
+      owed.delete(replaced);
+      owed.add(firstLineOf(content));
+      outdated.delete(firstLineOf(content));
+    },
+    /** As another program does in a folder that both have, and then each computer gives the copy an identity. */
+    async copyFile(_computer, id, toId) {
+      const path = fileOf(TYPES[id!]!, toId!);
+      const [text, other] = await Promise.all(
+        [desk, laptop].map(({ read }) => read(fileOf(TYPES[id!]!, id!)).catch(() => "")),
+      );
+      const isTaken = (await entryAt(desk, toId!)) ?? (await entryAt(laptop, toId!));
+      const [, fromUid = ""] = /^object_uid: (.*)$/m.exec(text!) ?? [];
+      if (text !== other || fromUid === "" || isTaken || /^images:|\[\[/m.test(text!)) return;
+      const owner = ownerOf(parseMarkdownUncached(text!).content);
+      const copy = text!.replaceAll(owner, `Entry ${++made}`).replace(/^id: .*$/m, `id: ${toId}`);
+      for (const { put, bridge } of [desk, laptop]) {
+        await put(path, copy);
+        assert.include(await bridge().identityReidentify({ path, fromUid }), { ok: true });
+      }
+      for (const computer of [desk, laptop]) await computer.sync();
+      owed.add(firstLineOf(parseMarkdownUncached(copy).content));
+    },
     portrait: (computer, id) =>
       write(computer, id!, async (data, content, owner) => {
         const { path, asset_uid } = await addPicture(computer, "portrait", owner);
@@ -200,7 +266,11 @@ async function startWalk(history: boolean) {
     sync: (computer) => computer.sync(),
     drop: (computer, on) => syncWith(computer, "drop", on!),
     "lose-answer": (computer, on) => syncWith(computer, "lose-answer", on!),
-    deleteCopy: (computer) => computer.bridge().personalSyncDeleteCopy(),
+    async deleteCopy(computer) {
+      isNewCopy = true;
+      shown.clear();
+      await computer.bridge().personalSyncDeleteCopy();
+    },
     async killWhileSyncing(computer) {
       await write(otherThan(computer), "ford");
       await otherThan(computer).sync();
@@ -216,6 +286,8 @@ async function startWalk(history: boolean) {
       // Somewhere between the last request and the end of the landing.
       await pause(step % (history ? 40 : 10));
       await computer.killAndRestart();
+      // The last sync that ended knows such a text, and takes it for one that nobody touched since.
+      earlier.clear();
     },
   };
 
@@ -286,6 +358,13 @@ async function startWalk(history: boolean) {
     }
 
     const entries = Object.values(await entriesIn(desk.world)).map(({ content }) => content);
+    const hiddenAgain = entries.filter(
+      (content) => shown.has(ownerOf(content)) && content.includes("[spoiler:hidden]"),
+    );
+    expect(hiddenAgain, "shown, and hidden again").toEqual([]);
+    if (isNewCopy) for (const text of givenUp) outdated.delete(text);
+    isNewCopy = false;
+    for (const known of [shown, givenUp]) known.clear();
     const things = entries.map(ownerOf);
     expect(things.toSorted(), "nothing is there twice").toEqual([...new Set(things)].toSorted());
     expect(

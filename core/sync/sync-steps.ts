@@ -10,6 +10,8 @@
  *
  * A stop is a failure like any other, and as safe. Step 5 is never stopped.
  */
+import { randomBytes } from "node:crypto";
+
 import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
 import { labelOfCopies } from "../world/bin/copies-label.ts";
 import { type CopyKeeper, keepCopies } from "../world/bin/kept-copies.ts";
@@ -31,7 +33,7 @@ import {
   type SyncPlan,
   takesAccountFile,
 } from "./sync-plan.ts";
-import { possiblyUnseenPaths, readWitness, stillWatched, WITNESS_PATH } from "./unseen-texts.ts";
+import { changedAt, WITNESS_PATH, possiblyUnseenPaths, stillWatched } from "./unseen-texts.ts";
 import {
   canBeNamedHere,
   fileForAccount,
@@ -63,8 +65,10 @@ export interface SyncRun extends SyncSetting {
   removed: FileHashes;
   /** When that was, by this computer's clock. */
   listedAt: number;
-  /** When the row that every copy has was sent, as the account says now. */
+  /** What tells the account's copy from others; null while it holds nothing that does. */
   witness: string | null;
+  /** The copy that the last sync was with was deleted since. */
+  isNewCopy: boolean;
   twins: Twins;
   /** As the last sync left them; after `findUnseen`, as they are to be remembered once the copies are kept. */
   marks: SyncMarks;
@@ -73,6 +77,8 @@ export interface SyncRun extends SyncSetting {
   renamed: Set<string>;
   /** No conflicts by the plan, and yet their copies are kept. */
   unseen: readonly string[];
+  /** Those of them that were written without having seen what is here, and so show nothing of it on purpose. */
+  unaware: readonly string[];
   /** What the plan was made against. */
   base: Map<string, string>;
   plan: SyncPlan;
@@ -92,7 +98,7 @@ export function changedMeanwhile(path: string): string {
   return `${path} changed on this computer during the sync, so it waits for the next one.`;
 }
 
-interface Route {
+export interface Route {
   takesPart?: (path: string) => boolean;
   /** Whether a file that leaves is gone before another one takes its name in other letter case. */
   makesWay?: boolean;
@@ -107,16 +113,18 @@ export async function compareSides(
   const store = syncBaseOf(setting, worldUid);
   const askAccount = async () => {
     await remote.upsertWorld(worldUid, setting.worldName);
-    return Promise.all([remote.listHashes(worldUid), readWitness(remote, worldUid)]);
+    return remote.listHashes(worldUid);
   };
   const listedAt = Date.now();
-  const [remembered, sending, marks, onDisk, [copy, witness]] = await Promise.all([
+  const tooLarge = new Set<string>();
+  const [remembered, sending, marks, onDisk, copy] = await Promise.all([
     store.read(),
     store.readSending(),
     store.readMarks(),
-    listWorldFiles(root, setting.stop),
+    listWorldFiles(root, setting.stop, tooLarge),
     askAccount(),
   ]);
+  const witness = copy.removed.get(WITNESS_PATH) ?? null;
   const local = only(onDisk, takesPart);
   const account = new Map(only(copy.live, takesPart));
   const twins = await store.readTwins();
@@ -142,6 +150,8 @@ export async function compareSides(
   );
   const isMadeWayFor = (path: string) => !base.has(path) && leaving.has(path.toLowerCase());
   const leftAlone = new Map<string, string>();
+  for (const path of tooLarge)
+    if (takesPart(path)) leftAlone.set(path, `${path} was not sent: it is larger than 6 MB.`);
   for (const path of account.keys()) {
     if (local.has(path) || !isSyncablePath(path)) continue;
     if (!canBeNamedHere(path)) {
@@ -181,8 +191,10 @@ export async function compareSides(
     marks,
     areMarksNew: false,
     witness,
+    isNewCopy: marks.witness !== null && marks.witness !== witness,
     listedAt,
     unseen: [],
+    unaware: [],
     renamed: new Set(),
     plan,
     arrived,
@@ -192,8 +204,11 @@ export async function compareSides(
 
 /** Once the plan is made for good. */
 export async function findUnseen(run: SyncRun): Promise<void> {
-  const { marks, witness, listedAt } = run;
+  const { marks, witness, isNewCopy, listedAt, arrived } = run;
   run.unseen = await possiblyUnseenPaths(run);
+  run.unaware = run.unseen.filter(
+    (path) => isNewCopy || !(changedAt(arrived.get(path)?.content) > marks.sent.get(path)!),
+  );
   run.marks = { witness, sent: stillWatched(marks, run.unseen, listedAt) };
   run.areMarksNew = witness !== marks.witness || run.marks.sent.size !== marks.sent.size;
 }
@@ -279,7 +294,6 @@ export async function sendOwnChanges(run: SyncRun): Promise<number> {
 }
 
 async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promise<number> {
-  const { remote, worldUid, marks } = run;
   const overtaken = await overtakenPaths(run, actions);
   const files: AccountFile[] = [];
   for (const { kind, path } of actions) {
@@ -295,22 +309,22 @@ async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promis
     else run.leftAlone.set(path, changedMeanwhile(path));
     if (!file || file.deleted) continue;
     run.local.set(path, file.hash);
-    marks.sent.set(path, Date.now());
+    run.marks.sent.set(path, Date.now());
   }
   await send(run, files);
-  if (files.some(({ path }) => path === WITNESS_PATH)) marks.witness = await readWitness(remote, worldUid);
   return files.length;
 }
 
 /** Notes what is sent before it is: the line may fail, or Tavro end, after the account has it. */
-export async function send(
-  { remote, worldUid, store }: SyncRun,
-  files: readonly AccountFile[],
-): Promise<void> {
+export async function send(run: SyncRun, files: readonly AccountFile[]): Promise<void> {
+  const { remote, worldUid, store } = run;
   const sending = await store.readSending();
   for (const { path, hash, deleted } of files) if (!deleted) sending.set(path, hash);
   await store.writeSending(sending);
-  await remote.putFiles(worldUid, files);
+  if (run.witness !== null) return remote.putFiles(worldUid, files);
+  const row = removalOf(WITNESS_PATH, randomBytes(32).toString("hex"));
+  await remote.putFiles(worldUid, [row, ...files]);
+  run.witness = run.marks.witness = row.hash;
 }
 
 /** Those that another device has sent since the listing, which may be minutes old by now. */

@@ -20,7 +20,7 @@ test.for([
     plan: { actions: [{ kind: "pull", path: "a.md" }], same: 0 },
     local: new Map([["a.md", "old"]]),
     marks: { witness: null, sent: new Map([["a.md", 0]]) },
-    witness: null,
+    isNewCopy: false,
     listedAt: listedMinute * MINUTE,
   });
   expect(unseen).toEqual(kept);

@@ -8,8 +8,11 @@ import type { PersonalSyncRemote } from "./account-copy.ts";
 import type { SyncMarks } from "./sync-base.ts";
 import { isBinPath, type SyncPlan } from "./sync-plan.ts";
 
-/** Every copy has this row, and it is hardly ever sent again: when it has been, the copy may be a new one. */
-export const WITNESS_PATH = "_world/world.yaml";
+/**
+ * The row of a file that never was. It goes into each copy with the first files, with another hash each time, and so tells a
+ * new copy from the one before it.
+ */
+export const WITNESS_PATH = ".copy";
 
 /** The longest that a look at the rows and the sending after it can take, and a little for clocks that differ. */
 const AT_ONCE_MS = 5 * 60_000;
@@ -21,19 +24,18 @@ interface Comparison {
   local: ReadonlyMap<string, string>;
   /** As the last sync left them. */
   marks: SyncMarks;
-  /** When the witness was sent, as the account says now. */
-  witness: string | null;
+  isNewCopy: boolean;
   /** When the account was listed, by this computer's clock. */
   listedAt: number;
 }
 
 export async function possiblyUnseenPaths(comparison: Comparison): Promise<string[]> {
-  const { remote, worldUid, plan, local, marks, witness, listedAt } = comparison;
+  const { remote, worldUid, plan, local, marks, isNewCopy, listedAt } = comparison;
   const replaced = plan.actions
     .filter(({ kind, path }) => kind === "pull" && local.has(path))
     .map(({ path }) => path)
     .filter((path) => !isBinPath(path));
-  if (marks.witness !== witness) return replaced;
+  if (isNewCopy) return replaced;
 
   const sentLately = replaced.filter((path) => marks.sent.has(path));
   const rows = await remote.lookAtRows(worldUid, sentLately);
@@ -55,6 +57,7 @@ export function stillWatched(
   return watched;
 }
 
-export async function readWitness(remote: PersonalSyncRemote, worldUid: string): Promise<string | null> {
-  return (await remote.lookAtRows(worldUid, [WITNESS_PATH])).get(WITNESS_PATH)?.sentAt ?? null;
+/** NaN, which is neither earlier nor later, for a text that does not say it. */
+export function changedAt(file: Buffer | undefined): number {
+  return Date.parse(/^updated: *['"]?([^'"\r\n]*)/m.exec(file?.toString() ?? "")?.[1] ?? "");
 }

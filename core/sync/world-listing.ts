@@ -4,13 +4,14 @@ import { isUtf8 } from "node:buffer";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 
+import { candidatesFolder } from "../../common/ai/pictures/image-candidates.ts";
 import { isNotFound, isSomethingAt } from "../base/file-presence.ts";
 import { readIfSmall } from "../base/quick-work.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { firstLinkOnTheWay, hasGitSegment } from "../disk/real-place.ts";
 import { confinedFullPath, requireWorldThere } from "../disk/world-file-access.ts";
 import type { AccountFile } from "./account-copy.ts";
-import { isSyncablePath } from "./sync-plan.ts";
+import { isBinPath, isSyncablePath } from "./sync-plan.ts";
 
 export const MAX_BYTES = 6 * 1024 * 1024;
 export const PICTURE_FILE = /\.(?:png|jpe?g|webp|gif|avif)$/i;
@@ -21,8 +22,15 @@ export function isPictureFile(path: string): boolean {
   return PICTURE_FILE.test(path) || /\.svg$/i.test(path);
 }
 
-/** The hash of every file that syncs. Throws for a file or folder that cannot be read: left out, it would pass for removed. */
-export async function listWorldFiles(root: string, stop: AbortSignal): Promise<Map<string, string>> {
+/**
+ * The hash of every file that syncs. Throws for a file or folder that cannot be read: left out, it would pass for removed.
+ * `tooLarge` gets those that somebody may miss on another computer, and so not pictures that nobody has chosen.
+ */
+export async function listWorldFiles(
+  root: string,
+  stop: AbortSignal,
+  tooLarge = new Set<string>(),
+): Promise<Map<string, string>> {
   const hashes = new Map<string, string>();
   async function walk(way: string): Promise<void> {
     const folder = join(root, way, "/");
@@ -34,6 +42,12 @@ export async function listWorldFiles(root: string, stop: AbortSignal): Promise<M
       stop.throwIfAborted();
       const bytes = await readSyncable(folder + item.name);
       if (bytes) hashes.set(path, sha256OfBytes(bytes));
+      else if (
+        !isBinPath(path) &&
+        !path.startsWith(`${candidatesFolder()}/`) &&
+        (await isSomethingAt(folder + item.name))
+      )
+        tooLarge.add(path);
     }
   }
   await walk("");

@@ -58,10 +58,11 @@ test("files arrive byte for byte, and what does not sync is neither sent nor tak
   for (const [path, bytes] of Object.entries(odd))
     expect(bytes.equals(await laptop.bytesOf(path))).toBe(true);
 
-  await desk.put("images/map.PNG", Buffer.alloc(MAX_BYTES + 1));
+  const large = ["images/map.PNG", "images/new.png", "_assets/generated/place/mill/batch-0/candidate-00.png"];
+  for (const path of large) await desk.put(path, Buffer.alloc(MAX_BYTES + 1));
   await desk.erase("notes/nul.txt");
   await symlink("windows.csv", join(desk.world, "notes/nul.txt"));
-  const skipped = [{ path: "images/map.PNG" }, { path: "notes/nul.txt" }];
+  const skipped = [{ path: "images/map.PNG" }, { path: "images/new.png" }, { path: "notes/nul.txt" }];
   expect(await desk.sync()).toMatchObject({ ...NOTHING, skipped });
   expect(await laptop.sync()).toMatchObject(NOTHING);
 });
@@ -206,6 +207,22 @@ test("what another program removed elsewhere is in this computer's Bin, and what
   await desk.sync();
   expect(await laptop.sync()).toMatchObject({ deleted: 3, kept: 1 });
   expect(await laptop.binText()).toContain("Erased by hand.");
+});
+
+test("what came back from the Bin elsewhere is not told as removed, nor a world that was marked complete as unseen", async () => {
+  const { desk, laptop } = await twoComputers();
+  await desk.moveToBin("mill");
+  for (const computer of [desk, laptop]) await computer.sync();
+  const [item] = await desk.bridge().listTrash();
+  await desk.bridge().restoreTrashItem(item!.id, item!.scope, item!.token);
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ deleted: 0 });
+  expect(await laptop.bodyOf("mill")).toBe("As it began.");
+
+  await turnHistoryOn(desk.bridge());
+  await desk.save("mill", "New.");
+  await desk.sync();
+  expect(await laptop.sync()).not.toHaveProperty("kept");
 });
 
 test("an entry that was renamed elsewhere and written in here is there once, and the Bin has what was written", async () => {
@@ -418,6 +435,19 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     expect(await desk.binText()).toContain("Newest words.");
   });
 
+  test("what an emptied file held is in the other computer's Bin", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    await desk.put(placeFile("ford"), "---\nid: ford\nname: Ford\n---\nHere the road wades.\n");
+    await desk.say("High tide");
+    await syncAll(desk, laptop, desk);
+    for (const path of [placeFile("mill"), placeFile("ford"), "_world/variables.yaml"])
+      await desk.put(path, "");
+    await syncAll(desk, laptop);
+    const everything = `${await laptop.binText()}${await laptop.read("_world/variables.yaml")}`;
+    for (const text of ["As it began.", "Here the road wades.", "High tide"])
+      expect(everything).toContain(text);
+  });
+
   test("a pack that both installed is there once, with all that either did to it before they synced", async () => {
     const { desk, laptop } = await twoComputers({ history });
     const people = ["Bo", "Cy", "Di", "Eli", "Fay"];
@@ -473,6 +503,66 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
       expect(await computer.read(placeFile("old-quay"))).toContain("spoiler_level: hidden");
       expect(await computer.sync()).toMatchObject(NOTHING);
     }
+  });
+
+  test("what was shown or brought back elsewhere just after it was sent stays so", async () => {
+    const { desk, laptop } = await twoComputers({ history, places: ["ford", "mill", "quay"] });
+    const [text, secret] = ["As it began.", "> [spoiler:hidden] As it began."];
+    const earlier = await desk.read(placeFile("ford"));
+    await laptop.save("ford", "Spoilt.");
+    await laptop.save("mill", secret);
+    await laptop.save("quay", text, "place", { spoiler_level: "hidden" });
+    await syncAll(laptop, desk);
+    // The world's own file changes with it.
+    if (!history) await turnHistoryOn(desk.bridge());
+    await desk.bringBack("ford", earlier);
+    await desk.save("mill", text);
+    await desk.save("quay", text, "place", { spoiler_level: "public" });
+    await syncAll(desk, laptop, desk);
+    for (const computer of [desk, laptop]) {
+      for (const id of ["ford", "mill"]) expect(await computer.bodyOf(id)).toBe(text);
+      expect(await computer.read(placeFile("quay"))).toContain("spoiler_level: public");
+    }
+    expect(await laptop.binText()).toContain("Spoilt.");
+  });
+
+  test("what was hidden stays so where another computer sent an older text at once, or filled a new copy", async () => {
+    const { desk, laptop, server } = await twoComputers({ history });
+    const secret = "> [spoiler:hidden] As it began.";
+    await desk.save("mill", "As it began.\n\nWritten on the desk.");
+    await laptop.save("mill", secret);
+    await syncAround(desk, server, () => laptop.sync(), "sending");
+    await syncAll(laptop, desk);
+
+    await laptop.save("harbour", secret);
+    await laptop.sync();
+    await desk.save("harbour", "As it began.\n\nWritten on the desk.");
+    await desk.bridge().personalSyncDeleteCopy();
+    await syncAll(desk, laptop, desk);
+    for (const computer of [desk, laptop])
+      for (const id of ["mill", "harbour"])
+        expect(await computer.bodyOf(id)).toBe(`${secret}\n\nWritten on the desk.`);
+  });
+
+  test("a copied file that each computer gave an identity of its own is there once", async () => {
+    const { desk, laptop } = await twoComputers({ history });
+    const mill = await desk.read(placeFile("mill"));
+    const fromUid = String(await identityOf(desk, "mill"));
+    const answer = async ({ put, bridge }: Computer) => {
+      await put(placeFile("copy"), mill.replaceAll("mill", "copy"));
+      return bridge().identityReidentify({ path: placeFile("copy"), fromUid });
+    };
+    for (const computer of [desk, laptop]) expect(await answer(computer)).toMatchObject({ ok: true });
+    await syncAll(desk, laptop, desk);
+    for (const computer of [desk, laptop]) {
+      const entries = Object.keys(await entriesIn(computer.world));
+      expect(entries).toEqual(["copy", "harbour", "mill"].map(placeFile));
+    }
+    // What is copied into its place is another one.
+    const before = await identityOf(desk, "copy");
+    await desk.rename("copy", "inn");
+    expect(await answer(desk)).toMatchObject({ ok: true });
+    expect(await identityOf(desk, "copy")).not.toBe(before);
   });
 
   test("two pictures of one name that were added at once stay two, each with its entry", async () => {
@@ -782,6 +872,20 @@ test("where history began on both computers before a sync, an entry stays the sa
   expect(await laptop.bodyOf("ford")).toBe(`${body} Mostly. Mostly.`);
   expect(await identities()).toEqual(before);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("a note that was under way while history began on both computers is there once", async () => {
+  const { desk, laptop } = await twoComputers();
+  await desk.put(placeFile("ford"), "---\nid: ford\nname: Ford\n---\nHere the road wades.\n");
+  await desk.sync();
+  await turnHistoryOn(laptop.bridge());
+  await laptop.sync();
+  await turnHistoryOn(desk.bridge());
+  for (const computer of [desk, laptop, desk]) await computer.sync();
+  for (const computer of [desk, laptop]) {
+    const entries = Object.keys(await entriesIn(computer.world));
+    expect(entries).toEqual(["ford", "harbour", "mill"].map(placeFile));
+  }
 });
 
 test("with history, a copied file arrives as an entry of its own", async () => {

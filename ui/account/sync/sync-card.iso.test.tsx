@@ -9,6 +9,7 @@ import { accountStandIn } from "../../../test/services/account.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
+import { useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 
 test("the card syncs, shows what arrived, names what was left alone, and deletes the copy after a question", async () => {
@@ -29,7 +30,8 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   await press("Sync now");
   await screen.findByRole("link", { name: "Open World settings" });
 
-  await tavro.bridge.worldIdentityAdopt();
+  await useWorldManifestStore.getState().adopt();
+  expect(screen.queryByRole("link", { name: "Open World settings" })).toBeNull();
   server.fault({ kind: "drop", on: "personal_sync_worlds", times: 1 });
   await press("Sync now");
   await screen.findByText(/^Sync did not finish: your account could not be reached\. Nothing/);

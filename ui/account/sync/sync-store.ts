@@ -18,6 +18,7 @@ import { sayIfElsewhere } from "../../services/notifications.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { refreshWorldData } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
+import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { ACCOUNT_ROUTES } from "../account-routes.ts";
 import { useAccountStore } from "../account-store.ts";
@@ -48,6 +49,12 @@ const syncOf = (folder: string | null) => ({
 });
 
 resetWithWorld(() => show({ kind: "idle" }));
+useWorldManifestStore.subscribe(({ resolution }) => {
+  const activity = shown();
+  const isMissed =
+    activity.kind === "synced" && !activity.result.ok && activity.result.reason === "no-identity";
+  if (isMissed && manifestOf(resolution)) show({ kind: "idle" });
+});
 useAccountStore.subscribe((now, before) => {
   if (now.identity?.userId !== before.identity?.userId) show({ kind: "idle" });
 });
