@@ -47,6 +47,16 @@ test("no repository is begun or added to outside the world", async () => {
   await expect(initRepo(inside)).rejects.toThrow("leads to another folder");
 });
 
+test("a text keeps the version that it had when the first version of its world was cut short", async () => {
+  await write({ "places/mill.md": "old", "places/pond.md": "deep" });
+  await initRepo(world);
+  git("add", "--all");
+  await write({ "places/mill.md": "new" });
+  expect(await commitPaths(world, ["places/mill.md"], "Update mill")).toMatchObject({ committed: true });
+  expect(git("show", "HEAD~:places/mill.md")).toBe("old");
+  expect(filesOf("HEAD")).toEqual(["M\tplaces/mill.md"]);
+});
+
 test("a folder that was renamed meanwhile is not told as a git that is missing", async () => {
   await expect(initRepo(path.join(world, "gone"))).rejects.toThrow("folder of this world is not there");
 });

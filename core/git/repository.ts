@@ -83,6 +83,8 @@ function readStatus(listing: string): Omit<GitStatus, "isRepo"> {
   return { branch, ahead, behind, changedFiles, modified, notAdded, deleted, staged };
 }
 
+const FIRST_MESSAGE = "Initialise doverodiz repository";
+
 export async function initRepo(root: string): Promise<void> {
   if (await isRepo(root)) return;
   const standing = await lstat(path.join(root, ".git")).catch(() => null);
@@ -98,7 +100,7 @@ export async function initRepo(root: string): Promise<void> {
   }
   try {
     await runGit(root, ["add", ".gitignore"]);
-    await runGit(root, ["commit", "--allow-empty", "-m", "Initialise doverodiz repository"]);
+    await runGit(root, ["commit", "--allow-empty", "-m", FIRST_MESSAGE]);
   } catch (error) {
     if (!(await isRepo(root))) {
       throw new Error(
@@ -167,8 +169,10 @@ async function commitNow(
   if (relativePaths.length === 0) return { ok: true, committed: false, reason: "no paths supplied" };
   const files = relativePaths.map(toRepoPath);
 
-  let step = "git add";
+  let step = "git commit";
   try {
+    await finishBeginning(root);
+    step = "git add";
     await stage(root, files);
     step = "git diff";
     // These commands take no list from their input.
@@ -180,6 +184,16 @@ async function commitNow(
   } catch (error) {
     return { ok: false, committed: false, reason: `${step} failed: ${messageOf(error)}` };
   }
+}
+
+/**
+ * The first version of a large world takes long. Where Tavro ended before it was done, every text is staged and in no version,
+ * and the one that is committed next would lose what it said then.
+ */
+async function finishBeginning(root: string): Promise<void> {
+  if ((await askGit(root, ["log", "-1", "--format=%s"]).catch(() => "")) !== FIRST_MESSAGE) return;
+  const staged = await gitText(root, ["diff", "--cached", "--name-only"]);
+  if (staged !== "") await runGit(root, ["commit", "-m", "As it was when its history began"]);
 }
 
 const TEXT = /\.(?:md|ya?ml|json)$/i;
