@@ -90,7 +90,7 @@ export function RecurrencePicker({ value, onChange, startDate, disabled }: Recur
         <div className="hvk-wide">
           <SeverityNotice severity="warn" live>
             {/* The check's own reasons are for programmers, and each number says at its field what it takes. */}
-            This event is not in the calendar yet:{" "}
+            The calendar cannot repeat this event yet:{" "}
             {rule ? "fill in what is missing above." : "choose how often it repeats."}
           </SeverityNotice>
         </div>

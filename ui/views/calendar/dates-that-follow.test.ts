@@ -93,9 +93,9 @@ test("a date in numbers whose month is gone names that month, and not the next o
 
 test("an event on a weekday of the month stays on that weekday, and on none when it is gone", () => {
   const [sunday = "", monday = "", ...rest] = GREGORIAN_DEFINITION.weekdays;
-  const weekdayAfter = (weekdays: string[]) => {
+  const weekdayAfter = (weekdays: string[], weekday = 1) => {
     const after = { ...GREGORIAN_DEFINITION, weekdays };
-    const monthly_pattern = { kind: "weekday_of_month", weekday: 1, occurrence: 3 };
+    const monthly_pattern = { kind: "weekday_of_month", weekday, occurrence: 3 };
     const row = { type: "event", entry: { recurrence: { monthly_pattern } } } as unknown as LoadedEntry;
     const dates = changedDates(GREGORIAN_DEFINITION, after);
     const { followed, lost } = datesAfterChange([row], [], GREGORIAN_DEFINITION, dates);
@@ -105,5 +105,8 @@ test("an event on a weekday of the month stays on that weekday, and on none when
   expect(weekdayAfter([monday, sunday, ...rest])).toEqual([0, 0]);
   expect(weekdayAfter([sunday, "Fireday", ...rest])).toEqual([1, 0]);
   expect(weekdayAfter([sunday, ...rest])).toEqual([-1, 1]);
+  expect(weekdayAfter([sunday, ...rest], -1)).toEqual([-1, 0]);
+  const twins = { ...GREGORIAN_DEFINITION, weekdays: [sunday, monday, monday] };
+  expect(haveSameDates(twins, twins)).toBe(true);
   expect(haveSameDates(GREGORIAN_DEFINITION, { ...GREGORIAN_DEFINITION, weekdays: rest })).toBe(false);
 });

@@ -51,7 +51,8 @@ function placesByName(before: readonly string[], after: readonly string[]): numb
     names.findIndex((name) => name.toLowerCase() === wanted?.toLowerCase());
   const isSameCount = before.length === after.length;
   return before.map((name, place) => {
-    const now = placeIn(after, name);
+    // Two may have the same name.
+    const now = after[place] === name ? place : placeIn(after, name);
     return now < 0 && isSameCount && placeIn(before, after[place]) < 0 ? place : now;
   });
 }
@@ -124,7 +125,8 @@ export function changedDates(
     },
     weekday(place) {
       const now = weekdays[place] ?? place;
-      return now < 0 ? null : now;
+      // One that was gone before is not lost again.
+      return now < 0 && place >= 0 ? null : now;
     },
     day(date) {
       // One that the calendar did not have before is not lost now.

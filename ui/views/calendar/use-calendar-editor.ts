@@ -209,7 +209,7 @@ async function datesFor(
   );
   const allLost = lost + elsewhere.lost;
   if (allLost === 0) return { entries: followed, elsewhere };
-  const message = `The changed calendar cannot read ${counted(allLost, "date")} in this world: the month or the day is gone, or the new name of the month has several words. What is written stays as it is. Save the calendar all the same?`;
+  const message = `The changed calendar cannot read ${counted(allLost, "date")} in this world: the month, the day or the weekday is gone, or the new name of the month has several words. What is written stays as it is. Save the calendar all the same?`;
   const isMeant = await confirmDialog(message, { title: "Dates that cannot follow", okLabel: "Save anyway" });
   return isMeant ? { entries: followed, elsewhere } : null;
 }

@@ -69,10 +69,11 @@ export function familyOf(ids: readonly string[], edges: readonly KinEdge[]): Fam
   }
   for (const [child, itsEdges] of parentEdges) {
     const parents = [...new Set(itsEdges.map(({ source }) => source))].toSorted();
-    // One parent, or three, are joined to the child directly.
-    if (parents.length !== 2) continue;
+    const adopting = itsEdges.filter(({ category }) => category === "adopted-parent-child");
+    const isAdopted = adopting.length === itsEdges.length;
+    // One parent, or three, are joined to the child directly, and so is a couple of whom one has adopted it.
+    if (parents.length !== 2 || (adopting.length > 0 && !isAdopted)) continue;
     const union = unionOf(parents);
-    const isAdopted = itsEdges.every(({ category }) => category === "adopted-parent-child");
     unionEdges.push({ id: `${union}>${child}`, source: union, target: child, isAdopted });
     for (const edge of itsEdges) told.add(edge);
   }

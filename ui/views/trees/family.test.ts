@@ -65,6 +65,18 @@ test("a couple's adopted child is told from one born to them", () => {
   ]);
 });
 
+test("a parent's child whom the other one has adopted is joined to each of them", () => {
+  const { unionEdges, plainEdges } = familyOf(
+    ["ann", "bo", "cy"],
+    edgesOf("ann spouse bo", "cy parent ann", "cy adopted-parent bo"),
+  );
+  expect(unionEdges.some(({ target }) => target === "cy")).toBe(false);
+  expect(plainEdges.map(({ source, category }) => [source, category])).toEqual([
+    ["ann", "parent-child"],
+    ["bo", "adopted-parent-child"],
+  ]);
+});
+
 test("nobody's children hang on the line of another couple", () => {
   const row = { ann: { x: 0, y: 0 }, bo: { x: 248, y: 0 }, cy: { x: 496, y: 0 }, di: { x: 744, y: 0 } };
   const { unions } = place("ann bo cy di", ["ann spouse bo", "bo spouse di", "ann spouse cy"], row);
