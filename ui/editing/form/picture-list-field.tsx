@@ -2,6 +2,7 @@ import { useId, useMemo, useState } from "react";
 
 import { cardPictureAddress, worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
+import { rankOf } from "../../../common/spoiler-levels.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
@@ -72,14 +73,14 @@ export function PictureListField({ label, values, onChange, entryId }: PictureLi
   );
 }
 
-/** As its asset is called; the name of a file may tell of somebody who is hidden. */
-function usePictureName(path: string): string {
+/** As its asset is called; the name of a file may tell of somebody who is hidden. And who may see it anywhere. */
+function useAssetOf(path: string): { name: string; ownLevel: unknown } {
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return useMemo(() => {
     const asset = assetEntryOfFile(entries, path);
-    if (!asset) return fileNameOf(path);
-    return isEntryHidden(asset, threshold) ? HIDDEN_ENTRY : asset.entry.name || fileNameOf(path);
+    const name = asset && isEntryHidden(asset, threshold) ? HIDDEN_ENTRY : asset?.entry.name;
+    return { name: name || fileNameOf(path), ownLevel: asset?.entry["spoiler_level"] ?? "public" };
   }, [entries, path, threshold]);
 }
 
@@ -97,7 +98,8 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
   const written = textOf(record["path"]) ?? "";
   const uid = record["asset_uid"];
   const path = resolveImageRefPath(assets, { path: written, ...(isFilledText(uid) && { asset_uid: uid }) });
-  const name = usePictureName(path);
+  const { name, ownLevel } = useAssetOf(path);
+  const level = textOf(record["spoiler_level"]) || "public";
   return (
     <li className="editing-picture">
       <img
@@ -130,11 +132,16 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
       <label className="editing-picture__level">
         <span className="hvk-note">Image spoiler level</span>
         <Select
-          value={textOf(record["spoiler_level"]) || "public"}
-          onChange={(level) => onChange({ ...record, spoiler_level: level })}
+          value={level}
+          onChange={(next) => onChange({ ...record, spoiler_level: next })}
           options={SPOILER_LEVELS}
         />
       </label>
+      {rankOf(ownLevel) > rankOf(level) && (
+        <p className="hvk-note">
+          Its own page, under Assets, says “{textOf(ownLevel)}”. That holds until you change it there.
+        </p>
+      )}
     </li>
   );
 }

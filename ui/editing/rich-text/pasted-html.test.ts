@@ -54,6 +54,10 @@ test("words that a word processor hides stay hidden, and none are lost", () => {
 test("a heading is not bold on top of it, and emphasis stays", () => {
   const page = `<h2 id="a" style="color: rgb(0, 0, 0); font-weight: 700;">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`;
   expect(pastedHtml(page)).toBe(`<h2 id="a">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`);
+  // As LibreOffice has it.
+  const sheet = (look: string) =>
+    `<style>\n\th1.western ${look}\n\tb { font-weight: bold }</style><h1>Tides</h1>`;
+  expect(pastedHtml(sheet("{ font-weight: bold }"))).toBe(sheet("{}"));
 });
 
 test("a line of stars is a scene break, and a sum is not", () => {

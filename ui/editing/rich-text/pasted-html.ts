@@ -6,10 +6,16 @@ import { withMarkdownTables } from "./pasted-tables.ts";
 
 /** A browser copies how a page looks. What is bold because it is a heading, or slanted as a quote, is not emphasis. */
 const LOOK_OF_BLOCK = /(<(?:h[1-6]|blockquote)\b[^<>]*?)\sstyle=(?:"[^"]*"|'[^']*')/gi;
+/** Word processors say so in a style sheet at the top, which the library applies. */
+const SHEET = /^[^]*?<\/style>/i;
+const RULE_OF_BLOCK = /([\s,>}](?:h[1-6]|blockquote)\b[^{}]{0,200})\{[^{}]*\}/gi;
+
+const withoutLookOfBlocks = (html: string): string =>
+  html.replace(LOOK_OF_BLOCK, "$1").replace(SHEET, (sheet) => sheet.replace(RULE_OF_BLOCK, "$1{}"));
 
 /** HTML from other programs, in the few forms that the editor has. `around` is the text that it is pasted into. */
 export function pastedHtml(html: string, around = ""): string {
-  const words = withFootnotes(withWordsHidden(html).replace(LOOK_OF_BLOCK, "$1"), around);
+  const words = withFootnotes(withoutLookOfBlocks(withWordsHidden(html)), around);
   return withSceneBreaks(withMarkdownTables(withWordLists(withHiddenLines(words))));
 }
 

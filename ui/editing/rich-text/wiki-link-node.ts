@@ -1,6 +1,6 @@
 /** A link to another entry, as one piece of the text. */
 import { InputRule, mergeAttributes, Node, type Editor } from "@tiptap/core";
-import { Plugin, TextSelection } from "@tiptap/pm/state";
+import { NodeSelection, Plugin, TextSelection } from "@tiptap/pm/state";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { bringInFilesOf } from "./coming-files.ts";
@@ -74,11 +74,13 @@ export const WikiLinkNode = Node.create({
           },
         },
       },
-      // Whoever drops a link into a sentence writes on behind it. The library leaves it selected, for the next letter to replace.
-      appendTransaction(changes, _before, { doc, selection: { from, to }, tr }) {
+      // Whoever drops a link or a hidden passage writes on behind it. The library leaves it selected, for the next letter to replace.
+      appendTransaction(changes, _before, { doc, selection, tr }) {
         if (!changes.some((change) => change.getMeta("uiEvent") === "drop")) return null;
+        const { from, to } = selection;
         const isLink = doc.nodeAt(from)?.type.name === "wikiLink" && to === from + 1;
-        return isLink ? tr.setSelection(TextSelection.create(doc, to)) : null;
+        const isWhole = isLink || selection instanceof NodeSelection;
+        return isWhole ? tr.setSelection(TextSelection.near(doc.resolve(to), -1)) : null;
       },
     }),
   ],

@@ -88,14 +88,23 @@ test("what is copied names entries as they are read, and a pasted picture comes 
   );
 });
 
-test("behind a link that was dropped into a sentence, the text goes on", () => {
+const anna = '<span data-wiki-link="true" data-slug="anna">Anna</span>';
+test.each([
+  ["a link", 5, anna, "See [[anna]], for more"],
+  [
+    "a hidden passage",
+    13,
+    `<blockquote><p>[spoiler:hidden] ${anna}</p></blockquote>`,
+    "See for more\n\n> [spoiler:hidden] [[anna]],",
+  ],
+])("behind %s that was dropped into a text, one writes on", (_what, pos, html, expected) => {
   const editor = open("See for more");
-  vi.spyOn(editor.view, "posAtCoords").mockReturnValue({ pos: 5, inside: 0, affinity: 1 });
+  vi.spyOn(editor.view, "posAtCoords").mockReturnValue({ pos, inside: 0, affinity: 1 });
   const dataTransfer = new DataTransfer();
-  dataTransfer.setData("text/html", '<span data-wiki-link="true" data-slug="anna">Anna</span>');
+  dataTransfer.setData("text/html", html);
   fireEvent.drop(editor.view.dom, { dataTransfer });
   act(() => editor.view.dispatch(editor.state.tr.insertText(", ")));
-  expect(reported.at(-1)).toBe("See [[anna]], for more");
+  expect(reported.at(-1)?.trim()).toBe(expected);
 });
 
 test("a screen reader is told which entry a link being typed would lead to", () => {
