@@ -11,7 +11,7 @@ import {
 import { UNRESOLVED_COLLABORATOR_NAME } from "../../../common/collab/membership.ts";
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
-import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { deriveCoupling, UNRESOLVED_COUPLING } from "./proposal-coupling.ts";
 import { sameWithFiles } from "./sent-files.ts";
 import {
@@ -24,6 +24,7 @@ import {
   hasBlockedFields,
   namesOf,
 } from "./three-way-comparison.ts";
+import { holdsWordsOf } from "../../../common/collab/held-words.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 const ABSENT_BECAUSE = {
@@ -53,6 +54,8 @@ export type ResolveLocal = (objectUid: string) => LocalRead;
 interface InboxOptions extends ComparisonOptions {
   /** The files that the owner's world holds. */
   assets?: readonly AssetRecord[];
+  /** All that the same author has proposed. */
+  ofAuthor?: readonly ProposedChangeSet[];
 }
 
 type Reviewed = Omit<ObjectChange, "offeredFields">;
@@ -71,9 +74,57 @@ export function buildInbox(
 ): ReviewableChangeSet[] {
   const firsts = new Map<string, ProposedChangeSet>();
   for (const set of proposed) if (!firsts.has(set.changesetUid)) firsts.set(set.changesetUid, set);
-  return [...firsts.values()]
-    .map((set) => buildReviewableChangeSet(set, resolveLocal, options))
+  const sets = [...firsts.values()];
+  return sets
+    .map((set) => {
+      const ofAuthor = sets.filter(({ author }) => author === set.author);
+      return buildReviewableChangeSet(set, resolveLocal, { ...options, ofAuthor });
+    })
     .sort((a, b) => byCodeUnits(b.timestamp, a.timestamp) || byCodeUnits(a.changeset_uid, b.changeset_uid));
+}
+
+/**
+ * Whoever proposes again before the owner has decided goes on from their own text. So an owner who took the earlier one can
+ * take the later one over it, and who took the later one has both: the earlier one would only take the later words away.
+ */
+function relationToOwn(
+  set: ProposedChangeSet,
+  { objectUid }: ProposedObject,
+  all: readonly ProposedChangeSet[],
+) {
+  const textsOf = (sets: readonly ProposedChangeSet[]) =>
+    new Set<unknown>(
+      sets
+        .flatMap(({ objects }) => objects)
+        .flatMap((one) =>
+          one.objectUid === objectUid && one.proposed
+            ? [one.proposed.body, ...Object.values(one.proposed.frontmatter)]
+            : [],
+        ),
+    );
+  const earlier = textsOf(all.filter(({ timestamp }) => timestamp < set.timestamp));
+  const later = textsOf(all.filter(({ timestamp }) => timestamp > set.timestamp));
+  const holds = (text: unknown, part: unknown) => isText(text) && isText(part) && holdsWordsOf(text, part);
+  return {
+    goesOnFrom: (local: unknown, proposed: unknown) => earlier.has(local) && holds(proposed, local),
+    isHeldBy: (local: unknown, proposed: unknown) => later.has(local) && holds(local, proposed),
+  };
+}
+
+/** What the proposal started from, with what the owner has taken of the same author since. */
+function withTaken(
+  base: ObjectState,
+  local: ObjectState,
+  proposed: ObjectState,
+  goesOnFrom: (local: unknown, proposed: unknown) => boolean,
+): ObjectState {
+  const taken = Object.entries(local.frontmatter).filter(([key, value]) =>
+    goesOnFrom(value, ownValue(proposed.frontmatter, key)),
+  );
+  return {
+    frontmatter: { ...base.frontmatter, ...Object.fromEntries(taken) },
+    body: goesOnFrom(local.body, proposed.body) ? local.body : base.body,
+  };
 }
 
 export function buildReviewableChangeSet(
@@ -82,12 +133,17 @@ export function buildReviewableChangeSet(
   options: InboxOptions = {},
 ): ReviewableChangeSet {
   const { binaries: files = [] } = proposed;
-  const rules = {
-    blocked: defaultBlockedCheck,
-    ...(files.length > 0 && { meansTheSame: sameWithFiles(files, options.assets ?? []) }),
-    ...options,
-  };
-  const compared = proposed.objects.map((object) => reviewObject(object, resolveLocal, rules));
+  const isSameFile = sameWithFiles(files, options.assets ?? []);
+  const compared = proposed.objects.map((object) => {
+    const { goesOnFrom, isHeldBy } = relationToOwn(proposed, object, options.ofAuthor ?? []);
+    const rules: ComparisonOptions = {
+      blocked: defaultBlockedCheck,
+      meansTheSame: (local, theirs) =>
+        (files.length > 0 && isSameFile(local, theirs)) || isHeldBy(local, theirs),
+      ...options,
+    };
+    return reviewObject(object, resolveLocal, rules, goesOnFrom);
+  });
   const reviewed = withCauses(heldWithTheirCauses(heldWithoutFiles(compared, proposed)));
   const objects = reviewed.map((object) => ({
     ...object,
@@ -120,6 +176,7 @@ function reviewObject(
   object: ProposedObject,
   resolveLocal: ResolveLocal,
   rules: ComparisonOptions,
+  goesOnFrom: (local: unknown, proposed: unknown) => boolean,
 ): Reviewed {
   const malformed = describeMalformed(object);
   if (malformed !== null) return blockedObject(object, malformed);
@@ -131,13 +188,15 @@ function reviewObject(
       "unreadable",
     );
   }
-  const { objectUid, label, objectKind, base, proposed, causedByObjectUid, descendants } = object;
+  const { objectUid, label, objectKind, proposed, causedByObjectUid, descendants } = object;
+  const local = read.state === "present" ? read.entry : null;
+  const base =
+    object.base && local && proposed ? withTaken(object.base, local, proposed, goesOnFrom) : object.base;
   // What is proposed as new is expected to be absent.
   if (base !== null && read.state === "absent" && read.because) {
     const { reason, heldBecause } = ABSENT_BECAUSE[read.because];
     return blockedObject(object, reason, heldBecause);
   }
-  const local = read.state === "present" ? read.entry : null;
   return {
     ...compareObject({ objectUid, label, objectKind, base, local, proposed }, rules),
     ...(read.state === "present" && read.byteHash !== undefined && { reviewedByteHash: read.byteHash }),

@@ -1,5 +1,6 @@
 /** An entry as a new proposal finds it: the copy on this computer, with what was proposed before. */
 import { BODY_FIELD, fieldKeyOf } from "../../../common/collab/change-review.ts";
+import { holdsWordsOf } from "../../../common/collab/held-words.ts";
 import type { EarlierEdit } from "../../../common/collab/submission.ts";
 import { isText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -39,14 +40,6 @@ export function withEarlierEdits(onDisk: LoadedEntry, edits: readonly EarlierEdi
 
 export function uidOfRow({ rawFrontmatter: { object_uid: uid }, entry }: LoadedEntry): string {
   return isText(uid) ? uid : entry.id;
-}
-
-/** In their order, with others between them. */
-export function holdsWordsOf(text: string, part: string): boolean {
-  const wordsOf = (whole: string): string[] => whole.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const words = wordsOf(text);
-  let at = 0;
-  return wordsOf(part).every((word) => (at = words.indexOf(word, at) + 1) > 0);
 }
 
 function valueOf({ rawFrontmatter, body }: LoadedEntry, field: string): unknown {

@@ -70,17 +70,33 @@ test.each([{ history: true }, { history: false }])(
     // Two before the owner decides on either.
     await propose(collaborator, "She dives.");
     await propose(collaborator, "She swims.");
-    await take(owner, "She dives.");
-    await take(owner, "She swims.");
+    expect(await take(owner, "She dives.")).toBe(false);
+    expect(await take(owner, "She swims.")).toBe(false);
     const all = "She sails.\n\nShe sings.\n\nShe rows.\n\nShe dives.\n\nShe swims.\n";
     expect(await text()).toBe(all);
+
+    // The inbox shows the newer one first. It has the words of the older one, which has nothing left to decide then.
+    await propose(collaborator, "She walks.");
+    await propose(collaborator, "She runs.");
+    await take(owner, "She runs.");
+    expect(await text()).toBe(`${all}\nShe walks.\n\nShe runs.\n`);
+    expect(await owner.bridge.loadChangeReview()).toMatchObject({
+      sets: [
+        {},
+        { intent: "She walks.", conflictCount: 0, objects: [{ offeredFields: [] }] },
+        {},
+        {},
+        {},
+        {},
+      ],
+    });
 
     // The owner rewrites: that conflict is a true one.
     await editAsOwner(owner, (body) => body.replace("She sings.", "She hums."));
     await propose(collaborator, "She sleeps.");
     const review = await owner.bridge.loadChangeReview();
     expect(review).toMatchObject({
-      sets: [{ intent: "She sleeps.", objects: [{ disposition: "conflicted" }] }, {}, {}, {}, {}],
+      sets: [{ intent: "She sleeps.", objects: [{ disposition: "conflicted" }] }, {}, {}, {}, {}, {}, {}],
     });
 
     // They take everything back, and give a fresh copy.

@@ -16,7 +16,8 @@ import { isText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts
 import { mergeText } from "../../editing/rich-text/merge-text.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { holdsWordsOf, withEarlierEdits } from "./earlier-edits.ts";
+import { holdsWordsOf } from "../../../common/collab/held-words.ts";
+import { withEarlierEdits } from "./earlier-edits.ts";
 
 export type { DraftEntry };
 
