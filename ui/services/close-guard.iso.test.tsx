@@ -8,6 +8,7 @@ import { Popover } from "../widgets/popover.tsx";
 import { ToastPlace } from "../widgets/toast.tsx";
 import { confirmDialog, DialogHost, useDialogsStore } from "./dialogs.tsx";
 import {
+  closeAfter,
   confirmLeave,
   confirmLeaveForms,
   confirmLeaveScreen,
@@ -36,6 +37,7 @@ beforeEach(() => {
       return () => (ask = null);
     },
     answerCloseRequest: async (id, ok) => void answers.set(id, ok),
+    setAwaited: async () => {},
   };
   globalThis.devadidov = core as Devadidov;
 });
@@ -194,6 +196,24 @@ test("what is discarded on the way out is still there when something else keeps 
     expect([await leaving, discard.mock.calls.length]).toEqual([isLeaving, isLeaving ? 1 : 0]);
     mayGo = true;
   }
+});
+
+test("another world waits for what is on its way to the players, unless the person does not", async () => {
+  const leaveWhileOnItsWay = async () => {
+    closeAfter("They may still see it.");
+    const leaving = confirmLeaveWorld();
+    await vi.waitFor(() => expect(useDialogsStore.getState().active).not.toBeNull());
+    return { leaving };
+  };
+  const first = await leaveWhileOnItsWay();
+  const { active } = useDialogsStore.getState();
+  if (active?.kind === "choice") active.resolve("stay");
+  expect(await first.leaving).toBe(false);
+
+  const second = await leaveWhileOnItsWay();
+  closeAfter(null);
+  expect(await second.leaving).toBe(true);
+  expect(useDialogsStore.getState().active).toBeNull();
 });
 
 function type(label: string, value: string): void {

@@ -75,8 +75,8 @@ const guardsOfWork = () => [...unsaved].flatMap(({ guard }) => guard ?? []);
 export const confirmLeaveScreen = (): Promise<boolean> => allLetGo(guardsOnScreen());
 
 /** Before the world goes, with what its stores have kept from screen to screen. `isReady` is the last that can keep it open. */
-export const confirmLeaveWorld = (isReady?: () => Promise<boolean>): Promise<boolean> =>
-  allLetGo([...guardsOnScreen(), ...guardsOfWork()], isReady);
+export const confirmLeaveWorld = (isReady = async () => true): Promise<boolean> =>
+  allLetGo([...guardsOnScreen(), ...guardsOfWork()], async () => (await mayGoWithoutAwaited()) && isReady());
 
 /** Nothing is discarded before it is certain that the person leaves. */
 async function allLetGo(asked: readonly LeaveGuard[], isReady = async () => true): Promise<boolean> {
@@ -131,14 +131,39 @@ export function holdForLongRuns(isRunning: boolean): void {
 }
 
 let awaited: string | null = null;
+let hasArrived = () => {};
 
-/** What is on its way and ends by itself, as a sentence: closing the window waits for it. Null once it has arrived. */
+/** What is on its way and ends by itself, as a sentence: closing the window or the world waits for it. Null once it has arrived. */
 export function closeAfter(what: string | null): void {
   if (what === awaited) return;
   awaited = what;
+  if (what === null) hasArrived();
   bridgeIfPresent()
     ?.setAwaited(what)
     .catch((error: unknown) => console.warn("[devadidov] Tavro was not told what closing waits for:", error));
+}
+
+/** Most of it has arrived before anybody could read a question. */
+const QUIET_WAIT_MS = 500;
+
+/** True when it has arrived, or the person does not wait for it: from another world nothing more of it is sent. */
+async function mayGoWithoutAwaited(): Promise<boolean> {
+  if (awaited === null) return true;
+  const arrival = new Promise<string>((resolve) => (hasArrived = () => resolve("leave")));
+  await Promise.race([arrival, new Promise((resolve) => setTimeout(resolve, QUIET_WAIT_MS))]);
+  if (awaited === null) return true;
+  const question = `${awaited} Tavro waits for it, and then goes on by itself.`;
+  const answer = choiceDialog(question, {
+    title: "Tavro is about to leave this world",
+    choices: [
+      { id: "leave", label: "Leave now" },
+      { id: "stay", label: "Stay here", primary: true },
+    ],
+    cancelId: "stay",
+  });
+  const choice = await Promise.race([arrival, answer]);
+  withdrawChoice(question);
+  return choice === "leave";
 }
 
 function report(): void {

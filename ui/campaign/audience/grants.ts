@@ -114,6 +114,8 @@ export interface GrantRequest {
   known?: { has(objectUid: string): boolean };
   /** The hosted session that runs. Its players have what is granted on their phones a moment later. */
   liveSessionUid?: string | null;
+  /** Whether somebody sits in a player's chair at that table. */
+  isSeated?: (playerUid: string) => boolean;
   /** Of what is granted. */
   spoilerLevel?: string | undefined;
 }
@@ -121,9 +123,11 @@ export interface GrantRequest {
 /** Players are sent their own share, each at their own spoiler level. */
 function arrivalSentence(
   campaign: Campaign,
-  { audience, objectUid, liveSessionUid, spoilerLevel }: GrantRequest,
+  { audience, objectUid, liveSessionUid, isSeated = () => true, spoilerLevel }: GrantRequest,
 ): string {
-  const members = liveSessionUid ? membersOf(audience, campaign) : [];
+  const members = liveSessionUid
+    ? membersOf(audience, campaign).filter(({ playerUid }) => isSeated(playerUid))
+    : [];
   const object = { ...accessTo(campaign, objectUid), spoilerLevel };
   const reached = members.filter(({ playerUid }) =>
     isReached(reachOf(object, viewerOf(campaign, playerAudience(playerUid)))),

@@ -92,9 +92,10 @@ test("what players were told stays taken back while the piece that told them is 
 test("at a live table a grant is told tonight, and says who of its audience receives it", () => {
   const party = ["Ruth", "Imke"].reduce((now, name) => addPlayer(now, name, name), newCampaign("c", "Tides"));
   const campaign = setThreshold(startSession(party, "s", at(0)), playerAudience("Imke"), "all");
-  const grant = (spoilerLevel?: string, liveSessionUid: string | null = "s") => {
+  const grant = (spoilerLevel?: string, liveSessionUid: string | null = "s", seated = ["Ruth", "Imke"]) => {
     const request = { audience: PARTY, objectUid: "odo", capability: "view", atIso: at(0) } as const;
-    const granted = grantAccess(campaign, { ...request, liveSessionUid, spoilerLevel });
+    const isSeated = (uid: string) => seated.includes(uid);
+    const granted = grantAccess(campaign, { ...request, liveSessionUid, isSeated, spoilerLevel });
     return `${granted.sentence} ${granted.campaign.disclosures.entries[0]!.sessionUid}`;
   };
   const nobody = /Nothing has been put on anybody’s screen/;
@@ -102,6 +103,7 @@ test("at a live table a grant is told tonight, and says who of its audience rece
   expect(grant("hidden")).toMatch(/on its way to Imke, /);
   expect(grant("no such level")).toMatch(nobody);
   expect(grant("public", null)).toMatch(nobody);
+  expect(grant("public", "s", ["Ruth"])).toMatch(/on its way to Ruth, /);
 });
 
 test("the close is announced by bands, a dismissal holds for one close, and the last minutes cannot be dismissed", () => {

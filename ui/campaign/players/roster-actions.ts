@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { grantAccess, type GrantRequest } from "../audience/grants.ts";
 import type { RosterOutcome } from "../audience/roster.ts";
 import { changeCampaign } from "../held-campaign.ts";
+import { useTableChairs } from "../hosted/chairs/table-chairs.ts";
 import { liveSessionOf, useTableState } from "../hosted/live-state-watch.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 
@@ -27,7 +28,13 @@ export function useSaying(subject: string): [sentence: string | null, act: Act] 
   return [said?.subject === subject ? said.sentence : null, act];
 }
 
-export function grantNow(campaign: Campaign, grant: Omit<GrantRequest, "atIso" | "liveSessionUid">) {
+export function grantNow(
+  campaign: Campaign,
+  grant: Omit<GrantRequest, "atIso" | "liveSessionUid" | "isSeated">,
+) {
   const liveSessionUid = liveSessionOf(useTableState.getState(), campaign.campaign_uid);
-  return grantAccess(campaign, { ...grant, atIso: new Date().toISOString(), liveSessionUid });
+  const { roster } = useTableChairs.getState();
+  // It is empty until the table has been asked, for the game master is on it too.
+  const isSeated = (uid: string) => roster.length === 0 || roster.some(({ playerUid }) => playerUid === uid);
+  return grantAccess(campaign, { ...grant, atIso: new Date().toISOString(), liveSessionUid, isSeated });
 }

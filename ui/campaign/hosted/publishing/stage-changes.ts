@@ -201,7 +201,7 @@ function followClosing(): void {
   const isBehind = line?.running || (line && campaignAt(line) && (isRefreshDue || isToHeal(line)));
   closeAfter(
     isBehind
-      ? "Your players do not have your last change yet. They may still see what you have just covered."
+      ? "Your players may not have your last change yet, and may still see what you have just covered."
       : null,
   );
 }
