@@ -123,7 +123,7 @@ test("a reply that was not sent is there again once the owner has signed in anew
     await tavro.bridge.accountSignOut();
     await useAccountStore.getState().load();
   });
-  expect([drafts(), unsavedWork().dirty]).toEqual([{}, true]);
+  expect([drafts(), unsavedWork().dirty]).toEqual([{}, false]);
   await signInAs(PEOPLE.owner)(tavro.bridge);
   await act(() => useAccountStore.getState().load());
   expect(drafts()).toEqual({ "FH-1": "Half a thought" });
