@@ -90,8 +90,17 @@ export async function syncHistoryWorld(
     members.length > 0
       ? await persistBuiltCrossFamilyIntent(
           root,
-          async () =>
-            syncIntentLocked(root, await withFreeIdentitiesLocked(root, members, folderToType), known),
+          async () => {
+            const free = await withFreeIdentitiesLocked(root, members, folderToType);
+            // A copied file gets the identity that the other computer gives it, once the person has answered there.
+            const own = free.map((member, index) => {
+              const { path } = recorded[index]!;
+              const content = run.arrived.get(path)?.content;
+              if (member === members[index] || member.family !== "entry" || !content) return member;
+              return { ...member, newUid: objectUidOfFile(worldUid, path, sha256OfBytes(content)) };
+            });
+            return syncIntentLocked(root, await withFreeIdentitiesLocked(root, own, folderToType), known);
+          },
           typeToFolder,
         )
       : null;

@@ -32,7 +32,7 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
-  const { run, later } = await settledRun(setting, worldUid, { makesWay: true });
+  const { run, later } = await settledRun(setting, worldUid, { makesWay: true, keepsBytes: true });
   await joinArrivingPictureList(run);
   run.unseen = [...run.unseen, ...(await lastCopies(run))];
   await keepConflictCopies(run);

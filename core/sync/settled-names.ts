@@ -19,6 +19,7 @@ import { following, type RenameContext } from "../../common/renames/references.t
 import { planWorldFiles, readWorldFiles } from "../../common/renames/world-files.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { objectUidOfFile } from "../disk/object-uid.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { entryRenameProblem } from "../entries/cross-family/cross-family-validation.ts";
@@ -43,6 +44,7 @@ import {
   changedMeanwhile,
   overtakenPaths,
   removalOf,
+  type Route,
   type SyncRun,
 } from "./sync-steps.ts";
 import { identityOf, readSyncable, resolveInside } from "./world-listing.ts";
@@ -53,9 +55,9 @@ interface Move extends EntryMove {
 }
 
 /** Answers what was renamed elsewhere to a name that Tavro itself would not give. */
-export async function settleNames(run: SyncRun): Promise<EntryMove[]> {
+export async function settleNames(run: SyncRun, { keepsBytes }: Route): Promise<EntryMove[]> {
   await recallSharedPacks(run);
-  const moves = await entriesOutOfPlace(run);
+  const moves = await entriesOutOfPlace(run, keepsBytes);
   const schemas = run.arrived.size > 0 ? await listSchemasFromDisk(run.root) : [];
   const unnamed: EntryMove[] = [];
   const waiting: Move[] = [];
@@ -67,7 +69,7 @@ export async function settleNames(run: SyncRun): Promise<EntryMove[]> {
   return unnamed;
 }
 
-async function entriesOutOfPlace(run: SyncRun): Promise<Move[]> {
+async function entriesOutOfPlace(run: SyncRun, keepsBytes = false): Promise<Move[]> {
   const { plan, local, account, arrived, base } = run;
   const there = new Map<string, string>();
   for (const [path, { content }] of arrived) {
@@ -86,6 +88,12 @@ async function entriesOutOfPlace(run: SyncRun): Promise<Move[]> {
   const unasked = [...here.keys()].filter((path) => isOutOfPlace && account.has(path) && !there.has(path));
   const files = unasked.length > 0 ? await run.remote.fetchFiles(run.worldUid, unasked) : new Map();
   for (const [path, { content }] of files) there.set(path, identityOf(path, content) ?? "");
+  // A copied file that has got an identity of its own on one side since is no other thing. History may give it another one yet.
+  for (const [path, uid] of keepsBytes ? there : []) {
+    const own = here.get(path);
+    const given = objectUidOfFile(run.worldUid, path, base.get(path) ?? "");
+    if (own !== undefined && [own, uid].includes(given)) there.set(path, own);
+  }
 
   const newPlaces = new Map<string, string>();
   for (const [path, uid] of there) if (uid !== "" && here.get(path) !== uid) newPlaces.set(uid, path);
@@ -212,8 +220,10 @@ async function rename(run: SyncRun, move: Move, schemas: readonly Schema[]): Pro
   }
   if (!isLeaving) members.push(...(await settingsFollowing(root, context, member.frontmatter["object_uid"])));
   const problem = await land(run, members, schemas);
-  if (problem !== null)
-    return `${fromPath} could not get the name that it has on your other device: ${problem}`;
+  if (problem !== null) {
+    const wish = account.has(toPath) ? "get the name that it has" : "make way for what has its name";
+    return `${fromPath} could not ${wish} on your other device: ${problem}`;
+  }
   run.renamed.add(toPath).delete(fromPath);
   local.delete(fromPath);
   if (isLeaving) return null;

@@ -11,7 +11,7 @@ import { compareSides, findUnseen, type Route, type SyncSetting } from "./sync-s
 export async function settledRun(setting: SyncSetting, worldUid: string, route: Route) {
   const run = await compareSides(setting, worldUid, route);
   await recallRemovals(run);
-  const unnamed = await settleNames(run);
+  const unnamed = await settleNames(run, route);
   await findUnseen(run);
   keepNeededTypes(run, folderMapsOf(await listSchemaFolders(run.root)).typeToFolder);
   await keepCalendarInUse(run);

@@ -29,8 +29,14 @@ export type Twins = Map<string, { account: string; here: string }>;
 /** What `unseen-texts.ts` goes by. */
 export interface SyncMarks {
   witness: string | null;
-  /** When this computer sent each file, for those that it sent lately. */
-  sent: Map<string, number>;
+  /** The files that this computer sent lately. */
+  sent: Map<string, Sending>;
+}
+
+interface Sending {
+  at: number;
+  /** When what it replaced had been sent; 0 without any. */
+  before: number;
 }
 
 export interface SyncBase {
@@ -112,16 +118,17 @@ export function syncBaseOf(
     },
     async readMarks() {
       const { witness, sent } = Object.fromEntries(await rowsOf(marksFile));
-      const times = new Map<string, number>();
-      for (const pair of Array.isArray(sent) ? sent : []) {
-        if (Array.isArray(pair) && isText(pair[0]) && typeof pair[1] === "number")
-          times.set(pair[0], pair[1]);
-      }
-      return { witness: isText(witness) ? witness : null, sent: times };
+      const sendings = new Map<string, Sending>();
+      for (const [path, at, before = 0] of Array.isArray(sent) ? sent.filter(Array.isArray) : [])
+        if (isText(path) && typeof at === "number") sendings.set(path, { at, before: Number(before) });
+      return { witness: isText(witness) ? witness : null, sent: sendings };
     },
     async writeMarks({ witness, sent }) {
       await makeOurs();
-      await writeFileAtomically(marksFile, JSON.stringify({ witness, sent: [...sent] }));
+      await writeFileAtomically(
+        marksFile,
+        JSON.stringify({ witness, sent: [...sent].map(([path, { at, before }]) => [path, at, before]) }),
+      );
     },
     readTexts: () => textsIn(textsFile),
     async writeTexts(texts) {

@@ -17,6 +17,7 @@ import { labelOfCopies } from "../world/bin/copies-label.ts";
 import { type CopyKeeper, keepCopies } from "../world/bin/kept-copies.ts";
 import {
   type AccountFile,
+  type AccountRow,
   type FetchedFile,
   PATHS_A_REQUEST,
   type PersonalSyncRemote,
@@ -102,6 +103,8 @@ export interface Route {
   takesPart?: (path: string) => boolean;
   /** Whether a file that leaves is gone before another one takes its name in other letter case. */
   makesWay?: boolean;
+  /** Whether what arrives is written as it is, with the identity that it has there. */
+  keepsBytes?: boolean;
 }
 
 export async function compareSides(
@@ -206,9 +209,12 @@ export async function compareSides(
 export async function findUnseen(run: SyncRun): Promise<void> {
   const { marks, witness, isNewCopy, listedAt, arrived } = run;
   run.unseen = await possiblyUnseenPaths(run);
-  run.unaware = run.unseen.filter(
-    (path) => isNewCopy || !(changedAt(arrived.get(path)?.content) > marks.sent.get(path)!),
-  );
+  // What was written after ours was sent knows it, and what is older than the text that ours replaced was brought back.
+  run.unaware = run.unseen.filter((path) => {
+    const { at, before } = marks.sent.get(path) ?? { at: Infinity, before: 0 };
+    const changed = changedAt(arrived.get(path)?.content);
+    return isNewCopy || !(changed > at || changed <= before);
+  });
   run.marks = { witness, sent: stillWatched(marks, run.unseen, listedAt) };
   run.areMarksNew = witness !== marks.witness || run.marks.sent.size !== marks.sent.size;
 }
@@ -294,7 +300,8 @@ export async function sendOwnChanges(run: SyncRun): Promise<number> {
 }
 
 async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promise<number> {
-  const overtaken = await overtakenPaths(run, actions);
+  const rows = await rowsOf(run, actions);
+  const overtaken = await overtakenPaths(run, actions, rows);
   const files: AccountFile[] = [];
   for (const { kind, path } of actions) {
     if (overtaken.has(path)) {
@@ -309,7 +316,7 @@ async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promis
     else run.leftAlone.set(path, changedMeanwhile(path));
     if (!file || file.deleted) continue;
     run.local.set(path, file.hash);
-    run.marks.sent.set(path, Date.now());
+    run.marks.sent.set(path, { at: Date.now(), before: Date.parse(rows.get(path)?.sentAt ?? "") || 0 });
   }
   await send(run, files);
   return files.length;
@@ -328,10 +335,19 @@ export async function send(run: SyncRun, files: readonly AccountFile[]): Promise
 }
 
 /** Those that another device has sent since the listing, which may be minutes old by now. */
-export async function overtakenPaths(run: SyncRun, files: readonly { path: string }[]): Promise<Set<string>> {
+export async function overtakenPaths(
+  run: SyncRun,
+  files: readonly { path: string }[],
+  rows?: ReadonlyMap<string, AccountRow>,
+): Promise<Set<string>> {
+  const found = rows ?? (await rowsOf(run, files));
   const paths = files.map(({ path }) => path);
-  const rows = await run.remote.lookAtRows(run.worldUid, paths);
-  return new Set(paths.filter((path) => rows.get(path)?.hash !== run.listed.get(path)));
+  return new Set(paths.filter((path) => found.get(path)?.hash !== run.listed.get(path)));
+}
+
+function rowsOf({ remote, worldUid }: SyncRun, files: readonly { path: string }[]) {
+  const paths = files.map(({ path }) => path);
+  return remote.lookAtRows(worldUid, paths);
 }
 
 /** The last moment to stop. */

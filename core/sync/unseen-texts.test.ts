@@ -19,7 +19,7 @@ test.for([
     worldUid: "w",
     plan: { actions: [{ kind: "pull", path: "a.md" }], same: 0 },
     local: new Map([["a.md", "old"]]),
-    marks: { witness: null, sent: new Map([["a.md", 0]]) },
+    marks: { witness: null, sent: new Map([["a.md", { at: 0, before: 0 }]]) },
     isNewCopy: false,
     listedAt: listedMinute * MINUTE,
   });

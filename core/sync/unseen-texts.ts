@@ -41,7 +41,8 @@ export async function possiblyUnseenPaths(comparison: Comparison): Promise<strin
   const rows = await remote.lookAtRows(worldUid, sentLately);
   // Whatever the clock of the other device says, it sent the row before we saw it.
   const cameWellAfterOurs = (path: string) =>
-    Math.min(Date.parse(rows.get(path)?.sentAt ?? ""), listedAt) > (marks.sent.get(path) ?? 0) + AT_ONCE_MS;
+    Math.min(Date.parse(rows.get(path)?.sentAt ?? ""), listedAt) >
+    (marks.sent.get(path)?.at ?? 0) + AT_ONCE_MS;
   return sentLately.filter((path) => !cameWellAfterOurs(path));
 }
 
@@ -51,8 +52,8 @@ export function stillWatched(
   kept: readonly string[],
   listedAt: number,
 ): SyncMarks["sent"] {
-  const watched = new Map<string, number>();
-  for (const [path, sentAt] of sent) if (listedAt <= sentAt + AT_ONCE_MS) watched.set(path, sentAt);
+  const watched: SyncMarks["sent"] = new Map();
+  for (const [path, sending] of sent) if (listedAt <= sending.at + AT_ONCE_MS) watched.set(path, sending);
   for (const path of kept) watched.delete(path);
   return watched;
 }

@@ -509,7 +509,7 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     const { desk, laptop } = await twoComputers({ history, places: ["ford", "mill", "quay"] });
     const [text, secret] = ["As it began.", "> [spoiler:hidden] As it began."];
     const earlier = await desk.read(placeFile("ford"));
-    await laptop.save("ford", "Spoilt.");
+    await laptop.save("ford", "Spoilt.", "place", { spoiler_level: "hidden" });
     await laptop.save("mill", secret);
     await laptop.save("quay", text, "place", { spoiler_level: "hidden" });
     await syncAll(laptop, desk);
@@ -522,6 +522,7 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     for (const computer of [desk, laptop]) {
       for (const id of ["ford", "mill"]) expect(await computer.bodyOf(id)).toBe(text);
       expect(await computer.read(placeFile("quay"))).toContain("spoiler_level: public");
+      expect(await computer.read(placeFile("ford"))).not.toContain("hidden");
     }
     expect(await laptop.binText()).toContain("Spoilt.");
   });
@@ -887,6 +888,30 @@ test("a note that was under way while history began on both computers is there o
     expect(entries).toEqual(["ford", "harbour", "mill"].map(placeFile));
   }
 });
+
+test.for([
+  ["desk", false],
+  ["laptop", false],
+  ["desk", true],
+  ["laptop", true],
+] as const)(
+  "a copied file that got its own identity on one computer and was written in on the other is there once (the %s syncs first, history: %s)",
+  async ([first, history]) => {
+    const { desk, laptop } = await twoComputers({ history });
+    const mill = await desk.read(placeFile("mill"));
+    await desk.put(placeFile("copy"), mill.replaceAll("mill", "copy"));
+    for (const computer of [desk, laptop]) await computer.sync();
+    await laptop.save("copy", "Written on the laptop.");
+    const fromUid = String(await identityOf(desk, "mill"));
+    await desk.bridge().identityReidentify({ path: placeFile("copy"), fromUid });
+    const order = first === "desk" ? [desk, laptop, desk] : [laptop, desk, laptop];
+    for (const computer of order) await computer.sync();
+    for (const computer of [desk, laptop]) {
+      const entries = Object.keys(await entriesIn(computer.world));
+      expect(entries).toEqual(["copy", "harbour", "mill"].map(placeFile));
+    }
+  },
+);
 
 test("with history, a copied file arrives as an entry of its own", async () => {
   const { desk, laptop } = await twoComputers({ history: true });

@@ -67,3 +67,14 @@ test("a report that builds on the last one says what a fresh one would", () => {
   }
   expect(findings).toBeGreaterThan(150);
 });
+
+test("an entry that cannot be read is not blamed for what it does not say", () => {
+  const ada = row("character", "ada", { relationships: [{ person: "[[ben]]" }] });
+  const ben = { ...row("character", "ben", {}), parseErrors: ["unexpected end"] };
+  const rulesOf = (...rows: LoadedEntry[]) =>
+    worldStateOf(rows)
+      .report.warningsByEntryId.get("ben")
+      ?.map(({ rule }) => rule);
+  expect(rulesOf(ada, ben)).toEqual(["unreadable-file"]);
+  expect(rulesOf(ada, { ...ben, parseErrors: [] })).toContain("one-sided-link");
+});

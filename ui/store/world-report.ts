@@ -133,7 +133,12 @@ export function currentReferenceData(): ReferenceData {
 function buildWorldReport(rows: readonly LoadedEntry[], references: ReferenceData): WorldReport {
   // Only what entries say together has to be worked out for all of them.
   const together = lazyMap(() => {
-    const findings = [...crossEntryFindings(rows), ...relationshipFindings(surroundingsOf(rows, references))];
+    // What nobody can read in such a file may stand there all the same.
+    const unreadable = new Set(rows.flatMap((row) => (row.parseErrors.length > 0 ? row.entry.id : [])));
+    const findings = [
+      ...crossEntryFindings(rows).filter(({ entryId }) => !unreadable.has(entryId)),
+      ...relationshipFindings(surroundingsOf(rows, references)),
+    ];
     return groupBy(findings, ({ entryId }) => entryId);
   });
   const findingsOf = (id: string): readonly EntryWarning[] => {
