@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, onTestFinished, test } from "vitest";
 
 import type { GitStatus } from "../../common/git.ts";
@@ -20,7 +21,11 @@ test("a history begins with all that is written, or the next save would replace 
     "_world/world-builder/sessions/wb-20260101-120000-abcdef.yaml",
   ];
   core.answer("gitInitRepo", () => async () => changes({ notAdded: [...written, ...others] }));
-  await keepAllInHistory();
+  const keeping = keepAllInHistory();
+  // A window that closed before would leave them all without a version.
+  expect(core.requestsOf("setLongRuns").at(-1)).toEqual([[expect.stringContaining("not finished")]]);
+  await keeping;
+  expect(core.requestsOf("setLongRuns").at(-1)).toEqual([[]]);
   expect(core.requestsOf("gitCommitPaths")).toEqual([[written, expect.any(String)]]);
 });
 

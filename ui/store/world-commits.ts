@@ -4,6 +4,7 @@ import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-fil
 import { isSafetyCopy } from "../../common/safety-copies.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { asLongRun } from "../services/long-runs.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
@@ -101,6 +102,11 @@ function withoutVersion({ notAdded, modified, staged, deleted }: GitStatus): str
   return [...new Set([...notAdded, ...modified, ...staged])].filter((file) => !gone.has(file));
 }
 
+const BEGINNING = {
+  name: "Keeping the first versions of a world",
+  remedy: "If any are missing, “Keep them now” in Settings completes them.",
+};
+
 /** Makes the open world a repository unless it is one, and gives each text that has none its first version. */
 export function keepAllInHistory(): Promise<void> {
   const world = currentDraftWorld();
@@ -116,7 +122,7 @@ export function keepAllInHistory(): Promise<void> {
     await useGitStore.getState().refresh();
     if (!kept.ok) throw new Error(kept.reason);
   });
-  historyBegins = keeping.catch(() => {});
+  historyBegins = asLongRun(BEGINNING, () => keeping).catch(() => {});
   lastCommit = historyBegins;
   return keeping;
 }

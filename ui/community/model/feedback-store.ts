@@ -100,7 +100,7 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
   },
 }));
 
-const hasWords = ({ summary, detail }: FeedbackDraft) => summary + detail !== "";
+const hasWords = ({ summary, detail, area }: FeedbackDraft) => summary + detail + area !== "";
 
 keepTypedTextWithAccount({
   name: "report",

@@ -6,6 +6,7 @@ import type { SessionRestoreOutcome } from "../../../common/account/account.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { flushKeptDrafts, setDraftDatabase } from "../../store/kept-drafts.ts";
+import { useFeedbackStore } from "./feedback-store.ts";
 import { askForAccount, keepTypedTextWithAccount } from "./session-reset.ts";
 import { useCommunitySupportStore } from "./support-store.ts";
 
@@ -24,16 +25,20 @@ const loseTouchWith = (userId: string) =>
   arrive({ status: "backend-unavailable", hasStoredSession: true, userId });
 
 test("what was typed while the service was away is hidden from the next person, and kept for its writer", () => {
-  const subject = () => useCommunitySupportStore.getState().newDraft.subject;
+  const typed = () => [
+    useCommunitySupportStore.getState().newDraft.subject,
+    useFeedbackStore.getState().draft.area,
+  ];
 
   loseTouchWith("ada");
   useCommunitySupportStore.getState().editNew({ subject: "My bill" });
+  useFeedbackStore.getState().edit({ area: "Timeline" });
   arrive({ status: "signed-out" });
-  expect(subject()).toBe("");
+  expect(typed()).toEqual(["", ""]);
   signIn("bram");
-  expect(subject()).toBe("");
+  expect(typed()).toEqual(["", ""]);
   signIn("ada");
-  expect(subject()).toBe("My bill");
+  expect(typed()).toEqual(["My bill", "Timeline"]);
 });
 
 test("an answer counts for whoever asked, also when the account service has gone away meanwhile, and for nobody else", async () => {
