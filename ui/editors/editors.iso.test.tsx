@@ -263,6 +263,22 @@ test("a service record is changed and removed from the character's side", async 
   await expect.poll(() => saved("bell")["tenures"]).toEqual([]);
 });
 
+test("a connection that was chosen is saved with the form from another of its tabs", async () => {
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": file("ann", "Ann"), "characters/bo.md": file("bo", "Bo") },
+    route: "/entries/ann?tab=ties",
+  });
+  setMode("edit");
+  const person = await screen.findByTestId("kin-person");
+  act(() => person.focus());
+  fireEvent.keyDown(person, { key: "ArrowDown" });
+  fireEvent.click(await screen.findByRole("option", { name: /Bo/ }));
+  fireEvent.change(await screen.findByTestId("kin-type"), { target: { value: "friend" } });
+  fireEvent.click(screen.getByRole("tab", { name: "Who" }));
+  await save();
+  expect(await tavro.read("characters/ann.md")).toContain("[[bo]]");
+});
+
 test("the naming check mends a name, ignores and un-ignores others, lists placeholders and keeps secrets", async () => {
   const body =
     "She rode to Merrowhithe with old Quillon and young Zebedee.\n\n> [spoiler:hidden]\n> It was Ossuary all along.\n";

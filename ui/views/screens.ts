@@ -91,7 +91,7 @@ export const VIEWS_SCREENS: readonly Screen[] = [
   },
   {
     path: "/new-calendar",
-    title: "New calendar",
+    title: "Calendar",
     load: () => import("./calendar/calendar-editor.tsx").then((screen) => screen.NewCalendarScreen),
     under: "/calendar",
   },

@@ -58,6 +58,11 @@ function DedicatedEditor({ entry, layout }: DedicatedEditorProps) {
       ? tabs.find(({ value }) => value === search.get("tab"))
       : tabWithField(layout, coverage, field);
   const [tab, setTab] = useState((asked ?? layout.tabs[0]).value);
+  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set([layout.tabs[0].value, tab]));
+  const turnTo = (next: string) => {
+    setTab(next);
+    setOpened(new Set(opened).add(next));
+  };
   const [side, setSide] = useState<"workspace" | "fields">(workspace && !asked ? "workspace" : "fields");
 
   return (
@@ -94,12 +99,12 @@ function DedicatedEditor({ entry, layout }: DedicatedEditorProps) {
         <div inert={isReadOnly}>
           <EditorHead />
         </div>
-        {tabs.length > 1 && <EditorTabs tabs={tabs} value={tab} onSelect={setTab} />}
+        {tabs.length > 1 && <EditorTabs tabs={tabs} value={tab} onSelect={turnTo} />}
         <FieldWarnings>
           {tabs.map(
-            ({ value, label, parts }, position) =>
-              // The first stays: its text keeps the caret, and what there is to undo.
-              (position === 0 || value === tab) && (
+            ({ value, label, parts }) =>
+              // What was opened stays: a text keeps the caret and what there is to undo, a small form what was chosen in it.
+              opened.has(value) && (
                 <div
                   key={value}
                   className="editors-panel"
