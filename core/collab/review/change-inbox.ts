@@ -83,6 +83,14 @@ export function buildInbox(
     .sort((a, b) => byCodeUnits(b.timestamp, a.timestamp) || byCodeUnits(a.changeset_uid, b.changeset_uid));
 }
 
+/** What it only left as it was is not its author's. */
+function broughtValues({ base, proposed }: ProposedObject): unknown[] {
+  const valuesOf = (state: ObjectState | null) =>
+    state ? [state.body, ...Object.values(state.frontmatter)] : [];
+  const before = new Set(valuesOf(base));
+  return valuesOf(proposed).filter((value) => !before.has(value));
+}
+
 /**
  * Whoever proposes again before the owner has decided goes on from their own text. So an owner who took the earlier one can
  * take the later one over it, and who took the later one has both: the earlier one would only take the later words away.
@@ -93,14 +101,10 @@ function relationToOwn(
   all: readonly ProposedChangeSet[],
 ) {
   const textsOf = (sets: readonly ProposedChangeSet[]) =>
-    new Set<unknown>(
+    new Set(
       sets
         .flatMap(({ objects }) => objects)
-        .flatMap((one) =>
-          one.objectUid === objectUid && one.proposed
-            ? [one.proposed.body, ...Object.values(one.proposed.frontmatter)]
-            : [],
-        ),
+        .flatMap((one) => (one.objectUid === objectUid && !describeMalformed(one) ? broughtValues(one) : [])),
     );
   const earlier = textsOf(all.filter(({ timestamp }) => timestamp < set.timestamp));
   const later = textsOf(all.filter(({ timestamp }) => timestamp > set.timestamp));
