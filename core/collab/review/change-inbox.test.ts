@@ -185,6 +185,22 @@ test("the inbox lists each proposal once, newest first", () => {
   expect(inbox.map(({ changeset_uid }) => changeset_uid)).toEqual(["c", "a", "b"]);
 });
 
+test("a later proposal does not bring back what its author's earlier one took out", () => {
+  const shortened = withFields(MILL, { body: "Text." });
+  const before = withFields(MILL, { body: "Text. Too much." });
+  const inbox = buildInbox(
+    [
+      proposalOf([editOf(before, { body: shortened.body })], { changesetUid: "a", timestamp: "2026-01-01" }),
+      proposalOf([editOf(before, { name: "The Mill" })], { changesetUid: "b", timestamp: "2026-01-02" }),
+    ],
+    () => presentOrAbsent(shortened, "token"),
+  );
+  expect(inbox[0]!.objects[0]!.fields).toMatchObject([
+    { field: "body", overlap: "only-local" },
+    { field: "name", overlap: "only-theirs" },
+  ]);
+});
+
 test("canonical JSON orders keys by code units and leaves out only what is absent", () => {
   const value = { a: [undefined, -0, 1e21, NaN], B: null, 9: new Date(0), 10: "\ud800", c: undefined };
   expect(canonicalJson(value)).toBe(

@@ -84,7 +84,9 @@ export function buildInbox(
 }
 
 /** What it only left as it was is not its author's. */
-function broughtValues({ base, proposed }: ProposedObject): unknown[] {
+function broughtValues(object: ProposedObject): unknown[] {
+  if (describeMalformed(object) !== null) return [];
+  const { base, proposed } = object;
   const valuesOf = (state: ObjectState | null) =>
     state ? [state.body, ...Object.values(state.frontmatter)] : [];
   const before = new Set(valuesOf(base));
@@ -95,22 +97,20 @@ function broughtValues({ base, proposed }: ProposedObject): unknown[] {
  * Whoever proposes again before the owner has decided goes on from their own text. So an owner who took the earlier one can
  * take the later one over it, and who took the later one has both: the earlier one would only take the later words away.
  */
-function relationToOwn(
-  set: ProposedChangeSet,
-  { objectUid }: ProposedObject,
-  all: readonly ProposedChangeSet[],
-) {
+function relationToOwn(set: ProposedChangeSet, object: ProposedObject, all: readonly ProposedChangeSet[]) {
   const textsOf = (sets: readonly ProposedChangeSet[]) =>
     new Set(
       sets
         .flatMap(({ objects }) => objects)
-        .flatMap((one) => (one.objectUid === objectUid && !describeMalformed(one) ? broughtValues(one) : [])),
+        .flatMap((one) => (one.objectUid === object.objectUid ? broughtValues(one) : [])),
     );
   const earlier = textsOf(all.filter(({ timestamp }) => timestamp < set.timestamp));
   const later = textsOf(all.filter(({ timestamp }) => timestamp > set.timestamp));
+  const brought = new Set(broughtValues(object));
   const holds = (text: unknown, part: unknown) => isText(text) && isText(part) && holdsWordsOf(text, part);
   return {
-    goesOnFrom: (local: unknown, proposed: unknown) => earlier.has(local) && holds(proposed, local),
+    goesOnFrom: (local: unknown, proposed: unknown) =>
+      earlier.has(local) && brought.has(proposed) && holds(proposed, local),
     isHeldBy: (local: unknown, proposed: unknown) => later.has(local) && holds(local, proposed),
   };
 }
