@@ -96,14 +96,19 @@ test("copies are called after entries that the reader may see, and after no othe
   await world.put("places/mill.md", "---\nname: Mill\n---\n");
   await world.put("places/lair.md", "---\nname: Lair\nspoiler_level: hidden\n---\n");
   await world.put("places/camp.md", "---\nname: Camp\n---\n");
-  await world.put("images/mill.png", "");
-  for (const path of ["places/mill.md", "places/lair.md", "places/camp.md", "images/mill.png"])
+  const others = [
+    "images/mill.png",
+    "_packs/sea/_author/briefs/lair.yaml",
+    "_assets/generated/place/lair/a.png",
+  ];
+  for (const path of others) await world.put(path, "");
+  for (const path of ["places/mill.md", "places/lair.md", "places/camp.md", ...others])
     await bridge.ask(worldCalls.trashCopies, [path], `A copy of ${path}`);
   await world.put("places/camp.md", "---\nname: Camp\nspoiler_level: hidden\n---\n");
   spoilerThreshold = "public";
   const rows = await bridge.ask(worldCalls.listTrash);
   const labels = rows.map(({ label }) => label).toSorted();
-  expect(labels).toEqual(["A copy of places/mill.md", "Hidden entry", "Hidden entry", "Hidden entry"]);
+  expect(labels).toEqual(["A copy of places/mill.md", ...Array<string>(5).fill("Hidden entry")]);
   expect(JSON.stringify(rows)).not.toMatch(/lair|camp/);
 });
 

@@ -61,7 +61,8 @@ export async function shownCopies(
   return item;
 }
 
-const SETTINGS_PLACE = /^(?:_[^/]+|calendars)\//;
+/** Other folders have files that are called after entries: briefs, artwork. */
+const SETTINGS_PLACE = /^(?:_(?:world|schemas|enums|config)|calendars)\//;
 /** Pictures are called after those who show them. */
 const ENTRY_PLACE = /^(?!assets\/)[^/]+\/[^/]+\.md$/i;
 

@@ -309,15 +309,18 @@ test("whoever holds entries whole does not learn from them what those whom they 
     row("ann", { field_spoilers: { factions: "hidden", relationships: "hidden" } }),
     row("bo", { relationships: ["ann", "cy"].map((id) => ({ person: `[[${id}]]`, type: "father" })) }),
     row("cy"),
-    row("bell", { tenures: ["ann", "cy"].map((id) => ({ character: `[[${id}]]` })) }, "", "faction"),
+    row("bell", { tenures: ["[[ann]]", "[[cy]]"].map((character) => ({ character })) }, "", "faction"),
+    // As another program may write it.
+    row("tide", { tenures: ["ann", "cy"].map((character) => ({ character })) }, "", "faction"),
   ];
   const whole = rows.reduce(
     (known, { entry }) => shareWithPlayer(known, "ruth", `uid-${entry.id}`, "full", NOW),
     withRuth(),
   );
-  const [, bo, , bell] = sent(whole, rows, RUTH).entries;
+  const [, bo, , bell, tide] = sent(whole, rows, RUTH).entries;
   expect(bo!.fields["relationships"]).toEqual([{ person: "CY", type: "father" }]);
   expect(bell!.fields["tenures"]).toEqual([{ character: "CY" }]);
+  expect(tide!.fields["tenures"]).toHaveLength(1);
 });
 
 test("what is kept between two publications never outlives a change of who may know it", () => {

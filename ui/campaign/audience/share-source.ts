@@ -85,7 +85,12 @@ export function closedAmongNamed(
   { references }: Pick<Source, "references">,
   threshold: SpoilerThreshold,
 ): ClosedLists {
-  const named = [...frontmatterLinkIds(fields)].flatMap((id) => references.get(id) ?? []);
+  // Other programs also write a bare id.
+  const ids = new Set([
+    ...frontmatterLinkIds(fields),
+    ...singlesIn(fields).map((one) => textOrEmpty(one).trim()),
+  ]);
+  const named = [...ids].flatMap((id) => references.get(id) ?? []);
   return closedLists(
     (type) => named.filter(({ entryType }) => entryType === type).map((one) => one.fields),
     threshold,
