@@ -411,9 +411,11 @@ async function giveWay(own: Line, press: Press, { goFirst, again }: Meanwhile): 
   }
   own.waiting = own.waiting.filter((one) => !first.includes(one));
   for (let one = first.shift(); one; one = first.shift()) {
-    if ((await carryOut(own, one)) || one.kind === "refresh") continue;
-    // What could not be taken off would be seen now.
+    const isDone = await carryOut(own, one);
     const { failure } = useStageState.getState();
+    // A refresh may fail, unless a press was dropped with it.
+    if (isDone || (one.kind === "refresh" && !failure?.dropped)) continue;
+    // What could not be taken off would be seen now.
     const dropped = drop(own, [...first, press]);
     if (failure) show(own, { failure: { ...failure, dropped: failure.dropped + dropped } });
     return false;
