@@ -31,6 +31,7 @@ import {
   findParentSpeciesLoops,
   groupEntriesByKind,
   saysTheSame,
+  warn,
 } from "./rules/cross-checks.ts";
 import type { EntryWarning } from "./rules/entry-warning.ts";
 import { validateEntry, type EntryValidationOptions } from "./rules/validate-entry.ts";
@@ -270,27 +271,16 @@ function checkRow(row: LoadedEntry, surroundings: Surroundings): readonly EntryW
 }
 
 /** Of what such a file says, no rule can tell anything. */
-function unreadableFinding(row: LoadedEntry): EntryWarning {
-  return {
-    entryId: row.entry.id,
-    entryType: row.type,
-    field: "file",
-    message: "Tavro cannot read this file. Nothing in it is lost.",
-    severity: "warning",
-    rule: "unreadable-file",
-  };
-}
+const unreadableFinding = ({ entry }: LoadedEntry): EntryWarning =>
+  warn(entry, "file", "unreadable-file", "Tavro cannot read this file. Nothing in it is lost.");
 
-function duplicateFinding(row: LoadedEntry): EntryWarning {
-  return {
-    entryId: row.entry.id,
-    entryType: row.type,
-    field: "object_uid",
-    message: "Another file of this world has the same identity as this entry.",
-    severity: "warning",
-    rule: "object-uid-duplicate",
-  };
-}
+const duplicateFinding = ({ entry }: LoadedEntry): EntryWarning =>
+  warn(
+    entry,
+    "object_uid",
+    "object-uid-duplicate",
+    "Another file of this world has the same identity as this entry.",
+  );
 
 function surroundingsOf(rows: readonly LoadedEntry[], given: ReferenceData): Surroundings {
   const before = latestSurroundings;

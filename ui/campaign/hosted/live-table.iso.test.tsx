@@ -29,7 +29,7 @@ import { createCampaignFile, openCampaignFile } from "../files/campaign-files.ts
 import { campaignSaved, changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
 import { addScene, changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
 import { newRung } from "../scenes/ladder-editor.tsx";
-import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
+import { blackoutStage, revealOnStage } from "../scenes/live-stage.ts";
 import { tableHoldings } from "../scenes/stage-media.ts";
 import { followSound, stopOtherSounds } from "../scenes/table-playback.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
@@ -141,6 +141,9 @@ const notices = () =>
     .queryAllByTestId("table-notice")
     .map((notice) => notice.textContent)
     .join("\n");
+
+const turnDark = (sceneUid: string, dark: boolean) =>
+  pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, dark) });
 
 test("whichever answer of a publication is lost, the screen says what the table holds", async () => {
   const { standIns, server, text, reveal, bramSees, putLive } = await hosting();
@@ -497,8 +500,7 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   const filesBefore = files();
   expect(filesBefore).toBeGreaterThan(0);
   for (const dark of [true, false]) {
-    const make = (live: LiveStage) => blackoutStage(live, dark);
-    await act(() => pressStage({ kind: "change", sceneUid: scene.scene_uid, make }));
+    await act(() => turnDark(scene.scene_uid, dark));
     expect(bramSees().includes("mapPayload")).toBe(!dark);
   }
   expect(files()).toBe(filesBefore);
@@ -616,16 +618,10 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   act(() => changeCampaign(changeDeck((deck) => addScene(deck, next))));
   await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
   const { scene_uid: sceneUid } = next;
-  const make = (live: LiveStage) => blackoutStage(live, true);
-  await act(() =>
-    Promise.all([
-      pressStage({ kind: "put", sceneUid }),
-      pressStage({ kind: "change", sceneUid: scene.scene_uid, make }),
-    ]),
-  );
+  await act(() => Promise.all([pressStage({ kind: "put", sceneUid }), turnDark(scene.scene_uid, true)]));
   expect(useStageState.getState().shown?.live).toMatchObject({ liveSceneUid: sceneUid, blackout: true });
   expect(bodies()).not.toContain("A grave");
-  await act(() => pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, false) }));
+  await act(() => turnDark(sceneUid, false));
   expect(bodies()).toContain("A grave");
 });
 
@@ -643,8 +639,7 @@ test("what is taken off the stage does not wait for a map that is on its way, an
   const sending = pressStage({ kind: "refresh" });
   await until(() => expect(tiles()).toHaveLength(1));
 
-  const turn = (dark: boolean) =>
-    pressStage({ kind: "change", sceneUid: scene.scene_uid, make: (live) => blackoutStage(live, dark) });
+  const turn = (dark: boolean) => turnDark(scene.scene_uid, dark);
   void reveal(text, false);
   await until(() => expect(bramSees()).not.toContain("The last page"));
   expect(bramSees()).toContain("mapProjectionUid");
@@ -732,8 +727,7 @@ test("what is covered or taken off while the lights go up is shown to nobody, al
   await click("Go live");
   await screen.findByRole("button", { name: /^Live/ }, SLOW);
   const { scene_uid: sceneUid } = scene;
-  const turn = (dark: boolean) =>
-    pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, dark) });
+  const turn = (dark: boolean) => turnDark(sceneUid, dark);
   const arrive = server.fault({ kind: "stall", on: "/media" });
   await act(() => Promise.all([pressStage({ kind: "put", sceneUid }), turn(true), reveal(text, true)]));
   server.received.length = 0;
@@ -760,8 +754,7 @@ test("the lights stay down when one of the pieces that are taken off meanwhile c
   await click("Go live");
   await screen.findByRole("button", { name: /^Live/ }, SLOW);
   const { scene_uid: sceneUid } = scene;
-  const turn = (dark: boolean) =>
-    pressStage({ kind: "change", sceneUid, make: (live) => blackoutStage(live, dark) });
+  const turn = (dark: boolean) => turnDark(sceneUid, dark);
   const arrive = server.fault({ kind: "stall", on: "/media" });
   const setUp = [pressStage({ kind: "put", sceneUid }), turn(true), reveal(text, true), reveal(odo, true)];
   await act(() => Promise.all(setUp));

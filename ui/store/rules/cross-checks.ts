@@ -209,7 +209,7 @@ export function findOneSidedLinks({ characters, factions, events }: EntriesByKin
   return findings;
 }
 
-function warn(entry: CheckedEntry, field: string, rule: string, message: string): EntryWarning {
+export function warn(entry: CheckedEntry, field: string, rule: string, message: string): EntryWarning {
   const entryType = String(entry.entry_type);
   return { entryId: idOf(entry), entryType, field, message, severity: "warning", rule };
 }
