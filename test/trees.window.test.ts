@@ -91,6 +91,12 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
   await card("bo").click();
   await page.getByTestId("kin-person").fill("Ann");
   await page.getByRole("option", { name: "Ann" }).click();
+  await page.getByTestId("kin-type").selectOption("custom");
+  await page.getByTestId("kin-label").fill("sworn sister");
+  // Looking at another card takes no words away.
+  await card("ann").click();
+  await card("bo").click();
+  expect(await page.getByTestId("kin-label").inputValue()).toBe("sworn sister");
   await page.getByTestId("kin-type").selectOption("parent");
   await page.getByTestId("kin-add").click();
   await expect.poll(() => fileOf("characters/bo.md")).toMatch(/\[\[ann\]\]'\s+type: parent/);

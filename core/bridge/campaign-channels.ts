@@ -16,7 +16,7 @@ import {
   readCampaignBytes,
   writeCampaignBytes,
 } from "../campaign/campaign-files.ts";
-import { liveTableRefusal } from "../campaign/live-guard.ts";
+import { liveTableRefusal, recordingRefusal } from "../campaign/live-guard.ts";
 import { requireWorldThere } from "../disk/world-file-access.ts";
 import { CampaignPathRefused } from "../world/bin/campaign-paths.ts";
 import { identitiesWithCampaigns } from "../world/copied-campaigns.ts";
@@ -105,8 +105,8 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
   registry.handle(campaignCalls.campaignDelete, (campaignUid, sentExpectation, label) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid)) return NO_ID;
-      const live = await liveTableRefusal(campaignUid);
-      if (live !== null) return refused(live);
+      const inUse = (await liveTableRefusal(campaignUid)) ?? recordingRefusal(campaignUid);
+      if (inUse !== null) return refused(inUse);
       const expected = readExpectation(sentExpectation);
       if (!expected) {
         return refused(

@@ -1,4 +1,7 @@
-/** A campaign never goes to the Bin while players sit at its table, whatever the screen that asks believes. */
+/**
+ * A campaign never goes to the Bin while players sit at its table, or while it is recorded: its screen has the only "Stop".
+ * Whatever the screen that asks believes.
+ */
 
 /** Whether this campaign has a live table. It throws when that cannot be told. */
 type LiveCampaignSource = (campaignUid: string) => Promise<boolean>;
@@ -8,6 +11,17 @@ let hasLiveTable: LiveCampaignSource = async () => false;
 export function setLiveCampaignSource(source: LiveCampaignSource): void {
   hasLiveTable = source;
 }
+
+let isRecorded = (_campaignUid: string): boolean => false;
+
+export function setRecordedCampaignSource(source: typeof isRecorded): void {
+  isRecorded = source;
+}
+
+export const recordingRefusal = (campaignUid: string): string | null =>
+  isRecorded(campaignUid)
+    ? "This campaign is being recorded right now. Stop the recording before deleting the campaign. Nothing was changed."
+    : null;
 
 export async function liveTableRefusal(campaignUid: string): Promise<string | null> {
   try {

@@ -1,11 +1,13 @@
 import { release } from "node:os";
 import { setTimeout as wait } from "node:timers/promises";
 
+import { IDLE_CAPTURE_STATES } from "../../common/capture/capture-states.ts";
 import { onAuthDiscontinuity } from "../account/session-notices.ts";
 import { createAuthClient } from "../account/sign-in-client.ts";
 import { canReach } from "../base/file-presence.ts";
 import { registerLocalCaptureIpc, registerSessionCaptureIpc } from "../bridge/capture-channels.ts";
 import { campaignFilePath } from "../campaign/campaign-files.ts";
+import { setRecordedCampaignSource } from "../campaign/live-guard.ts";
 import { routedCaptureSource } from "../capture/engine/audio-source.ts";
 import { SessionCaptureService } from "../capture/engine/capture-engine.ts";
 import { contextTranscripts, type TranscriptContext } from "../capture/engine/context-transcripts.ts";
@@ -73,6 +75,9 @@ export function startCapture(core: FeatureServices): FeatureLife {
     transcripts: contextTranscripts(engine, async () => (await seams.resolveContext()) ?? meetingsOnDisk()),
   });
 
+  setRecordedCampaignSource(
+    (campaignUid) => !IDLE_CAPTURE_STATES.has(engine.status.state) && engine.status.contextId === campaignUid,
+  );
   // A recording belongs to its world. A meeting's capture sees to that itself.
   const stopOutsideItsWorld = () => {
     const { recordedFor } = engine;

@@ -175,6 +175,16 @@ test("what was said right up to the stop is written, and nothing after it", asyn
   });
 });
 
+test("a campaign is not deleted while it is recorded, for only its own screen can stop that", async () => {
+  const { bridge } = await table();
+  await record(bridge);
+  const refused = { detail: expect.stringContaining("being recorded") };
+  expect(await bridge.campaignDelete(CAMPAIGN, null as never, "")).toMatchObject(refused);
+  expect(await bridge.campaignDelete(OTHER, null as never, "")).not.toMatchObject(refused);
+  await bridge.sessionCaptureStop();
+  await expect.poll(() => bridge.campaignDelete(CAMPAIGN, null as never, "")).not.toMatchObject(refused);
+});
+
 test("removing a speaker's lines takes what they had said and was not text yet, and nothing that follows", async () => {
   const { bridge } = await table();
   const { captureId, jobs, say, answer } = await record(bridge);

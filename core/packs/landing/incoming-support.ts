@@ -181,16 +181,19 @@ interface Part {
   id: string;
   type?: string;
   source?: string;
+  /** Of a choice. */
+  options?: readonly string[];
   columns?: readonly Part[];
 }
 
 function hasAllOf(next: readonly Part[], own: readonly Part[]): boolean {
-  return own.every(({ id, type, source, columns = [] }) =>
+  return own.every(({ id, type, source, options = [], columns = [] }) =>
     next.some(
       (part) =>
         part.id === id &&
         part.type === type &&
         part.source === source &&
+        options.every((option) => part.options?.includes(option)) &&
         hasAllOf(part.columns ?? [], columns),
     ),
   );

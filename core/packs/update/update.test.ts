@@ -363,11 +363,14 @@ test("what a pack brought for its entries follows it, unless the person has chan
   expect(await world.text("_enums/fish.yaml")).toContain("Pike");
 });
 
-const [oars, withCrew] = [boat(field("oars")), boat(field("oars"), field("crew"))];
+const rig = (...options: string[]) => ({ ...field("rig", "choice"), options });
+const parts = [field("oars"), rig("sloop", "ketch")];
+const [oars, withCrew] = [boat(...parts), boat(...parts, field("crew"))];
 
 test.each([
   ["the person has a field of their own", boat(field("oars"), field("mine")), withCrew],
   ["a field is gone that they may have filled in", oars, boat(field("crew"))],
+  ["a choice is gone that they may have made", oars, boat(field("oars"), rig("sloop"))],
   ["a field means something else", oars, boat(field("oars", "number"))],
   ["nothing tells any more what the pack had brought", oars, withCrew, true],
 ])("an entry type is asked about where %s", async (_why, own, next, isDownloadGone = false) => {

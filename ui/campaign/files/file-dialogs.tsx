@@ -174,6 +174,7 @@ function DeleteDialog({
             {Object.values(read.bullets).map((sentence) => (
               <li key={sentence}>{sentence}</li>
             ))}
+            <li>Transcripts of its sessions go with it: you can read them again once it is back.</li>
           </ul>
           <div className="campaign-numbers">
             <Rows title="What goes" rows={read.goes} />

@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
+import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { fieldColumnLabel, pluralNameOf, tableFieldsOf, type TableField } from "./table-fields.ts";
@@ -20,6 +21,12 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
   const [fieldId, setFieldId] = useState(fields[0]?.id);
   const [value, setValue] = useState<unknown>();
   const field = fields.find(({ id }) => id === fieldId);
+  useWindowCloseGuard(field?.type === "long_text" && Boolean(value));
+  const chooseField = async (id: string | undefined) => {
+    if (!(await confirmLeave())) return;
+    setFieldId(id);
+    setValue(undefined);
+  };
 
   if (fields.length === 0) {
     return (
@@ -42,10 +49,7 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
         value={fieldId}
         allowEmpty={false}
         options={fields.map((one) => ({ value: one.id, label: fieldColumnLabel(one) }))}
-        onChange={(id) => {
-          setFieldId(id);
-          setValue(undefined);
-        }}
+        onChange={(id) => void chooseField(id)}
         data-testid="bulk-set-field"
       />
       {field && (

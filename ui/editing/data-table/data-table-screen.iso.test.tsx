@@ -82,6 +82,38 @@ test("the keys take back a field that was set on several entries", async () => {
   await expect.poll(() => tavro.read("characters/bo.md")).not.toContain("they");
 });
 
+test("a long text for several entries is given up only when the person says so", async () => {
+  await using _tavro = await pageOnCore({
+    files: {
+      "_schemas/omen.yaml":
+        "id: omen\nname: Omen\nfolder: omens\ncustom: true\nsort_order: 500\nfields:\n  - { id: reading, name: Reading, type: long_text, allow_markdown: false }\n  - { id: sign, name: Sign, type: text }\n",
+      "omens/comet.md": "---\nname: Comet\n---\n",
+    },
+    route: "/data-table?type=omen",
+  });
+  fireEvent.keyDown(await screen.findByTestId("data-table"), { key: "a", ctrlKey: true });
+  fireEvent.click(await screen.findByTestId("data-table-bulk-set"));
+  await screen.findByTestId("bulk-set-field");
+  const choose = (value: string) =>
+    fireEvent.change(screen.getByTestId("bulk-set-field"), { target: { value } });
+  choose("reading");
+  const text = await screen.findByLabelText<HTMLTextAreaElement>(/^Reading/);
+  fireEvent.change(text, { target: { value: "Ill for kings" } });
+  for (const leave of [
+    () => choose("sign"),
+    () => fireEvent.mouseDown(document.body),
+    () => fireEvent.keyDown(text, { key: "Escape" }),
+    () => fireEvent.click(screen.getByRole("button", { name: "Cancel" })),
+  ]) {
+    leave();
+    fireEvent.click(await screen.findByRole("button", { name: "Keep editing" }));
+    expect(text.isConnected && text.value).toBe("Ill for kings");
+  }
+  fireEvent.mouseDown(document.body);
+  fireEvent.click(await screen.findByRole("button", { name: "Discard" }));
+  await waitFor(() => expect(text.isConnected).toBe(false));
+});
+
 test("a field is set on entries that another program has changed meanwhile, and its changes stay", async () => {
   await using tavro = await pageOnCore({
     files: {

@@ -3,6 +3,7 @@ import { useNavigate, useSearchParams } from "react-router";
 
 import { withReason } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
@@ -90,6 +91,10 @@ function TypeTable({ schema }: { schema: Schema }) {
   const afterCell = (change?: CellChange) => {
     closePanel();
     if (change) offer([change]);
+  };
+  /** A long text is not given up unasked. */
+  const closeForm = async (way?: "escape" | "press") => {
+    if (await confirmLeave()) closePanel(way);
   };
   const setField = async (field: TableField, value: unknown) => {
     setSetting(true);
@@ -212,7 +217,7 @@ function TypeTable({ schema }: { schema: Schema }) {
           anchor={panel.anchor}
           align="right"
           label="Set a field"
-          onClose={closePanel}
+          onClose={(way) => void closeForm(way)}
           className="data-table-editor"
         >
           <BulkSetFieldEditor
@@ -220,7 +225,7 @@ function TypeTable({ schema }: { schema: Schema }) {
             count={selection.selected.length}
             isBusy={isSetting}
             onApply={(field, value) => void setField(field, value)}
-            onCancel={closePanel}
+            onCancel={() => void closeForm()}
           />
         </AnchoredPopover>
       )}
@@ -257,7 +262,7 @@ function useOnePanel(onAllClosed: () => void) {
   };
   /** Asks for the panel only when the cell before is saved: its row may have moved by then. */
   const openPanel = useCallback(async (next: () => OpenPanel) => {
-    if (editor.current && !(await editor.current.finish())) return;
+    if (!(await (editor.current?.finish() ?? confirmLeave()))) return;
     show(next());
   }, []);
   const closePanel = (way?: unknown) => {

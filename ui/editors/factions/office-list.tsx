@@ -29,7 +29,7 @@ import { LinkButton } from "../../widgets/link-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useDraftKey } from "../frame/editor-context.ts";
-import { Period } from "./period.tsx";
+import { CheckedPeriod } from "./checked-period.tsx";
 import {
   buildRoleTreeRows,
   firstDayIn,
@@ -188,7 +188,7 @@ function OfficeLine({ role, children }: { role: FactionRole; children: ReactNode
     <div className="editors-line">
       {isFilledText(role.image_asset) && <AssetRoleThumbnail link={role.image_asset} />}
       <b>{officeTitle(role)}</b>
-      <Period start={role.active_from} end={role.active_to} />
+      <CheckedPeriod start={role.active_from} end={role.active_to} />
       <span className="editors-line__end">{children}</span>
     </div>
   );
@@ -236,7 +236,7 @@ function Holder(props: { tenure: FactionTenure; onEdit: (() => void) | undefined
         <LinkToEntry id={characterId} types={["character"]} />
       )}
       {!isKnown && <Chip tone="warn">no such character</Chip>}
-      <Period start={tenure.start} end={tenure.end} />
+      <CheckedPeriod start={tenure.start} end={tenure.end} />
       <span className="hvk-note hvk-clip">{textOf(tenure.notes)}</span>
       {onEdit && (
         <span className="editors-line__end">

@@ -34,7 +34,7 @@ import { Chip } from "../../widgets/chip.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { Period } from "./period.tsx";
+import { CheckedPeriod } from "./checked-period.tsx";
 import { firstDayIn } from "./role-tree.ts";
 import {
   factionServiceGroups,
@@ -97,7 +97,7 @@ export function ServiceSection() {
               <li key={position} className="editors-line">
                 {isFilledText(row.role?.image_asset) && <AssetRoleThumbnail link={row.role.image_asset} />}
                 <b>{roleLabel(row)}</b>
-                <Period start={row.tenure.start} end={row.tenure.end} />
+                <CheckedPeriod start={row.tenure.start} end={row.tenure.end} />
                 <span className="hvk-note hvk-clip">{textOf(row.tenure.notes)}</span>
                 {group.lockReason === null && (
                   <span className="editors-line__end">

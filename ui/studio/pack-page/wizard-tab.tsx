@@ -9,6 +9,7 @@ import {
 } from "../../../common/studio/drafting.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -58,6 +59,7 @@ export function WizardTab({ pack }: { pack: PackSummary }) {
     step === "library" ? "skipped_library" : step === "entry-types" ? "skipped_entry_types" : null;
   const go = (current_step: WizardStep, skipped?: boolean) =>
     work.start(async () => {
+      if (!(await confirmLeave())) return;
       const moved = {
         ...state,
         current_step,

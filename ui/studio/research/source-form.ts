@@ -33,7 +33,7 @@ export interface SourceForm {
   originalLanguage: string;
   text: string;
   /** Of a text that was fetched. */
-  fetched?: { site: ScrapeSite; suggestedId: string };
+  fetched?: { site: ScrapeSite; suggestedId: string; text: string };
 }
 
 export function formOf(source: Partial<SourcePedigreeMeta> = {}, text = ""): SourceForm {
@@ -84,7 +84,7 @@ export function withScrape(
       translationYear: String(metadata.suggested_translation_year ?? ""),
       translationLicence: licence ?? "",
     }),
-    fetched: { site, suggestedId: metadata.suggested_id },
+    fetched: { site, suggestedId: metadata.suggested_id, text: rawText },
   };
 }
 

@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
 import type { PedigreeResult } from "../../../common/ai/proposals/studio-calls.ts";
+import { DialogHost } from "../../services/dialogs.tsx";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { SourceEditor } from "./source-editor.tsx";
 
@@ -26,7 +27,12 @@ test("a proposal for a fetched text is not filled in once another address is the
   }));
   let answer = (_result: PedigreeResult) => {};
   core.answer("pedigreePropose", () => () => new Promise((resolve) => (answer = resolve)));
-  render(<SourceEditor source={undefined} text={null} onClose={() => {}} />);
+  render(
+    <>
+      <SourceEditor source={undefined} text={null} onClose={() => {}} />
+      <DialogHost />
+    </>,
+  );
 
   type("Text", "A tale of a weir.");
   await press("Propose a pedigree");
@@ -35,7 +41,12 @@ test("a proposal for a fetched text is not filled in once another address is the
   await screen.findByText(/proposal is filled in/);
   expect(field("Era").value).toBe("1700");
 
+  // What one has typed as the text is not replaced unasked.
   await press("Fetch the text");
+  await press("Keep mine");
+  expect(field("Text").value).toBe("A tale of a weir.");
+  await press("Fetch the text");
+  await press("Replace it");
   await screen.findByText(/The text is here/);
   await press("Propose a pedigree");
   type("Web address", "https://library.test/ford");

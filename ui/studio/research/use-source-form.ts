@@ -4,6 +4,7 @@ import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { useNewestQuestion } from "../../services/newest-question.ts";
 import { useSourceLibraryStore } from "../../store/source-library-store.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
@@ -18,6 +19,12 @@ import {
 } from "./source-form.ts";
 
 type Work = "fetch" | "pedigree" | "save";
+const REPLACE = {
+  title: "Replace your text with the fetched one?",
+  okLabel: "Replace it",
+  cancelLabel: "Keep mine",
+  danger: true,
+};
 type Said = { severity: Severity; text: string };
 
 export const UNSAVED_SOURCE = [
@@ -78,6 +85,9 @@ export function useSourceForm(
 
     fetchText: () =>
       attempt("fetch", async () => {
+        const isTyped = form.text.trim() !== "" && ![opened.text, form.fetched?.text].includes(form.text);
+        if (isTyped && !(await confirmDialog("What you have written as the text gives way.", REPLACE)))
+          return undefined;
         const isWanted = ask();
         const address = form.address.trim();
         const found = await bridge().scrapersScrapeUrl(

@@ -226,7 +226,10 @@ function TimelineAxis({ view, anchor, width, textScale, calendar }: TimelineAxis
     () => axisTicks(anchor, anchor + (width * (1 + STRIDE)) / scale, labelScale, calendar),
     [anchor, width, scale, labelScale, calendar],
   );
-  const place = axisPlaceText(view.start, labelScale, axis.unit, calendar);
+  const end = view.start + width / scale;
+  // Where months are long, a short time can lie between two years' marks.
+  const isBetween = !axis.ticks.some(({ day }) => day >= view.start && day < end);
+  const place = axisPlaceText(view.start, labelScale, isBetween ? "month" : axis.unit, calendar);
   return (
     <div className="timeline-axis" aria-hidden>
       <div className="timeline-layer" style={{ transform: `translateX(${(anchor - view.start) * scale}px)` }}>

@@ -8,6 +8,7 @@ import { TextAsWritten } from "../../entries/entry-body.tsx";
 import type { ChoiceBeside } from "../../editing/form/edit-controller.ts";
 import { useFormAround } from "../../editing/form/use-edit-controller.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
+import { keptState } from "../../store/kept-state.ts";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
 import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
@@ -86,6 +87,15 @@ function withKin(row: LoadedEntry, personId: string, { type, label }: Kind): Loa
   return { ...row, entry: { ...row.entry, relationships } };
 }
 
+interface NewKin {
+  personId: string | null;
+  kind: Kind;
+}
+const NO_KIN: NewKin = { personId: null, kind: NOT_CHOSEN };
+
+/** What was chosen for a new one, by the character: a press on another card only looks something up. */
+const useNewKin = keptState<ReadonlyMap<string, NewKin>>(new Map());
+
 export interface KinListProps {
   row: LoadedEntry;
   edges: readonly KinEdge[];
@@ -98,16 +108,16 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const targets = useLinkTargets();
   const reader = useReader();
   const nameOf = (personId: string) => targets.get(personId, CHARACTERS.target_types)?.name ?? personId;
-  const [personId, setPersonId] = useState<string | null>(null);
-  const [kind, setKind] = useState(NOT_CHOSEN);
+  const [begun, setBegun] = useNewKin();
+  const { personId, kind } = begun.get(id) ?? NO_KIN;
+  const change = (part: Partial<NewKin>) =>
+    setBegun((before) => new Map(before).set(id, { ...NO_KIN, ...before.get(id), ...part }));
+  const setPersonId = (chosen: string | null) => change({ personId: chosen });
   const { edit, isBusy, problem } = useEntrySave();
   const [removal, setRemoval] = useState<string | null>(null);
   const own = edges.filter(({ source, target }) => source === id || target === id);
 
-  const clear = () => {
-    setPersonId(null);
-    setKind(NOT_CHOSEN);
-  };
+  const clear = () => change(NO_KIN);
   const add = async () => {
     if (personId === null || !isNamed(kind)) return true;
     const isAdded = await edit("character", id, (now) => withKin(now, personId, kind));
@@ -167,7 +177,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
           <KindFields
             question={`What is ${nameOf(personId)} to ${nameOf(id)}?`}
             kind={kind}
-            onChange={setKind}
+            onChange={(chosen) => change({ kind: chosen })}
           />
           <div className="hvk-actions">
             <Button
