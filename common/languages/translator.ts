@@ -183,4 +183,6 @@ export interface TranslatorHistoryEntry {
   new_words_added?: unknown;
   model_used?: unknown;
   token_usage?: unknown;
+  /** The level of the spoiler filter under which it was made. */
+  spoiler_threshold?: unknown;
 }

@@ -46,6 +46,8 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   expect((await field("Message")).value).toHaveLength(4001);
   expect(screen.getByRole("button", { name: "Send to Fernhollow" })).toHaveProperty("disabled", true);
   await type("Message", "Where is it?");
+  await press("Cancel");
+  await press("Keep editing");
   server.fault({ kind: "drop", on: "POST", times: 1 });
   await press("Send to Fernhollow");
   await screen.findByText(/Nothing you wrote has been lost/);

@@ -1,5 +1,6 @@
 /** One play-test, and its tolerant reader: a damaged row is dropped, and the rest survives. */
 import type { AiMessage } from "../../ai/ai-call.ts";
+import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../settings.ts";
 import { isMapping, isOneOf, isText, textsOf } from "../../unknown-values.ts";
 
 export const CURRENT_VERSION = 1;
@@ -71,12 +72,19 @@ export interface TablePieces {
   cards?: ProvingGroundCard[];
 }
 
+export interface TableMessage extends AiMessage {
+  /** The spoiler filter under which it was said. */
+  spoilerThreshold?: SpoilerThreshold | undefined;
+}
+
 export interface TurnState {
   durableState: ProvingGroundDurableState;
   /** What was said since the last fold, oldest first. */
-  transcript: AiMessage[];
+  transcript: TableMessage[];
   /** The recap of all that was folded out of the transcript. */
   summary: string;
+  /** The spoiler filter under which that was done. */
+  summaryThreshold?: SpoilerThreshold | undefined;
 }
 
 export interface ProvingGroundSession extends TurnState, TablePieces {
@@ -131,6 +139,7 @@ export function salvageSession(stored: Record<string, unknown>, fallbackId: stri
     },
     transcript: salvageTranscript(stored["transcript"]),
     ...textsOf(stored, "summary"),
+    summaryThreshold: salvageThreshold(stored["summaryThreshold"]),
     ...piecesOf(salvageBoard(stored["board"]), salvageCards(stored["cards"])),
   };
 }
@@ -144,12 +153,17 @@ export function salvageSeats(stored: unknown): ProvingGroundSeat[] {
     .filter(({ name }) => name !== "");
 }
 
-export function salvageTranscript(stored: unknown): AiMessage[] {
-  return rowsOf(stored).flatMap((row): AiMessage[] => {
+export function salvageTranscript(stored: unknown): TableMessage[] {
+  return rowsOf(stored).flatMap((row): TableMessage[] => {
     const { role } = row;
-    return role === "user" || role === "assistant" ? [{ role, ...textsOf(row, "content") }] : [];
+    return role === "user" || role === "assistant"
+      ? [{ role, ...textsOf(row, "content"), spoilerThreshold: salvageThreshold(row["spoilerThreshold"]) }]
+      : [];
   });
 }
+
+const salvageThreshold = (stored: unknown): SpoilerThreshold | undefined =>
+  isOneOf(SPOILER_THRESHOLDS, stored) ? stored : undefined;
 
 export function salvageBoard(stored: unknown): ProvingGroundBoard | undefined {
   const { imageRef } = textsOf(stored, "imageRef");

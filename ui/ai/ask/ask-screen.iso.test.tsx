@@ -177,6 +177,11 @@ test("what was asked, or prepared for asking, while the filter showed more is ne
 
   await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "all" }));
   expect(box().value).toBe("Highscribe found SECRET");
+  fireEvent.change(box(), { target: { value: "Typed SECRET" } });
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  expect(box().value).toBe("");
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "all" }));
+  expect(box().value).toBe("Typed SECRET");
   await shows("Is SECRET true?");
 });
 
@@ -432,6 +437,14 @@ test("an example question gives back what it took the place of", async () => {
   fireEvent.keyDown(box(), { key: "Enter" });
   expect(box().value).toBe("Half a thought");
   await expect.poll(() => screen.getAllByTestId("halvek-drawn-from")).toHaveLength(2);
+
+  fireEvent.change(box(), { target: { value: "My own" } });
+  fireEvent.click(screen.getByTestId("halvek-example-1"));
+  fireEvent.change(box(), { target: { value: "" } });
+  // A held key goes on.
+  expect(box().value).toBe("");
+  fireEvent.keyUp(box(), { key: "Backspace" });
+  expect(box().value).toBe("My own");
 });
 
 test("a conversation had in another world says so, and the spoiler filter does not show what may be secret there", async () => {

@@ -32,6 +32,7 @@ import {
   keepWritten,
   loadWritten,
   questionInBox,
+  withoutEmptied,
   withPrepared,
   withPutBack,
   withTyped,
@@ -126,7 +127,12 @@ export function setDraft(text: string): void {
   setState(({ written }) => ({ written: withTyped(written, currentThreshold(), text) }));
 }
 
-/** Puts a question into the composer. What was being typed returns once that question has been asked. */
+/** Not at each letter: a key that is held would go on to what returns. */
+export function leaveDraft(): void {
+  setState(({ written }) => ({ written: withoutEmptied(written) }));
+}
+
+/** Puts a question into the composer. What was being typed returns once that question has been asked or taken out. */
 export function prepareQuestion(question: string): void {
   setState(({ written }) => ({ written: withPrepared(written, currentThreshold(), question) }));
 }
@@ -244,7 +250,8 @@ export async function askUnanswered(): Promise<void> {
 async function askTyped(question: string): Promise<void> {
   const spoilerThreshold = currentThreshold();
   const inBox = questionInBox(getState().written, spoilerThreshold);
-  const asked: WrittenQuestion = inBox?.text.trim() === question ? inBox : { text: question };
+  const asked: WrittenQuestion =
+    inBox?.text.trim() === question ? inBox : { text: question, typedUnder: spoilerThreshold };
   setState(({ written }) => ({ written: written.filter((one) => one !== asked) }));
   const putBack = () =>
     draftOf(getState(), currentThreshold()) === "" &&

@@ -14,12 +14,14 @@ import {
   askDraft,
   cancelAsk,
   draftOf,
+  leaveDraft,
   prepareQuestion,
   setDraft,
   useAssistantStore,
 } from "./assistant-store.ts";
 import { usePinnedContextStore } from "./pinned-context-store.ts";
 import { SanctumWaveform } from "./sanctum-chrome.tsx";
+import { isAnyHeldBack } from "./written-questions.ts";
 
 const INPUT_ID = "halvek-question";
 
@@ -35,6 +37,7 @@ interface ComposerProps {
 export function Composer({ conversation, ai, isContextOpen, onToggleContext }: ComposerProps) {
   const threshold = useSpoilerThreshold();
   const draft = useAssistantStore((state) => draftOf(state, threshold));
+  const isHeldBack = useAssistantStore(({ written }) => isAnyHeldBack(written, threshold));
   const inFlight = useAssistantStore((state) => state.inFlight);
   const pinned = usePinnedContextStore((state) => state.pinnedIds.length);
   const entries = useWorldStore((world) => world.entries);
@@ -56,7 +59,7 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
     <form className="hvk-composer" onSubmit={ask}>
       <h1 className="hvk-title">Ask your world</h1>
       <AiStatusNotice ai={ai} stillWorks="Your conversations can still be read." />
-      <SpoilerFilterNote />
+      <SpoilerFilterNote holdsBack={isHeldBack} />
       {isFromElsewhere && (
         <p className="hvk-note" data-testid="halvek-other-world">
           None of the entries that this conversation drew on is in this world. A new question is answered from
@@ -77,6 +80,8 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={askOnEnter}
+        onKeyUp={leaveDraft}
+        onBlur={leaveDraft}
         data-testid="halvek-input"
       />
       <div className="hvk-actions">

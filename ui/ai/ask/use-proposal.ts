@@ -5,6 +5,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { saveOnNewest } from "../../store/newest-rows.ts";
 import { HIDDEN_ENTRY, isEntryHidden, shownEntryName } from "../../store/rules/visible-entries.ts";
+import { useKeptLine } from "../../store/typed-text.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -30,15 +31,22 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
       }),
     [proposal, entries, pickLists, threshold],
   );
-  const [name, setName] = useState<string | null>(null);
+  const [rolled, setRolled] = useState<string | null>(null);
+  const [typed, setTyped] = useKeptLine(`name for the proposal ${messageId}`);
   const [savedNow, setSavedNow] = useState<string>();
   const [notice, setNotice] = useState<string | null>(null);
   const { isBusy, problem, attempt } = useAttempt();
 
   // Without the lists, every culture would seem to have no names.
   const isChecked = pickLists.length > 0 || listsStatus === "ready" || listsStatus === "error";
-  const roll = () => setName(check.ok ? rollProposalName(check.type, check.sources) : "");
-  if (name === null && isChecked && check.ok) roll();
+  const roll = () => setRolled(check.ok ? rollProposalName(check.type, check.sources) : "");
+  if (rolled === null && isChecked && check.ok) roll();
+  const name = typed || (rolled ?? "");
+  function setName(text: string): void {
+    // Whoever empties the box is not given the rolled name again.
+    setRolled("");
+    setTyped(text);
+  }
   const savedId = savedNow ?? proposal.savedAsEntryId;
 
   async function saveProposedEntry(): Promise<void> {
@@ -46,11 +54,12 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
     const { entries: present, path, createEntry, setFactionMembership } = useWorldStore.getState();
     const built = buildProposedEntry(
       check,
-      name ?? "",
+      name,
       present.map(({ entry }) => entry.id),
     );
     const { id } = (await createEntry(built.type, built.fields, "")).entry;
     setSavedNow(id);
+    setTyped("");
     const notJoined: string[] = [];
     for (const factionId of built.factions) {
       if (useWorldStore.getState().path !== path) break;
@@ -67,9 +76,12 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
 
   return {
     check: isChecked ? check : null,
-    name: name ?? "",
+    name,
     setName,
-    roll,
+    roll() {
+      setTyped("");
+      roll();
+    },
     saved:
       savedId === undefined
         ? null

@@ -6,6 +6,8 @@ import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "..
 
 export interface WrittenQuestion {
   text: string;
+  /** The filter under which somebody last typed it. */
+  typedUnder?: SpoilerThreshold;
   /** What Tavro had put there, from all that this filter shows. */
   prepared?: { text: string; threshold: SpoilerThreshold };
 }
@@ -15,12 +17,17 @@ export type WrittenQuestions = readonly WrittenQuestion[];
 
 const isBlank = ({ text }: WrittenQuestion): boolean => text.trim() === "";
 
-/** What Tavro prepared while the filter showed more may quote what is hidden now. It waits for the filter. */
+/** What was written while the filter showed more may tell what is hidden now. It waits for the filter. */
+const isHeldBack = ({ typedUnder, prepared }: WrittenQuestion, threshold: SpoilerThreshold): boolean =>
+  !showsNoMore(typedUnder ?? prepared?.threshold, threshold);
+
 export const questionInBox = (
   written: WrittenQuestions,
   threshold: SpoilerThreshold,
-): WrittenQuestion | undefined =>
-  written.findLast(({ prepared }) => !prepared || showsNoMore(prepared.threshold, threshold));
+): WrittenQuestion | undefined => written.findLast((one) => !isHeldBack(one, threshold));
+
+export const isAnyHeldBack = (written: WrittenQuestions, threshold: SpoilerThreshold): boolean =>
+  written.some((one) => !isBlank(one) && isHeldBack(one, threshold));
 
 export function withTyped(
   written: WrittenQuestions,
@@ -28,9 +35,13 @@ export function withTyped(
   text: string,
 ): WrittenQuestions {
   const before = questionInBox(written, threshold);
-  const after = before && text.trim() !== "" ? { ...before, text } : { text };
+  const after = { ...(text.trim() !== "" && before), text, typedUnder: threshold };
   return before ? written.map((one) => (one === before ? after : one)) : [...written, after];
 }
+
+/** Whoever has emptied the box finds what it had taken the place of. */
+export const withoutEmptied = (written: WrittenQuestions): WrittenQuestions =>
+  written.some(({ text }) => text === "") ? written.filter(({ text }) => text !== "") : written;
 
 export function withPrepared(
   written: WrittenQuestions,
@@ -51,12 +62,12 @@ export const withPutBack = (written: WrittenQuestions, question: WrittenQuestion
 // Like the conversations, they belong to the person and to no world.
 const KEY = recoveryDraftKey("", "question to Ask Tavro", "");
 
-export async function keepWritten(written: WrittenQuestions): Promise<void> {
-  if (written.every(isBlank)) await discardKeptDraft(KEY);
-  else keepDraft(KEY, { loadedAs: ABSENT, entry: { written }, body: "" });
+export async function keepWritten(written: WrittenQuestions, key = KEY): Promise<void> {
+  if (written.every(isBlank)) await discardKeptDraft(key);
+  else keepDraft(key, { loadedAs: ABSENT, entry: { written }, body: "" });
 }
 
-export async function loadWritten(): Promise<WrittenQuestions> {
-  const kept = await loadKeptDraft(KEY);
+export async function loadWritten(key = KEY): Promise<WrittenQuestions> {
+  const kept = await loadKeptDraft(key);
   return (kept?.entry["written"] as WrittenQuestions | undefined) ?? [];
 }

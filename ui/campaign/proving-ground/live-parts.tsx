@@ -10,7 +10,7 @@ import { firstPress } from "../first-press.ts";
 import { ActionBox } from "./action-box.tsx";
 import { leaveTable } from "./leave-table.ts";
 import { useLiveTableStore } from "./live-table-store.ts";
-import { changeTurn, clearDraft, playWaitingAction, useTableTurn } from "./turn-store.ts";
+import { clearDraft, playWaitingAction, setDraft, useDraft } from "./turn-store.ts";
 
 export function LiveStatusPill() {
   const { mode, players, hostOnline, closed } = useLiveTableStore();
@@ -56,7 +56,7 @@ export function LiveWaitingCard({ isRunning }: { isRunning: boolean }) {
 
 export function LiveComposer({ sessionId, seat }: { sessionId: string; seat: string }) {
   const { busy, closed, error, sendAction } = useLiveTableStore();
-  const { draft } = useTableTurn(sessionId);
+  const { draft } = useDraft(sessionId);
   const [wasSent, setSent] = useState(false);
   const canSend = !busy && !closed && draft.trim() !== "";
   async function send() {
@@ -65,7 +65,7 @@ export function LiveComposer({ sessionId, seat }: { sessionId: string; seat: str
     setSent(isSent);
   }
   function write(text: string) {
-    changeTurn(sessionId, { draft: text });
+    setDraft(sessionId, text);
     setSent(false);
   }
   return (

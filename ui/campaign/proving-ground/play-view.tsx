@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from "react";
 
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
 import { type AiAvailability, AiStatusNotice } from "../../ai/ai-status.tsx";
+import { SpoilerFilterNote } from "../../ai/spoiler-filter-note.tsx";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Select } from "../../widgets/select.tsx";
@@ -12,9 +14,10 @@ import { LiveClosedBanner, LiveComposer, LiveError, LiveStatusPill, LiveWaitingC
 import { useLiveTableStore } from "./live-table-store.ts";
 import { SagaView } from "./saga-view.tsx";
 import { SaveProblem } from "./save-problem.tsx";
+import { isPlayHeldBack } from "./shown-play.ts";
 import { TableRail } from "./table-rail.tsx";
 import { TurnComposer } from "./turn-composer.tsx";
-import { changeTurn, clearDraft, playTurn, playWaitingAction, useTableTurn } from "./turn-store.ts";
+import { clearDraft, playTurn, playWaitingAction, setDraft, useDraft, useTableTurn } from "./turn-store.ts";
 
 interface Props {
   session: ProvingGroundSession;
@@ -90,7 +93,9 @@ export function PlayView({ session, ai }: Props) {
 /** Several people at one computer take their turns by choosing the seat. */
 function OwnTurn({ session, ai }: Props) {
   const { id } = session.metadata;
-  const { draft, running, error, failedAction } = useTableTurn(id);
+  const { running, error, failedAction } = useTableTurn(id);
+  const { draft, isDraftHeldBack } = useDraft(id);
+  const threshold = useSpoilerThreshold();
   const nextAction = useLiveTableStore(({ waiting }) => waiting[0]?.seq);
   const people = session.durableState.seats
     .filter(({ controller }) => controller === "human")
@@ -107,10 +112,11 @@ function OwnTurn({ session, ai }: Props) {
   return (
     <>
       <AiStatusNotice ai={ai} stillWorks="The saga and the board are here as before." />
+      <SpoilerFilterNote holdsBack={isDraftHeldBack || isPlayHeldBack(session, threshold)} />
       <TurnComposer
         seat={seat}
         text={draft}
-        onChange={(text) => changeTurn(id, { draft: text })}
+        onChange={(text) => setDraft(id, text)}
         isRunning={running !== null}
         canTake={canTake}
         error={error}

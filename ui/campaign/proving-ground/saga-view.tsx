@@ -1,9 +1,12 @@
 import { useMemo } from "react";
 
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
+import { showsNoMore } from "../../../common/spoiler-levels.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { DiceLine } from "./dice-line.tsx";
 import { buildSagaItems, rollLeftBy, type SagaItem, turnsBefore, turnsBegun } from "./saga.ts";
+import { shownPlay } from "./shown-play.ts";
 import type { TableTurn } from "./turn-store.ts";
 
 /** Every line is plain text: a model or a stranger wrote it. */
@@ -16,19 +19,20 @@ export function SagaView({
 }) {
   const {
     transcript,
-    summary,
     durableState: { turnNumber },
   } = session;
-  const items = useMemo(
-    () => buildSagaItems(transcript, turnsBegun(transcript, turnNumber), summary),
-    [transcript, turnNumber, summary],
-  );
+  const threshold = useSpoilerThreshold();
+  const items = useMemo(() => {
+    const shown = shownPlay(session, threshold);
+    return buildSagaItems(shown.transcript, turnsBegun(transcript, turnNumber), shown.summary);
+  }, [session, transcript, turnNumber, threshold]);
   // A finished turn is in the transcript a moment before its save has landed.
-  const underWay = running?.startedFrom === transcript ? running : null;
+  const underWay =
+    running?.startedFrom === transcript && showsNoMore(running.spoilerThreshold, threshold) ? running : null;
   const turn = underWay ? turnsBefore(transcript, turnNumber, underWay.action) + 1 : 0;
   return (
     <div className="proving-saga" role="log" aria-label="The saga">
-      {items.length === 0 && !underWay && (
+      {items.length + transcript.length === 0 && !underWay && (
         <p className="hvk-subtitle">The table is set. The saga begins with the first turn.</p>
       )}
       {items.map((item) => (

@@ -5,6 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildBoardDigest } from "./board-digest.ts";
 import { addLiveSeats, liveViewSession, readLiveTableView, readWaitingActions } from "./live-view.ts";
 import { buildSagaItems } from "./saga.ts";
+import { isPlayHeldBack } from "./shown-play.ts";
 import {
   inviteCodeOf,
   parseInviteCode,
@@ -108,6 +109,8 @@ test("a joiner takes over a seat of the AI or gets a new one, and keeps the rule
 test("a live player is seated once, and sees their own seat first", () => {
   const view = liveViewSession(INVITE, "scout", "uid");
   expect(view.durableState.seats.map(({ name }) => name)).toEqual(["scout", "Mira"]);
+  // Their own filter hides nothing of the host's play.
+  expect(isPlayHeldBack({ ...view, summary: "So far." }, "public")).toBe(false);
   const seated = addLiveSeats(sessionFromInvite(INVITE, JOINER).session, ["SCOUT", " Bram "]);
   expect(seated.durableState.seats.slice(2)).toEqual([
     { name: "Scout", controller: "human" },

@@ -177,8 +177,10 @@ export function seatedAt(
       standingNotes,
       turnNumber,
     },
-    transcript: [...transcript],
+    // It tells nothing of this computer's world.
+    transcript: transcript.map((message) => ({ ...message, spoilerThreshold: "public" })),
     summary,
+    summaryThreshold: "public",
     ...piecesOf(board, cards),
   };
 }

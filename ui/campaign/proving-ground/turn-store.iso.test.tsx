@@ -6,13 +6,15 @@ import { expect, test } from "vitest";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
-import { unsavedWork } from "../../services/close-guard.ts";
+import { flushKeptDrafts } from "../../store/kept-drafts.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { resetWorldStores } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { changeTokens, newToken } from "./board-edits.ts";
 import { useLiveTableStore } from "./live-table-store.ts";
 import { useProvingGroundSessionStore } from "./session-store.ts";
 import { newSession, useProvingGroundSetupStore } from "./setup-store.ts";
-import { changeTurn, playTurn } from "./turn-store.ts";
+import { playTurn, setDraft } from "./turn-store.ts";
 
 test("a token placed and a rule renamed while the referee thinks are kept, and a turn never lands in a world opened meanwhile", async () => {
   await using tavro = await pageWithAi({
@@ -77,7 +79,7 @@ test("a player's turn that failed is played again, and not what the host is writ
     useProvingGroundSessionStore.getState().show(session);
     useProvingGroundSetupStore.getState().enterPlay();
     useLiveTableStore.setState({ waiting: [{ seq: 1, seat: "Scout", body: "I look ahead." }] });
-    changeTurn(session.metadata.id, { draft: "Half a thou" });
+    setDraft(session.metadata.id, "Half a thou");
   });
   tavro.broker.script("proving-ground-turn", { refuse: "rate_limited" }, "So be it.");
   fireEvent.click(await screen.findByRole("button", { name: "Play Scout’s turn" }));
@@ -87,14 +89,48 @@ test("a player's turn that failed is played again, and not what the host is writ
   expect(screen.getByDisplayValue("Half a thou")).toBeTruthy();
 });
 
-test("a half-written action is asked about from every screen, until its table is left", () => {
+test("a half-written action is there again when its table is, also at the next start", async () => {
+  await using _tavro = await pageOnCore({ route: "/proving-ground" });
   const session = newSession("Gate");
-  useProvingGroundSessionStore.getState().show(session);
-  expect(unsavedWork().dirty).toBe(false);
-  changeTurn(session.metadata.id, { draft: "I climb" });
-  expect(unsavedWork().dirty).toBe(true);
-  useProvingGroundSessionStore.getState().close();
-  expect(unsavedWork().dirty).toBe(false);
+  const sitDown = () =>
+    act(() => {
+      useProvingGroundSessionStore.getState().show(session);
+      useProvingGroundSetupStore.getState().enterPlay();
+    });
+  sitDown();
+  fireEvent.change(await screen.findByLabelText(/Your turn/), { target: { value: "I climb" } });
+  fireEvent.click(screen.getByRole("button", { name: "Leave table" }));
+  await act(flushKeptDrafts);
+  act(() => resetWorldStores());
+  sitDown();
+  expect(await screen.findByDisplayValue("I climb")).toBeTruthy();
+});
+
+test("what was played or typed while the filter showed more waits for it, and the Warden is not told of it", async () => {
+  await using tavro = await pageWithAi({ route: "/proving-ground" });
+  const showUpTo = (spoilerThreshold: "public" | "all") =>
+    act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
+  const session = { ...newSession("Gate"), summary: "SECRET recap" };
+  act(() => {
+    useProvingGroundSessionStore.getState().show(session);
+    useProvingGroundSetupStore.getState().enterPlay();
+  });
+  tavro.broker.script("proving-ground-turn", "SECRET is done.", "So be it.", "Indeed.");
+  await act(() => playTurn("Mira", "I seek SECRET."));
+  act(() => setDraft(session.metadata.id, "SECRET half"));
+
+  await showUpTo("public");
+  const screenText = () => `${document.body.textContent} ${screen.getByRole("textbox").textContent}`;
+  expect(screenText()).toContain("What you wrote here while it showed more");
+  expect(screenText()).not.toContain("SECRET");
+  await act(() => playTurn("Mira", "I wait."));
+  expect(JSON.stringify(tavro.broker.calls[1])).not.toContain("SECRET");
+
+  await showUpTo("all");
+  await screen.findByDisplayValue("SECRET half");
+  await act(() => playTurn("Mira", "I go on."));
+  const told = JSON.stringify(tavro.broker.calls[2]);
+  expect(told).toMatch(/SECRET recap.*I seek SECRET\..*SECRET is done\..*I wait\..*So be it\..*I go on\./);
 });
 
 test("a rule that gets a new file name stays in force at the table at hand", async () => {

@@ -1,4 +1,5 @@
 /** The turn that is being written or played. It outlives the screen, so a look at an entry loses nothing. */
+import { useEffect } from "react";
 import { create } from "zustand";
 
 import {
@@ -6,11 +7,23 @@ import {
   type ProvingGroundSession,
   type TurnState,
 } from "../../../common/campaign/proving-ground/session.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import {
+  isAnyHeldBack,
+  keepWritten,
+  loadWritten,
+  questionInBox,
+  withoutEmptied,
+  withTyped,
+  type WrittenQuestions,
+} from "../../ai/ask/written-questions.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { LOST_WITH_IT, watchUnsavedWork } from "../../services/close-guard.ts";
+import { recoveryDraftKey } from "../../store/kept-drafts.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { buildBoardDigest } from "./board-digest.ts";
@@ -19,11 +32,18 @@ import { useProvingGroundLedgerStore } from "./ledger-store.ts";
 import { followLiveTable, useLiveTableStore } from "./live-table-store.ts";
 import { runRefereeTurn, type TurnOutcome } from "./referee-turn.ts";
 import { useProvingGroundSessionStore, WORLD_CHANGED } from "./session-store.ts";
+import { shownPlay, withHeldBack } from "./shown-play.ts";
 import { resolveRules } from "./table-rules.ts";
 
 export interface TableTurn {
-  draft: string;
-  running: { action: string; roll: Roll | null; startedFrom: TurnState["transcript"] } | null;
+  /** The action that is not sent yet. Like a question to Ask Tavro, it is there again at the next start. */
+  written: WrittenQuestions;
+  running: {
+    action: string;
+    roll: Roll | null;
+    startedFrom: TurnState["transcript"];
+    spoilerThreshold: SpoilerThreshold;
+  } | null;
   /** A kind, a colon and the message. */
   error: string | null;
   /** The `seq` of the player's action that failed so; null when it was the draft. */
@@ -31,7 +51,7 @@ export interface TableTurn {
   foldProblem: string | null;
 }
 
-const NO_TURN: TableTurn = { draft: "", running: null, error: null, failedAction: null, foldProblem: null };
+const NO_TURN: TableTurn = { written: [], running: null, error: null, failedAction: null, foldProblem: null };
 
 /** By session id. */
 const useTurns = create<ReadonlyMap<string, TableTurn>>()(() => new Map());
@@ -43,20 +63,47 @@ export const useTableTurn = (id: string): TableTurn => useTurns((turns) => turns
 const noteUnsavedWork = watchUnsavedWork(LOST_WITH_IT);
 function noteTable(): void {
   const { active, saveProblem } = useProvingGroundSessionStore.getState();
-  const { draft, running } = turnOf(active?.metadata.id ?? "");
-  noteUnsavedWork(draft.trim() !== "" || running !== null || saveProblem !== null);
+  const { running } = turnOf(active?.metadata.id ?? "");
+  noteUnsavedWork(running !== null || saveProblem !== null);
 }
 useTurns.subscribe(noteTable);
 useProvingGroundSessionStore.subscribe(noteTable);
 
-export function changeTurn(id: string, change: Partial<TableTurn>): void {
+function changeTurn(id: string, change: Partial<TableTurn>): void {
   useTurns.setState((turns) => new Map(turns).set(id, { ...turnOf(id), ...change }), true);
 }
 
-/** Words that were typed since `sent` went off stay. */
-export function clearDraft(id: string, sent: string): void {
-  if (turnOf(id).draft === sent) changeTurn(id, { draft: "" });
+const draftKey = (id: string) => recoveryDraftKey(useWorldStore.getState().path ?? "", "typed turn", id);
+
+export function useDraft(id: string): { draft: string; isDraftHeldBack: boolean } {
+  const threshold = useSpoilerThreshold();
+  const { written } = useTableTurn(id);
+  useEffect(() => {
+    const isSameWorld = markOpenWorld();
+    void loadWritten(draftKey(id)).then((kept) => {
+      if (isSameWorld() && turnOf(id).written.length === 0) changeTurn(id, { written: kept });
+    });
+  }, [id]);
+  return {
+    draft: questionInBox(written, threshold)?.text ?? "",
+    isDraftHeldBack: isAnyHeldBack(written, threshold),
+  };
 }
+
+function changeWritten(id: string, change: (written: WrittenQuestions) => WrittenQuestions): void {
+  const written = withoutEmptied(change(turnOf(id).written));
+  changeTurn(id, { written });
+  void keepWritten(written, draftKey(id));
+}
+
+export function setDraft(id: string, text: string): void {
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  changeWritten(id, (written) => withTyped(written, spoilerThreshold, text));
+}
+
+/** Words that were typed since `sent` went off stay. */
+export const clearDraft = (id: string, sent: string): void =>
+  changeWritten(id, (written) => written.filter(({ text }) => text !== sent));
 
 /** Plays the first of the actions that players have sent. */
 export async function playWaitingAction(): Promise<void> {
@@ -78,7 +125,8 @@ export async function playTurn(seat: string, text: string, seq: number | null = 
   const isSameWorld = markOpenWorld();
   const note = (change: Partial<TableTurn>) => isSameWorld() && changeTurn(id, change);
   const action = seatAction(seat, text);
-  const running = { action, roll: null, startedFrom: session.transcript };
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  const running = { action, roll: null, startedFrom: session.transcript, spoilerThreshold };
   note({ running, error: null, failedAction: seq, foldProblem: null });
   try {
     const outcome = await takeProvingGroundTurn(
@@ -116,18 +164,23 @@ function takeProvingGroundTurn(
 
   const hasGuests = useLiveTableStore.getState().mode === "host";
   const threshold = useSettingsStore.getState().view.spoilerThreshold;
-  const { durableState, transcript, summary } = session;
+  const { durableState } = session;
   const rules = resolveRules(durableState.activeRuleIds, {
     entries: useWorldStore.getState().entries,
     threshold,
     hasGuests,
   });
+  const shown = shownPlay(session, threshold);
+  // A recap that the filter holds back would be lost to a new one.
+  const fold = shown.summary === session.summary ? undefined : { above: Infinity, keep: 0 };
   return runRefereeTurn(
-    { durableState, transcript, summary, rules, playerAction, boardDigest: buildBoardDigest(session) },
+    { durableState, ...shown, rules, playerAction, boardDigest: buildBoardDigest(session), fold },
     {
       callAi: inThisWorld((request) => bridge().anthropicSendMessage(request)),
       appendLedger: inThisWorld(useProvingGroundLedgerStore.getState().append),
-      persist: inThisWorld((state) => persistTurnResult(session, state)),
+      persist: inThisWorld((state: TurnState) =>
+        persistTurnResult(session, { ...state, ...withHeldBack(session, state, threshold) }),
+      ),
       onRoll,
     },
   );

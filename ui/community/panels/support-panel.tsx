@@ -11,6 +11,7 @@ import {
   type SupportThread,
 } from "../../../common/community/support.ts";
 import { SUPPORT_EMAIL } from "../../../common/maker.ts";
+import { LOST_WITH_IT } from "../../services/close-guard.ts";
 import { useEachMinute } from "../../services/each-minute.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
@@ -151,6 +152,9 @@ function NewConversationForm() {
   } = useCommunitySupportStore();
   const isSending = flash.kind === "sending";
   const isBeingSent = isSending && flash.to === undefined;
+  async function cancel(): Promise<void> {
+    if ((subject + body).trim() === "" || (await LOST_WITH_IT.confirmLeave())) clear();
+  }
   return (
     <>
       <PanelHead eyebrow="New conversation" title="What can we help with?" />
@@ -188,7 +192,7 @@ function NewConversationForm() {
         >
           Send to Fernhollow
         </Button>
-        <Button look="quiet" disabled={isSending} onClick={clear}>
+        <Button look="quiet" disabled={isSending} onClick={() => void cancel()}>
           Cancel
         </Button>
       </div>

@@ -3,12 +3,19 @@ import { useState } from "react";
 import { ENGLISH, type TranslatorHistoryEntry } from "../../../common/languages/translator.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import type { WorldLanguage } from "../world-languages.ts";
-import { clearHistory, deleteFromHistory, pairOf, reopenTranslation } from "./translating.ts";
+import {
+  clearHistory,
+  deleteFromHistory,
+  isTranslationHeldBack,
+  pairOf,
+  reopenTranslation,
+} from "./translating.ts";
 import { useTranslatorStore } from "./translator-store.ts";
 
 const FIRST_SHOWN = 30;
@@ -36,7 +43,10 @@ export function HistoryRail({
   const history = useTranslatorStore((state) => state.history);
   const openId = useTranslatorStore((state) => state.result?.historyId);
   const [showsAll, setShowsAll] = useState(false);
-  const entries = history.filter((entry) => !hiddenIds.includes(pairOf(entry).languageId));
+  const threshold = useSpoilerThreshold();
+  const entries = history.filter(
+    (entry) => !hiddenIds.includes(pairOf(entry).languageId) && !isTranslationHeldBack(entry, threshold),
+  );
   const shown = showsAll ? entries : entries.slice(0, FIRST_SHOWN);
   return (
     <aside className="translator-history" aria-label="History">
@@ -85,8 +95,7 @@ function HistoryRow(props: {
         className="translator-history__row"
         aria-current={isOpen || undefined}
         title={`${entry.input}\n→ ${entry.translation}`}
-        // The open one has its proposals and edits, which reopening would drop.
-        onClick={() => isOpen || reopenTranslation(entry)}
+        onClick={() => reopenTranslation(entry)}
       >
         <span className="hvk-clip">{entry.input}</span>
         <span className="hvk-note hvk-clip">

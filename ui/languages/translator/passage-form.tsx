@@ -9,7 +9,7 @@ import { Segments } from "../../widgets/segments.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { choicesOf, type WorldLanguage } from "../world-languages.ts";
 import { cancelTranslation, swapLanguages, translate } from "./translating.ts";
-import { chooseLanguage, useTranslatorStore } from "./translator-store.ts";
+import { chooseLanguage, useTranslatorStore, write } from "./translator-store.ts";
 
 const DEPTHS: readonly { value: VocabularyDepth; label: string }[] = [
   { value: "quick", label: "Quick" },
@@ -87,7 +87,7 @@ export function PassageForm({ languages, language, canUseAi }: PassageFormProps)
           prose
           rows={4}
           value={input}
-          onChange={(text) => set({ input: text })}
+          onChange={(text) => write({ input: text })}
           data-testid="translator-input"
         />
       </div>

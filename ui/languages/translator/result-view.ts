@@ -1,6 +1,7 @@
 /** A translation while the writer works on it, and what each step makes of it. Nothing here asks or saves anything. */
 import type { ProposedWord, VocabularyUsage, WordProposal } from "../../../common/languages/translator.ts";
 import { slugify } from "../../../common/new-ids.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import type { CallProblem } from "../call-problem.ts";
 
 export interface ProposalRow {
@@ -35,6 +36,8 @@ export interface TranslatorResultView {
   sourceInput: string;
   historyId: string;
   userEdited: boolean;
+  /** The filter under which it last changed. */
+  changedUnder: SpoilerThreshold | undefined;
 }
 
 export interface TextSpan {

@@ -1,15 +1,20 @@
 /** Translates the passage, redoes a part of the translation, and keeps the list of earlier ones. */
 import { ENGLISH, type TranslatorHistoryEntry } from "../../../common/languages/translator.ts";
-import { hasText, messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
+import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
+import { showsNoMore } from "../../../common/spoiler-levels.ts";
+import { hasText, isOneOf, messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
 import { problemOf, thrownProblem } from "../call-problem.ts";
 import { proposalRow, type TextSpan, type TranslatorResultView, withRedoneSpan } from "./result-view.ts";
 import {
+  changeResult,
   chooseLanguage,
   NO_RESULT,
   resultSetAside,
   type TranslatorState,
   useTranslatorStore,
+  write,
 } from "./translator-store.ts";
 
 const { getState: get, setState: set } = useTranslatorStore;
@@ -29,10 +34,10 @@ export async function translate(again?: TranslatorResultView): Promise<void> {
   const run = Symbol("translation");
   const settle = (outcome: Partial<TranslatorState>): boolean => {
     if (get().running !== run) return false;
-    set({ ...outcome, running: null });
+    write({ ...outcome, running: null });
     return true;
   };
-  set({ running: run, error: null, phraseMessage: null });
+  write({ running: run, error: null, phraseMessage: null });
 
   try {
     const answer = await bridge().translatorTranslate({
@@ -61,6 +66,7 @@ export async function translate(again?: TranslatorResultView): Promise<void> {
       sourceInput: input,
       historyId: id,
       userEdited: false,
+      changedUnder: get().changedUnder,
     };
     if (!settle({ ...NO_RESULT, result })) return;
     await changeHistory("This translation was not added to the history.", () =>
@@ -77,6 +83,7 @@ export async function translate(again?: TranslatorResultView): Promise<void> {
         new_words_added: [],
         model_used,
         token_usage,
+        spoiler_threshold: result.changedUnder,
       }),
     );
   } catch (error) {
@@ -90,7 +97,8 @@ export const cancelTranslation = (): void => set({ running: null });
 export function swapLanguages(): void {
   const { intoEnglish, result, input } = get();
   const turnsResult = result !== null && result.intoEnglish === intoEnglish && result.sourceInput === input;
-  set({ intoEnglish: !intoEnglish, ...(turnsResult && { input: result.translation }) });
+  set({ intoEnglish: !intoEnglish });
+  if (turnsResult) write({ input: result.translation });
 }
 
 export async function redoSpan({ start, end }: TextSpan): Promise<void> {
@@ -102,6 +110,8 @@ export async function redoSpan({ start, end }: TextSpan): Promise<void> {
       state.result?.key === result.key ? { ...outcome(state.result), isRedoing: false } : state,
     );
   set({ isRedoing: true, phraseMessage: null });
+  // What is answered may tell all that is shown now.
+  changeResult(result, (now) => now);
   try {
     const answer = await bridge().translatorRegeneratePhrase({
       languageId: result.languageId,
@@ -163,17 +173,33 @@ export function pairOf({ source_language, target_language }: TranslatorHistoryEn
   return { intoEnglish, languageId: intoEnglish ? source_language : target_language };
 }
 
-/** Shows a translation as the writer left it, and one from before this world was opened as it was first answered. */
+/** Empty for a passage that the history holds as well. */
+function notYetTranslated(input: string): string {
+  const isHeld = get().history.some((one) => one.input === input || one.translation === input);
+  return isHeld || !hasText(input) ? "" : input;
+}
+
+/**
+ * Shows a translation as the writer left it, and one from before this world was opened as it was first answered. Its passage
+ * does not take the place of one that is not translated yet.
+ */
 export function reopenTranslation(entry: TranslatorHistoryEntry): void {
   const { languageId, intoEnglish } = pairOf(entry);
+  const isBoxFree = notYetTranslated(get().input) === "";
   chooseLanguage(languageId);
   const aside = resultSetAside(entry.id);
-  set({
+  if (isBoxFree) {
+    write({
+      intoEnglish,
+      register: textOrEmpty(entry.register) || null,
+      mode: textOrEmpty(entry.mode) || null,
+      input: entry.input,
+    });
+  }
+  // The open one has proposals and edits that its record lacks.
+  if (get().result?.historyId === entry.id) return;
+  write({
     ...NO_RESULT,
-    intoEnglish,
-    register: textOrEmpty(entry.register) || null,
-    mode: textOrEmpty(entry.mode) || null,
-    input: entry.input,
     // The model's notes may quote a rule that is hidden now.
     result: aside
       ? { ...aside, notes: null }
@@ -190,6 +216,47 @@ export function reopenTranslation(entry: TranslatorHistoryEntry): void {
           sourceInput: entry.input,
           historyId: entry.id,
           userEdited: false,
+          changedUnder: changedUnder(entry),
         },
   });
 }
+
+/** The writer can have changed it since it was recorded. */
+function changedUnder({
+  id,
+  spoiler_threshold: noted,
+}: TranslatorHistoryEntry): SpoilerThreshold | undefined {
+  const aside = resultSetAside(id);
+  if (aside) return aside.changedUnder;
+  return isOneOf(SPOILER_THRESHOLDS, noted) ? noted : undefined;
+}
+
+/** Whether it may tell what the filter hides. */
+export const isTranslationHeldBack = (entry: TranslatorHistoryEntry, threshold: SpoilerThreshold): boolean =>
+  !showsNoMore(changedUnder(entry), threshold);
+
+/** Puts away what may tell more than the filter shows now, and back what has waited for it. */
+export function followFilter(): void {
+  const threshold = useSettingsStore.getState().view.spoilerThreshold;
+  const { input, result, changedUnder, waiting } = get();
+  if ((hasText(input) || result) && !showsNoMore(changedUnder, threshold)) {
+    const passage = { input, historyId: result?.historyId, changedUnder };
+    set({ ...NO_RESULT, input: "", waiting: [...waiting, passage] });
+  }
+  for (const back of get().waiting.toReversed()) {
+    if (!showsNoMore(back.changedUnder, threshold)) continue;
+    const typedSince = notYetTranslated(get().input);
+    const entry = get().history.find(({ id }) => id === back.historyId);
+    if (entry) reopenTranslation(entry);
+    write({
+      input: typedSince
+        ? [notYetTranslated(back.input), typedSince].filter(hasText).join("\n\n")
+        : back.input,
+      waiting: get().waiting.filter((one) => one !== back),
+    });
+  }
+}
+
+useSettingsStore.subscribe(({ view }, before) => {
+  if (view.spoilerThreshold !== before.view.spoilerThreshold) followFilter();
+});

@@ -5,6 +5,7 @@ import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
 import { AiStatusNotice, useAiStatus } from "../../ai/ai-status.tsx";
 import { SpoilerFilterNote } from "../../ai/spoiler-filter-note.tsx";
 import { fileIdOf } from "../../store/loaded-entry.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType, useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
@@ -16,7 +17,7 @@ import { vocabularyRoute } from "../routes.ts";
 import { useLanguages, type WorldLanguage } from "../world-languages.ts";
 import { HistoryRail } from "./history-rail.tsx";
 import { PassageForm } from "./passage-form.tsx";
-import { loadHistory, translate } from "./translating.ts";
+import { followFilter, isTranslationHeldBack, loadHistory, translate } from "./translating.ts";
 import { TranslationResult } from "./translation-result.tsx";
 import { chooseLanguage, restoreTypedWords, useTranslatorStore } from "./translator-store.ts";
 
@@ -28,6 +29,11 @@ export function TranslatorScreen() {
   const language = useChosenLanguage(offered);
   const error = useTranslatorStore((state) => state.error);
   const result = useTranslatorStore((state) => (state.running ? null : state.result));
+  const threshold = useSpoilerThreshold();
+  const holdsBack = useTranslatorStore(
+    ({ waiting, history }) =>
+      waiting.length > 0 || history.some((entry) => isTranslationHeldBack(entry, threshold)),
+  );
   const hiddenIds = useEntriesOfType("language")
     .map(fileIdOf)
     .filter((id) => !languages.some((one) => one.id === id));
@@ -58,7 +64,7 @@ export function TranslatorScreen() {
           <>
             <AiStatusNotice ai={ai} stillWorks="Your words and earlier translations are here as before." />
             <PassageForm languages={offered} language={language} canUseAi={ai.canUse} />
-            <SpoilerFilterNote />
+            <SpoilerFilterNote holdsBack={holdsBack} />
           </>
         )}
         {error && (
@@ -87,7 +93,7 @@ function useChosenLanguage(offered: readonly WorldLanguage[]): WorldLanguage | u
   const world = useWorldStore(({ path }) => path);
   const isRestored = useTranslatorStore(({ restoredIn }) => restoredIn === world);
   useEffect(() => {
-    if (!isRestored && world !== null) void restoreTypedWords(world);
+    if (!isRestored && world !== null) void restoreTypedWords(world).then(followFilter);
   }, [isRestored, world]);
   useLayoutEffect(() => {
     if (!isRestored) return;

@@ -10,6 +10,7 @@ import type {
   VocabularyDepth,
 } from "../../../common/languages/translator.ts";
 import { ABSENT } from "../../../common/persistence.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { LOST_WITH_IT, watchUnsavedWork } from "../../services/close-guard.ts";
 import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -17,6 +18,14 @@ import { resetWithWorld } from "../../store/world-reset.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import type { CallProblem } from "../call-problem.ts";
 import type { ProposalRow, TranslatorResultView } from "./result-view.ts";
+
+/** What was on the screen while the filter showed more. */
+interface WaitingPassage {
+  input: string;
+  /** Of the result beside it. */
+  historyId: string | undefined;
+  changedUnder: SpoilerThreshold | undefined;
+}
 
 export interface TranslatorState {
   /** The constructed language of the pair; the other is always English. Null until one is chosen. */
@@ -26,6 +35,9 @@ export interface TranslatorState {
   mode: string | null;
   depth: VocabularyDepth;
   input: string;
+  /** The filter under which the passage or the result last changed: both may tell all that it shows. */
+  changedUnder: SpoilerThreshold | undefined;
+  waiting: readonly WaitingPassage[];
   /** Stands for the translation that is awaited. An answer for any other is dropped. */
   running: symbol | null;
   error: CallProblem | null;
@@ -49,6 +61,8 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
   mode: null,
   depth: "standard",
   input: "",
+  changedUnder: undefined,
+  waiting: [],
   running: null,
   error: null,
   result: null,
@@ -58,6 +72,12 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
   history: UNREAD,
   restoredIn: null,
 }));
+
+const currentThreshold = () => useSettingsStore.getState().view.spoilerThreshold;
+
+/** For every change of the passage or the result, and when one is asked for. */
+export const write = (change: Partial<TranslatorState>): void =>
+  useTranslatorStore.setState({ ...change, changedUnder: currentThreshold() });
 
 /**
  * The results that gave way to another, by the id of their record: the history keeps only what was answered first, and
@@ -75,7 +95,16 @@ useTranslatorStore.subscribe(({ result, history }, { result: before }) => {
   noteTypedWords([result, ...inReach].some((one) => one?.proposals.some(isTyped)));
 });
 
-const TYPED = ["languageId", "intoEnglish", "register", "mode", "input", "result"] as const;
+const TYPED = [
+  "languageId",
+  "intoEnglish",
+  "register",
+  "mode",
+  "input",
+  "result",
+  "changedUnder",
+  "waiting",
+] as const;
 
 /** What is there again at the next start. */
 type KeptWork = Pick<TranslatorState, (typeof TYPED)[number]> & { setAside: readonly TranslatorResultView[] };
@@ -93,18 +122,24 @@ const asKept = (result: TranslatorResultView): TranslatorResultView => ({
 });
 
 useTranslatorStore.subscribe((state, before) => {
-  const { restoredIn, input, result, history } = state;
+  const { restoredIn, input, result, history, waiting } = state;
   const isSame = ([...TYPED, "history", "restoredIn"] as const).every((key) => state[key] === before[key]);
   if (restoredIn === null || isSame) return;
   const isInReach = ({ historyId }: TranslatorResultView) =>
     historyId !== result?.historyId && (history === UNREAD || history.some(({ id }) => id === historyId));
-  const aside = [...setAside.values()].filter((one) => isChangedByHand(one) && isInReach(one));
-  if (input.trim() === "" && !(result && isChangedByHand(result)) && aside.length === 0) {
+  const isWaiting = (one: TranslatorResultView) =>
+    waiting.some(({ historyId }) => historyId === one.historyId);
+  const aside = [...setAside.values()].filter(
+    (one) => (isChangedByHand(one) || isWaiting(one)) && isInReach(one),
+  );
+  const isResultKept = result !== null && isChangedByHand(result);
+  if (input.trim() === "" && !isResultKept && aside.length + waiting.length === 0) {
     void discardKeptDraft(keyIn(restoredIn));
     return;
   }
-  const { languageId, intoEnglish, register, mode } = state;
-  const shown = { languageId, intoEnglish, register, mode, input, result: result && asKept(result) };
+  const { languageId, intoEnglish, register, mode, changedUnder } = state;
+  const pair = { languageId, intoEnglish, register, mode };
+  const shown = { ...pair, input, result: result && asKept(result), changedUnder, waiting };
   const work: KeptWork = { ...shown, setAside: aside.map(asKept) };
   keepDraft(keyIn(restoredIn), { loadedAs: ABSENT, entry: { work }, body: "" });
 });
@@ -125,16 +160,6 @@ export const resultSetAside = (historyId: string): TranslatorResultView | undefi
 resetWithWorld(() => {
   useTranslatorStore.setState(useTranslatorStore.getInitialState());
   setAside.clear();
-});
-
-// The model's notes may quote a rule that is hidden now.
-useSettingsStore.subscribe(({ view }, before) => {
-  if (view.spoilerThreshold === before.view.spoilerThreshold || view.spoilerThreshold === "all") return;
-  useTranslatorStore.setState(({ result }) => ({
-    running: null,
-    phraseMessage: null,
-    result: result && { ...result, notes: null },
-  }));
 });
 
 export const NO_RESULT = {
@@ -161,6 +186,6 @@ export function changeResult(
 ): void {
   const { result } = useTranslatorStore.getState();
   const aside = setAside.get(historyId);
-  if (result?.key === key) useTranslatorStore.setState({ result: change(result) });
+  if (result?.key === key) write({ result: { ...change(result), changedUnder: currentThreshold() } });
   else if (aside?.key === key) setAside.set(historyId, change(aside));
 }

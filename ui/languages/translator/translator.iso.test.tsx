@@ -185,6 +185,44 @@ test("a translation that gave way to another comes back from the history as the 
   expect(shown().result?.proposals).toMatchObject([{ word: { headword: "veth" }, status: "proposed" }]);
 });
 
+test("a row of the history leaves a passage that is not translated yet in the box", async () => {
+  await using open = await openTranslator();
+  open.broker.script("translate", ANSWER, '{"translation": "Karn."}');
+  await press("Translate");
+  await screen.findByDisplayValue("Veth karn.");
+  const box = screen.getByLabelText("Text in English");
+  fireEvent.change(box, { target: { value: "It falls." } });
+  await press("Translate");
+  await screen.findByDisplayValue("Karn.");
+  fireEvent.change(box, { target: { value: "Not sent yet." } });
+  fireEvent.click(await screen.findByTitle(/Veth karn/));
+  await screen.findByDisplayValue("Veth karn.");
+  expect(box).toHaveProperty("value", "Not sent yet.");
+  fireEvent.change(box, { target: { value: "" } });
+  fireEvent.click(screen.getByTitle(/Veth karn/));
+  expect(box).toHaveProperty("value", "The wall holds.");
+});
+
+test("what was typed and translated while the filter showed more waits for it, and joins what was typed since", async () => {
+  const wall = "---\nname: Wallspeech\ntranslator_enabled: true\n---\n";
+  await using tavro = await pageWithAi({ files: { "languages/wall.md": wall }, route: "/translator" });
+  await typePassage();
+  tavro.broker.script("translate", ANSWER);
+  await press("Translate");
+  await screen.findByDisplayValue("Veth karn.");
+  act(() => changeResult(shown().result!, (result) => ({ ...result, translation: "Mine." })));
+  const box = screen.getByLabelText("Text in English");
+  fireEvent.change(box, { target: { value: "The wall holds. SECRET" } });
+  await showUpTo("public");
+  expect(screen.getByTestId("translator-screen").outerHTML).not.toMatch(/wall holds|Mine|SECRET/);
+  expect(box).toHaveProperty("value", "");
+  fireEvent.change(box, { target: { value: "Since then." } });
+  await showUpTo("all");
+  expect(box).toHaveProperty("value", "The wall holds. SECRET\n\nSince then.");
+  await screen.findByDisplayValue("Mine.");
+  await screen.findByTitle(/The wall holds/);
+});
+
 test("signed out it says so, and the passage is still there after a visit to the account", async () => {
   await using open = await openTranslator(async () => undefined);
   await screen.findByText(/Sign in to use Tavro AI/);
@@ -228,6 +266,7 @@ test("under the spoiler filter the model is told no hidden rule, and its earlier
   await screen.findByText("By SECRET.");
   await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
   expect(screen.queryByText("By SECRET.")).toBeNull();
+  fireEvent.change(screen.getByLabelText("Text in English"), { target: { value: "It holds." } });
   await act(() => translate());
   const [whole, filtered] = tavro.broker.calls.map(({ system }) => system);
   expect(whole).toContain("SECRET");

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { saveOnNewest } from "../../store/newest-rows.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -25,10 +26,15 @@ export function ReviewView({ changes, snapshot, onBack, onSaved }: ReviewViewPro
   const [review, setReview] = useState(changes);
   const { isBusy, problem, setProblem, attempt } = useAttempt();
   async function save(): Promise<void> {
-    const built = buildWorldBuilderSave(review, useWorldStore.getState().entries);
+    const build = () => buildWorldBuilderSave(review, useWorldStore.getState().entries);
+    const built = build();
     if (!built.ok) return setProblem(built.problems.join(" "));
     await attempt(async () => {
-      await landSave(built.save, snapshot);
+      await saveOnNewest(async () => {
+        const onNewest = build();
+        if (!onNewest.ok) throw new Error(onNewest.problems.join(" "));
+        await landSave(onNewest.save, snapshot);
+      });
       await onSaved(
         built.save.answers,
         review.flatMap((change) => (change.kind === "create-entry" && change.approved ? change.entry : [])),

@@ -84,6 +84,17 @@ test("in a world with history, a field, a new entry and its relationship land to
   await screen.findByRole("button", { name: /^Bo.*Friend/ });
 });
 
+test("answers are saved into what another program has written since", async () => {
+  const session = sessionWith(ANN, { "characters.first-sight": { text: "Coiling a rope." } });
+  await using tavro = await pageOnCore(opening(session, ann));
+  await press("Review and save…");
+  await screen.findByText("Review your changes");
+  await tavro.write("characters/ann.md", `${ann["characters/ann.md"]}Now a smuggler.\n`);
+  await press("Save to your world");
+  await screen.findByText("Nothing waits to be saved");
+  expect(await tavro.read("characters/ann.md")).toMatch(/Coiling a rope\.[^]*Now a smuggler\./);
+});
+
 test("a saved answer is hidden with the entry that it made", async () => {
   const key = "characters.overlooked";
   const session = sessionWith(WORLD_SUBJECT, { [key]: { newEntries: ["Mr Ash"], text: "The poisoner." } });
