@@ -43,7 +43,7 @@ function passageOf(passages: readonly Passage[]): (place: number) => Passage | n
 const TAG = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(?:!+\s*)?>\s*(\[audience:[^\]]+\])/i;
 
 /** What is for one audience only. */
-function taggedPassages(text: string): Passage[] {
+export function taggedPassages(text: string): Passage[] {
   if (!/\[audience:/i.test(text)) return [];
   const { lines, continuesQuote } = readLines(text);
   const passages: Passage[] = [];

@@ -140,6 +140,8 @@ export interface EarlierProposals {
   edits: EarlierEdit[];
   /** Of entries that were proposed as new, by their identities here: those that they have in the owner's world. */
   ownersUids: Record<string, readonly string[]>;
+  /** Those that were proposed as new, and that the owner has not decided on. */
+  waitingAsNew: string[];
 }
 
 /** A proposal for its author to read. */

@@ -1,10 +1,11 @@
 /** What this account proposed from this computer for the open world, as the page asks about it. */
 import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
-import type { EarlierProposals, SentText } from "../../../common/collab/submission.ts";
+import { MAX_PROPOSAL_BINARIES } from "../../../common/collab/proposals.ts";
+import type { EarlierEdit, EarlierProposals, SentText } from "../../../common/collab/submission.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 import { isFilledText, isMapping, isTextList } from "../../../common/unknown-values.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
-import { isInScope } from "../proposals/staged-files.ts";
+import { isInScope, listStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
 import type { SessionScope } from "../session/session-authority.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { createBindingsFor, createBindingsPathIn } from "./create-bindings.ts";
@@ -19,7 +20,7 @@ type Sources = OutboxSources;
 export async function readEarlierProposals(asked: unknown, sources: Sources): Promise<EarlierProposals> {
   const uids = isTextList(asked) ? asked : [];
   const scope = uids.length > 0 ? await currentScope(sources) : null;
-  if (!scope) return { edits: [], ownersUids: {} };
+  if (!scope) return { edits: [], ownersUids: {}, waitingAsNew: [] };
 
   const isAboutThem = ({ changeSet }: Pick<SentProposal, "changeSet">) =>
     changeSet.objects.some((object) => isMapping(object) && uids.some((uid) => uid === object["objectUid"]));
@@ -28,11 +29,13 @@ export async function readEarlierProposals(asked: unknown, sources: Sources): Pr
     (item) => item.state === "pending" && isInScope(item, scope) && isAboutThem(item),
   );
   const decided = await decidedInOpenCopy();
-  const edits = [...arrived, ...waiting.map((item) => ({ ...item, rulings: [] }))]
+  const sent = [...arrived, ...waiting.map((item) => ({ ...item, rulings: [] }))];
+  const edits = sent
     .toSorted((a, b) => byCodeUnits(a.changeSet.timestamp, b.changeSet.timestamp))
-    .flatMap((sent) => editsMissingIn(decided, sent))
-    // The owner's entry names a proposed file by the place that it got there.
-    .filter(({ objectUid, after }) => uids.includes(objectUid) && referencedBinaryIds(after).size === 0);
+    .flatMap((one) => editsMissingIn(decided, one))
+    .filter(({ objectUid }) => uids.includes(objectUid));
+  const files = await filesToSendAgain(edits, scope, sources);
+  const isWhole = ({ after }: EarlierEdit) => [...referencedBinaryIds(after)].every((id) => files.has(id));
 
   const bindings = await createBindingsFor(createBindingsPathIn(sources.dataFolder()), scope);
   const ownersUids = bindings.flatMap(({ memberUid, canonicalObjectUid, laterObjectUids = [] }) =>
@@ -40,7 +43,30 @@ export async function readEarlierProposals(asked: unknown, sources: Sources): Pr
       ? [[memberUid, [canonicalObjectUid, ...laterObjectUids]] as const]
       : [],
   );
-  return { edits, ownersUids: Object.fromEntries(ownersUids) };
+  const isWaitingAsNew = (uid: string) =>
+    sent.some(
+      ({ changeSet, rulings }) =>
+        changeSet.objects.some(
+          (object) => isMapping(object) && object["objectUid"] === uid && object["base"] === null,
+        ) && !rulings.some(({ objectUid }) => objectUid === uid),
+    );
+  return {
+    edits: edits.filter(isWhole),
+    ownersUids: Object.fromEntries(ownersUids),
+    waitingAsNew: uids.filter(isWaitingAsNew),
+  };
+}
+
+/** What goes on from a text carries all files that the text mentions. With too many, nothing more could be sent. */
+async function filesToSendAgain(
+  edits: readonly EarlierEdit[],
+  scope: SessionScope,
+  sources: Sources,
+): Promise<ReadonlySet<string>> {
+  const { size } = referencedBinaryIds(edits.map(({ after }) => after));
+  if (size === 0 || size >= MAX_PROPOSAL_BINARIES) return new Set();
+  const staged = await listStagedBinaries(stagingDirIn(sources.dataFolder()));
+  return new Set(staged.flatMap((file) => (isInScope(file, scope) ? file.binaryId : [])));
 }
 
 export async function readSentText(changesetUid: unknown, sources: Sources): Promise<SentText | null> {

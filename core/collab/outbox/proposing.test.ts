@@ -153,6 +153,10 @@ test(
     expect(await bridge.collaborationStatus()).toMatchObject({ role: "editor" });
     await bridge.saveEntry("character", "keel", written, "He mends boats.\n", "absent");
     expect(await propose("He mends boats.\n")).toMatchObject({ outcome: "delivered" });
+    const uidOn = async (computer: Computer) =>
+      String((await computer.bridge.loadEntry("characters/keel.md"))!.frontmatter["object_uid"]);
+    const here = await uidOn(collaborator);
+    expect(await bridge.earlierProposals([here])).toMatchObject({ waitingAsNew: [here] });
     const { uid, saving } = await accept(owner, "He mends boats.\n");
     expect(await saving).toMatchObject({ ok: true });
     const sent = await bridge.readSentText(uid);
@@ -166,10 +170,11 @@ test(
     expect(await bridge.readSentText(uid)).toBeNull();
     expect(await home.read("characters/keel.md")).toContain("object_uid");
     expect(await propose("He sells them.\n")).toMatchObject({ code: "awaiting-canonical-content" });
-    const uidOn = async (computer: Computer) =>
-      String((await computer.bridge.loadEntry("characters/keel.md"))!.frontmatter["object_uid"]);
-    const [here, owners] = [await uidOn(collaborator), await uidOn(owner)];
-    expect(await bridge.earlierProposals([here])).toEqual({ edits: [], ownersUids: { [here]: [owners] } });
+    expect(await bridge.earlierProposals([here])).toEqual({
+      edits: [],
+      ownersUids: { [here]: [await uidOn(owner)] },
+      waitingAsNew: [],
+    });
   },
 );
 

@@ -5,6 +5,7 @@
  */
 import { randomUUID } from "node:crypto";
 
+import { identityOfEntry } from "../../../common/collab/entry-identity.ts";
 import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
 import {
   BASE_FINGERPRINT_ABSENT,
@@ -26,7 +27,6 @@ import type { ParsedEntry } from "../../../common/entries.ts";
 import { hasText, isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
 import { collaboratorBinaryProblem, ENTRY_ID_RE } from "../acceptance/write-checks.ts";
 import { type CreateBinding, createBindingProblem } from "../outbox/create-bindings.ts";
-import { identityOfEntry } from "../review/owner-snapshots.ts";
 import { fingerprintOfBase } from "./base-fingerprints.ts";
 import { identifierProblem } from "./proposal-source.ts";
 

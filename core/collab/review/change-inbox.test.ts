@@ -105,8 +105,7 @@ test("a picture that the owner's world took in is no difference, and the rest ca
   const mine = withFields(MILL, { body: text(path), images: images(path, { asset_uid: uid }) });
   const offered = (sha256: string) => {
     const assets = [{ asset_uid: uid, sha256, path, kind: "image", imported_at: "" } as const];
-    return buildReviewableChangeSet(set, () => presentOrAbsent(mine, "token"), { assets }).objects[0]
-      ?.offeredFields;
+    return buildInbox([set], () => presentOrAbsent(mine, "token"), { assets })[0]?.objects[0]?.offeredFields;
   };
   expect(offered(declared.sha256)).toEqual(["size"]);
   expect(offered("another picture")).toEqual([]);

@@ -10,10 +10,11 @@ import {
 } from "../../../common/collab/change-review.ts";
 import { UNRESOLVED_COLLABORATOR_NAME } from "../../../common/collab/membership.ts";
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
+import { groupBy } from "../../../common/groups.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { deriveCoupling, UNRESOLVED_COUPLING } from "./proposal-coupling.ts";
-import { sameWithFiles } from "./sent-files.ts";
+import { withFilesInPlace } from "./sent-files.ts";
 import {
   blockedObject,
   compareObject,
@@ -51,11 +52,12 @@ export type LocalRead =
 
 export type ResolveLocal = (objectUid: string) => LocalRead;
 
+/** What the proposals of one author brought to each entry. */
+type Brought = ReadonlyMap<string, readonly { timestamp: string; values: readonly unknown[] }[]>;
+
 interface InboxOptions extends ComparisonOptions {
-  /** The files that the owner's world holds. */
-  assets?: readonly AssetRecord[];
-  /** All that the same author has proposed. */
-  ofAuthor?: readonly ProposedChangeSet[];
+  /** By the author of the proposal. */
+  brought?: Brought;
 }
 
 type Reviewed = Omit<ObjectChange, "offeredFields">;
@@ -70,15 +72,16 @@ export function presentOrAbsent(entry: ObjectState | null | undefined, byteHash?
 export function buildInbox(
   proposed: readonly ProposedChangeSet[],
   resolveLocal: ResolveLocal,
-  options: InboxOptions = {},
+  /** `assets` are the files that the owner's world holds. */
+  { assets = [], ...options }: ComparisonOptions & { assets?: readonly AssetRecord[] } = {},
 ): ReviewableChangeSet[] {
   const firsts = new Map<string, ProposedChangeSet>();
   for (const set of proposed) if (!firsts.has(set.changesetUid)) firsts.set(set.changesetUid, set);
-  const sets = [...firsts.values()];
-  return sets
-    .map((set) => {
-      const ofAuthor = sets.filter(({ author }) => author === set.author);
-      return buildReviewableChangeSet(set, resolveLocal, { ...options, ofAuthor });
+  return [...groupBy([...firsts.values()], ({ author }) => author).values()]
+    .flatMap((ofAuthor) => {
+      const sets = withFilesInPlace(ofAuthor, resolveLocal, assets);
+      const brought = broughtBy(sets);
+      return sets.map((set) => buildReviewableChangeSet(set, resolveLocal, { ...options, brought }));
     })
     .sort((a, b) => byCodeUnits(b.timestamp, a.timestamp) || byCodeUnits(a.changeset_uid, b.changeset_uid));
 }
@@ -93,19 +96,21 @@ function broughtValues(object: ProposedObject): unknown[] {
   return valuesOf(proposed).filter((value) => !before.has(value));
 }
 
+function broughtBy(sets: readonly ProposedChangeSet[]): Brought {
+  const all = sets.flatMap(({ timestamp, objects }) =>
+    objects.map((object) => ({ object, timestamp, values: broughtValues(object) })),
+  );
+  return groupBy(all, ({ object }) => object.objectUid);
+}
+
 /**
  * Whoever proposes again before the owner has decided goes on from their own text. So an owner who took the earlier one can
  * take the later one over it, and who took the later one has both: the earlier one would only take the later words away.
  */
-function relationToOwn(set: ProposedChangeSet, object: ProposedObject, all: readonly ProposedChangeSet[]) {
-  const textsOf = (sets: readonly ProposedChangeSet[]) =>
-    new Set(
-      sets
-        .flatMap(({ objects }) => objects)
-        .flatMap((one) => (one.objectUid === object.objectUid ? broughtValues(one) : [])),
-    );
-  const earlier = textsOf(all.filter(({ timestamp }) => timestamp < set.timestamp));
-  const later = textsOf(all.filter(({ timestamp }) => timestamp > set.timestamp));
+function relationToOwn({ timestamp }: ProposedChangeSet, object: ProposedObject, ofAuthor: Brought) {
+  const toEntry = ofAuthor.get(object.objectUid) ?? [];
+  const earlier = new Set(toEntry.flatMap((one) => (one.timestamp < timestamp ? one.values : [])));
+  const later = new Set(toEntry.flatMap((one) => (one.timestamp > timestamp ? one.values : [])));
   const brought = new Set(broughtValues(object));
   const holds = (text: unknown, part: unknown) => isText(text) && isText(part) && holdsWordsOf(text, part);
   return {
@@ -136,14 +141,11 @@ export function buildReviewableChangeSet(
   resolveLocal: ResolveLocal,
   options: InboxOptions = {},
 ): ReviewableChangeSet {
-  const { binaries: files = [] } = proposed;
-  const isSameFile = sameWithFiles(files, options.assets ?? []);
   const compared = proposed.objects.map((object) => {
-    const { goesOnFrom, isHeldBy } = relationToOwn(proposed, object, options.ofAuthor ?? []);
+    const { goesOnFrom, isHeldBy } = relationToOwn(proposed, object, options.brought ?? new Map());
     const rules: ComparisonOptions = {
       blocked: defaultBlockedCheck,
-      meansTheSame: (local, theirs) =>
-        (files.length > 0 && isSameFile(local, theirs)) || isHeldBy(local, theirs),
+      meansTheSame: isHeldBy,
       ...options,
     };
     return reviewObject(object, resolveLocal, rules, goesOnFrom);

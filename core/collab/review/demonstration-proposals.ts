@@ -1,11 +1,11 @@
 // Examples for an installation without a collaboration service, made from the owner's own entries. They pass through
 // the same review as real proposals, and none is ever written: there is no service to confirm the owner.
 
+import { identityOfEntry } from "../../../common/collab/entry-identity.ts";
 import { KEY_SEPARATOR } from "../../../common/collab/change-review.ts";
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
 import { shown } from "../../../common/unknown-values.ts";
-import { identityOfEntry } from "./owner-snapshots.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface ProposalSeed extends ObjectState {

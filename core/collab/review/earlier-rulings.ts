@@ -1,6 +1,7 @@
 // What was decided about these changes in another copy of the world: by an owner before this one, or on another computer.
 // This copy keeps no record of it. What was accepted there may be missing here, and can then still be taken.
 
+import { identityOfEntry } from "../../../common/collab/entry-identity.ts";
 import { type DispositionFile, pairKey } from "../../../common/collab/change-review.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { type VerdictReadOutcome, withLaterRuling } from "../../../common/collab/verdicts.ts";
@@ -11,7 +12,6 @@ import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
 import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
 import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import { readHostedGranularVerdicts } from "../verdicts/verdict-read-back.ts";
-import { identityOfEntry } from "./owner-snapshots.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 
 export interface EarlierRuling {

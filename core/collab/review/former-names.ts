@@ -1,6 +1,7 @@
 // A collaborator's copy knows an entry by the name that its file had when they got it. Written into the owner's world as it
 // is, their link to a renamed one would lead nowhere, and every text that the renaming touched would be a conflict.
 
+import { identityOfEntry } from "../../../common/collab/entry-identity.ts";
 import type { ObjectState, ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
@@ -9,7 +10,6 @@ import { splitRelativePath } from "../../formats/entry-file-format.ts";
 import { isRename } from "../../history/activity/activity-words.ts";
 import type { JournalSet } from "../../history/journal/journal-records.ts";
 import { type NamedEntry, readerOfNames } from "../../packs/landing/names-in-world.ts";
-import { identityOfEntry } from "./owner-snapshots.ts";
 
 export type ReadProposal = (set: ProposedChangeSet) => ProposedChangeSet;
 

@@ -1,10 +1,10 @@
 // The owner's side of a review, from their own files.
 
+import { identityOfEntry } from "../../../common/collab/entry-identity.ts";
 import type { ObjectState, ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isText } from "../../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { fileIdOf } from "../../formats/entry-file-format.ts";
 import type { JournalSet } from "../../history/journal/journal-records.ts";
@@ -20,16 +20,6 @@ export interface OwnerSnapshot {
   hasTypeField: boolean;
   /** Why its front matter could not be read. */
   problem?: string;
-}
-
-const IDENTITY_LINE = new RegExp(`^${OBJECT_UID_FIELD}:[ \\t]*["']?([^"'\\s]+)`, "m");
-
-/** What a proposal calls the entry. One that has no identity yet goes by its id. */
-export function identityOfEntry({ frontmatter, id, parseErrors, body }: ParsedEntry): string {
-  const uid = frontmatter[OBJECT_UID_FIELD];
-  if (isText(uid)) return uid;
-  // All of a damaged file is its body. Without its identity the entry would pass for a deleted one.
-  return (parseErrors.length > 0 && IDENTITY_LINE.exec(body)?.[1]) || id;
 }
 
 /**

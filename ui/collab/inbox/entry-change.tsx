@@ -28,6 +28,9 @@ import { uncoversWords } from "./uncovered-words.ts";
 
 const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
 
+const DECLINED_WORDS =
+  "Some of this you have turned down before, in an earlier change to this entry. If you take this one, it comes in after all.";
+
 const NAME_TAKEN =
   "Your world has an entry of this name already, so Tavro cannot create this one. If you want what it adds, write it into your entry, or ask its author to propose it as a change to yours. Press Keep mine to decline this one.";
 
@@ -143,6 +146,11 @@ export function EntryChange(props: EntryChangeProps) {
           fields={shown.fields}
           choice={ticked ? { ticked, choosable, onChange: setChosen } : null}
         />
+      )}
+      {row.withDeclinedWords.includes(entry) && (
+        <SeverityNotice severity="warn" data-testid="change-declined-words">
+          {DECLINED_WORDS}
+        </SeverityNotice>
       )}
       {shown.hidesSomething && !isRuled && <SeverityNotice severity="info">{HIDDEN_PART}</SeverityNotice>}
       {held && (

@@ -247,7 +247,7 @@ export async function keepMineForTickedSets(
   return true;
 }
 
-/** A set with a conflict, a held part or a hidden one is left alone as a whole. */
+/** A set with a conflict, a held part, a hidden one or declined words is left alone as a whole. */
 export async function acceptTickedSets(
   rows: readonly SetRow[],
   { hidesPartOf }: ChangeReader,
@@ -255,8 +255,9 @@ export async function acceptTickedSets(
 ): Promise<void> {
   const { generation } = inbox();
   const inSight = rows.filter(({ set }) => !hidesPartOf(set));
+  const fresh = inSight.filter(({ withDeclinedWords }) => withDeclinedWords.length === 0);
   const offersOf = (row: SetRow) => leadingEntries(row).filter(({ offerable }) => offerable.length > 0);
-  const safe = inSight.filter((row) => !row.hasConflict && !row.hasHeld && offersOf(row).length > 0);
+  const safe = fresh.filter((row) => !row.hasConflict && !row.hasHeld && offersOf(row).length > 0);
   const work = safe.flatMap((row) => offersOf(row).map(({ change }) => ({ set: row.set, change })));
   setInbox({ notice: null });
   const acceptances: Acceptance[] = [];
@@ -270,12 +271,16 @@ export async function acceptTickedSets(
   }
   if (inbox().generation !== generation) return;
   const accepted = acceptances.flatMap(({ landed }) => landed).length;
-  const summary = tickedSetsSummary({ accepted, attempted, leftAlone: inSight.length - safe.length });
+  const summary = tickedSetsSummary({ accepted, attempted, leftAlone: fresh.length - safe.length });
   const hidden = rows.length - inSight.length;
   const unseen =
     hidden > 0 &&
     `${counted(hidden, "ticked set was", "ticked sets were")} left alone because of your spoiler filter. Show everything first.`;
-  const problem = [unseen, inbox().notice?.text].filter(Boolean).join(" ");
+  const declined = inSight.length - fresh.length;
+  const refused =
+    declined > 0 &&
+    `${counted(declined, "ticked set was", "ticked sets were")} left alone because you have turned some of it down before.`;
+  const problem = [unseen, refused, inbox().notice?.text].filter(Boolean).join(" ");
   setInbox({
     notice: {
       text: problem ? `${summary} ${problem}` : summary,

@@ -7,6 +7,7 @@ import {
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
+import { declinedWordsIn } from "./declined-words.ts";
 import { cameUnchanged, type EntrySaveOutcome } from "./entry-decisions.ts";
 import type { InboxState } from "./inbox-store.ts";
 import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";
@@ -37,6 +38,8 @@ export interface SetRow {
   readonly hasConflict: boolean;
   readonly hasHeld: boolean;
   readonly hasParked: boolean;
+  /** Open entries with words that the owner has declined before. */
+  readonly withDeclinedWords: readonly EntryRow[];
   /** Only where it holds for every entry. */
   readonly ruledElsewhere: EntryRow["ruledElsewhere"];
   readonly decisionLine: string | null;
@@ -47,8 +50,12 @@ export type InboxFacts = Pick<InboxState, "listing" | "verdicts" | "session" | "
 export function setRowsOf(facts: InboxFacts): SetRow[] {
   const parked = new Set(facts.parked.map((mark) => pairKey(mark.changesetUid, mark.objectUid)));
   const isHosted = facts.listing?.proposalSource === "vodeziz-eviz";
-  return (facts.listing?.sets ?? []).map((set) => {
-    const entries = set.objects.map((change) => entryRowOf(set, change, facts, parked));
+  const reviewed = (facts.listing?.sets ?? []).map((set) => ({
+    set,
+    entries: set.objects.map((change) => entryRowOf(set, change, facts, parked)),
+  }));
+  const hasDeclinedWords = declinedWordsIn(reviewed);
+  return reviewed.map(({ set, entries }) => {
     const open = entries.filter(({ isRuled }) => !isRuled);
     const verdict = wholeChangeVerdict(set.changeset_uid, entries.map(decisionOf));
     return {
@@ -59,6 +66,7 @@ export function setRowsOf(facts: InboxFacts): SetRow[] {
       hasConflict: open.some(({ change }) => change.disposition === "conflicted"),
       hasHeld: open.some(({ change }) => isHeldInPart(change)),
       hasParked: open.some(({ isParked }) => isParked),
+      withDeclinedWords: open.filter((entry) => hasDeclinedWords(set, entry)),
       ruledElsewhere: entries.every((entry) => entry.ruledElsewhere === entries[0]?.ruledElsewhere)
         ? entries[0]?.ruledElsewhere
         : undefined,

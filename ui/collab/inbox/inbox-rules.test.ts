@@ -80,6 +80,37 @@ test.each([
   expect(setRowsOf(facts)[0]?.entries[0]?.taken).toEqual(taken);
 });
 
+test.each<[string, unknown, unknown, unknown, boolean]>([
+  ["a sentence", "It rains.", "It rains. He did it.", "It rains. He did it. She saw.", true],
+  ["a mended sentence", "It rains.", "It rains. He did it.", "It rains. She saw.", false],
+  ["a sentence that goes", "It rains. He did it.", "It rains.", "It rains. She saw.", true],
+  ["an item", ["wet"], ["wet", "cold"], ["wet", "cold", "old"], true],
+])("what the owner turned down is told apart in a later change: %s", (_what, local, declined, later, is) => {
+  const sets = [declined, later, declined].map((proposed, place) => ({
+    changeset_uid: `set ${place}`,
+    timestamp: `2026-01-0${place + 1}`,
+    authorName: "Bram",
+    author: "bram",
+    objects: [
+      { objectUid: "ford", fields: [{ field: "f", base: local, local, proposed }], offeredFields: ["f"] },
+    ],
+  }));
+  const refusal = { originalOffer: ["f"], acceptedFields: [], rejectedFields: ["f"], wholeRejected: true };
+  const facts = {
+    listing: { sets },
+    verdicts: new Map(),
+    // What is declined later says nothing about what was there before.
+    session: new Map([0, 2].map((place) => [pairKey(`set ${place}`, "ford"), refusal])),
+    results: new Map(),
+    parked: [],
+  } as unknown as InboxFacts;
+  expect(setRowsOf(facts).map(({ withDeclinedWords }) => withDeclinedWords.length)).toEqual([
+    0,
+    is ? 1 : 0,
+    0,
+  ]);
+});
+
 test("parked marks survive rubbish beside them, and one that was not stored is not shown", () => {
   const marks = Array.from({ length: 600 }, (_, place) => ({
     changesetUid: "set",

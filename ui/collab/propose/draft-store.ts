@@ -5,14 +5,17 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 
+import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { EarlierEdit, ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { type LoadedEntry, toLoadedEntry } from "../../store/loaded-entry.ts";
+import { tellUnreadable } from "../../store/kept-drafts.ts";
 import { useWorldStore } from "../../store/world-store.ts";
-import { uidOfRow, withEarlierEdits } from "./earlier-edits.ts";
+import { currentWriter } from "./current-writer.ts";
+import { withEarlierEdits } from "./earlier-edits.ts";
 import { answerToInterruptedSend } from "./interrupted-send.ts";
 import {
   deskKeyOf,
@@ -20,6 +23,8 @@ import {
   loadKeptProposal,
   moveProposalsOfOthers,
   proposalKept,
+  putBeside,
+  takeFromBeside,
   worldOfDesk,
   writerOfDesk,
 } from "./kept-proposals.ts";
@@ -39,11 +44,14 @@ import {
 } from "./proposal-draft.ts";
 import { rememberSentChange } from "./sent-changes.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
+import { uidOfRow } from "./uid-of-row.ts";
 
 export interface Desk {
   draft: ProposalDraft;
   /** Of earlier proposals about the entries of the draft, as last asked. */
   earlier: readonly EarlierEdit[];
+  /** See `EarlierProposals`. */
+  waitingAsNew: readonly string[];
   /** False when the disk would not take the draft. */
   isKept: boolean;
   problem: string | null;
@@ -58,6 +66,7 @@ const LOOK_AGAIN_MS = 500;
 const UNOPENED: Desk = {
   draft: EMPTY_DRAFT,
   earlier: [],
+  waitingAsNew: [],
   isKept: true,
   problem: null,
   isSending: false,
@@ -88,9 +97,9 @@ function update(key: string, patch: Partial<Desk>): void {
 }
 
 export function useDesk(world: string): Desk {
-  useAccountStore(({ identity }) => identity?.userId);
+  useAccountStore(currentWriter);
   const key = deskKeyOf(world);
-  useEffect(() => void openDesk(key), [key]);
+  useEffect(() => void takeUpWaiting(key), [key]);
   return useDesks((desks) => desks[key]) ?? UNOPENED;
 }
 
@@ -108,11 +117,37 @@ function changeDesk(key: string, change: (draft: ProposalDraft) => ProposalDraft
   else void openDesk(key).then(apply);
 }
 
+const takingUp = createKeyedQueue();
+
+/**
+ * What was written while nobody was signed in belongs to whoever signs in next. That, and what came from another folder,
+ * waits until the desk is free. It is laid there when a screen opens, and not right after sending: a second press on Send
+ * would send it.
+ */
+function takeUpWaiting(key: string): Promise<void> {
+  return takingUp
+    .run(worldOfDesk(key), async () => {
+      const ownerless = worldOfDesk(key);
+      await openDesk(ownerless);
+      const { draft, isSending } = deskOf(ownerless);
+      if (key !== ownerless && isBegun(draft) && !isSending) {
+        await putBeside(key, draft);
+        update(ownerless, { draft: EMPTY_DRAFT, problem: null, answer: null });
+      }
+      await openDesk(key);
+      if (!isBegun(deskOf(key).draft)) await takeFromBeside(key, (waiting) => takeUp(key, waiting));
+    })
+    .catch(tellUnreadable);
+}
+
 export const ANOTHER_IS_BEGUN = "You are writing another proposal. Send it or empty it first.";
 
 /** Puts a proposal that came back on the desk. Answers whether the disk has it; null when another one lies there. */
-export async function takeUpProposal(world: string, returned: ProposalDraft): Promise<boolean | null> {
-  const key = deskKeyOf(world);
+export function takeUpProposal(world: string, returned: ProposalDraft): Promise<boolean | null> {
+  return takeUp(deskKeyOf(world), returned);
+}
+
+async function takeUp(key: string, returned: ProposalDraft): Promise<boolean | null> {
   await openDesk(key);
   const { draft, isSending } = deskOf(key);
   if (isSending || isBegun(draft)) return null;
@@ -120,7 +155,7 @@ export async function takeUpProposal(world: string, returned: ProposalDraft): Pr
   return (await keepProposal(key, returned)) === true;
 }
 
-/** The world lies in another folder now. What is being written for it goes along, unless another draft lies there. */
+/** The world lies in another folder now. What is being written for it goes along. */
 export async function moveProposal(
   fromWorld: string,
   toWorld: string,
@@ -132,7 +167,8 @@ export async function moveProposal(
   const { draft, isSending } = deskOf(key);
   if (draft === EMPTY_DRAFT || draft.copiedTo === toWorld || isSending) return;
   const isThere = await takeUpProposal(toWorld, draft);
-  if (isThere) update(key, { draft: mayComeBack ? { ...draft, copiedTo: toWorld } : EMPTY_DRAFT });
+  if (isThere === null) await putBeside(deskKeyOf(toWorld), draft);
+  if (isThere !== false) update(key, { draft: mayComeBack ? { ...draft, copiedTo: toWorld } : EMPTY_DRAFT });
 }
 
 /** The identities by which the draft's entries were proposed before. */
@@ -155,8 +191,9 @@ export async function lookAtEarlierProposals(world: string): Promise<readonly Ea
   const { draft, earlier } = deskOf(key);
   if (!found || useWorldStore.getState().path !== world || deskKeyOf(world) !== key) return earlier;
   const followed = withOwnersIdentities(draft, found.ownersUids, worldEntries());
-  update(key, { earlier: found.edits, ...(followed !== draft && { draft: followed }) });
-  return found.edits;
+  const { edits, waitingAsNew } = found;
+  update(key, { earlier: edits, waitingAsNew, ...(followed !== draft && { draft: followed }) });
+  return edits;
 }
 
 export async function attachFileToDraft(
@@ -247,7 +284,7 @@ function entriesAsOnDisk({ entries }: ProposalDraft): Promise<LoadedEntry[]> {
 /** After a restart or a reload of the page: a draft whose send had reached the outbox must not be offered for sending a second time. */
 export async function settleInterruptedSend(world: string): Promise<void> {
   const key = deskKeyOf(world);
-  await openDesk(key);
+  await takeUpWaiting(key);
   const { draft, isSending } = deskOf(key);
   const { sendingSince, intent } = draft;
   if (sendingSince === undefined || isSending) return;

@@ -1,9 +1,10 @@
 /** An entry as a new proposal finds it: the copy on this computer, with what was proposed before. */
 import { BODY_FIELD, fieldKeyOf } from "../../../common/collab/change-review.ts";
-import { holdsWordsOf } from "../../../common/collab/held-words.ts";
 import type { EarlierEdit } from "../../../common/collab/submission.ts";
-import { isText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
+import { ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { joinTexts } from "./joined-texts.ts";
+import { uidOfRow } from "./uid-of-row.ts";
 
 export interface KnownEntry {
   /** With what the owner has taken. The proposal says that it started from there. */
@@ -16,30 +17,31 @@ export interface KnownEntry {
 }
 
 export function withEarlierEdits(onDisk: LoadedEntry, edits: readonly EarlierEdit[]): KnownEntry {
-  const about = edits.filter(({ objectUid }) => objectUid === uidOfRow(onDisk));
   const versions = new Map<string, unknown[]>();
-  const versionsOf = (field: string) => versions.get(field) ?? [valueOf(onDisk, field)];
-  // Otherwise this copy holds something newer.
-  const beganHere = ({ field, before }: EarlierEdit) => versionsOf(field).some((one) => isSame(one, before));
+  const newest = new Map<string, EarlierEdit & { beganHere: boolean }>();
   let owners = onDisk;
-  for (const edit of about.filter(({ isTaken }) => isTaken)) {
-    const { field, after } = edit;
-    if (!beganHere(edit)) continue;
+  for (const edit of edits) {
+    const { objectUid, field, before, after, isTaken } = edit;
+    if (objectUid !== uidOfRow(onDisk)) continue;
+    const known = versions.get(field) ?? [valueOf(onDisk, field)];
+    // Otherwise this copy holds something newer.
+    const beganHere = known.some((one) => isSame(one, before));
+    newest.set(field, { ...edit, beganHere });
+    if (!isTaken || !beganHere) continue;
     owners = withValue(owners, field, after);
-    versions.set(field, [...versionsOf(field), after]);
+    versions.set(field, [...known, after]);
   }
   let authors = owners;
-  for (const edit of about.filter(({ isTaken }) => !isTaken)) {
-    const { field, before, after } = edit;
-    const taken = valueOf(owners, field);
-    const keepsAll = isSame(taken, before) || (isText(taken) && holdsWordsOf(textOrEmpty(after), taken));
-    if (beganHere(edit) && keepsAll) authors = withValue(authors, field, after);
+  // Each went on from all before it, so what an older one says is in the newest, or was taken out there.
+  for (const { field, before, after, isTaken, beganHere } of newest.values()) {
+    if (isTaken) continue;
+    if (beganHere) authors = withValue(authors, field, after);
+    else if (field === BODY_FIELD) {
+      const body = joinTexts(textOrEmpty(before), owners.body, textOrEmpty(after));
+      authors = withValue(authors, field, body);
+    }
   }
   return { owners, authors };
-}
-
-export function uidOfRow({ rawFrontmatter: { object_uid: uid }, entry }: LoadedEntry): string {
-  return isText(uid) ? uid : entry.id;
 }
 
 function valueOf({ rawFrontmatter, body }: LoadedEntry, field: string): unknown {

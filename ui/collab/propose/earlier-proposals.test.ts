@@ -1,12 +1,13 @@
 /** One change after the other to one text, between two cores. The collaborator's copy stays as it was. */
-import { cp, rm } from "node:fs/promises";
+import { cp, rm, writeFile } from "node:fs/promises";
 
 import { expect, test } from "vitest";
 
 import { type Computer, hostedWorld } from "../../../test/hosted-world.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
-import { uidOfRow, withEarlierEdits } from "./earlier-edits.ts";
+import { withEarlierEdits } from "./earlier-edits.ts";
 import { type DraftEntry, requestOf, withField, withText } from "./proposal-draft.ts";
+import { uidOfRow } from "./uid-of-row.ts";
 
 const SLOW = { timeout: 240_000 };
 const FILE = "characters/mira.md";
@@ -108,3 +109,30 @@ test.each([{ history: true }, { history: false }])(
     expect(await text()).not.toContain("She sings.");
   },
 );
+
+test("what follows a text with a picture is no conflict, and the picture stays", SLOW, async () => {
+  const { owner, collaborator } = await hostedWorld(FILES, { history: true });
+  const picture = `${collaborator.home.folder}/keel.gif`;
+  await writeFile(picture, "GIF89a");
+  collaborator.core.choose(picture);
+  const staged = await collaborator.bridge.stageProposalBinary("image");
+  if (!staged.ok) throw new Error(staged.reason);
+  const text = async () => (await owner.bridge.loadEntry(FILE))!.body;
+  await propose(collaborator, `Her keel: ![](${staged.reference})`);
+  await propose(collaborator, "She rows.");
+  expect(await take(owner, `Her keel: ![](${staged.reference})`)).toBe(false);
+  expect(await take(owner, "She rows.")).toBe(false);
+  await propose(collaborator, "She dives.");
+  expect(await take(owner, "She dives.")).toBe(false);
+  const pathInText = async () => /!\[\]\((images.*)\)/.exec(await text())![1]!;
+  const path = await pathInText();
+  expect(await text()).toBe(`She sails.\n\nHer keel: ![](${path})\n\nShe rows.\n\nShe dives.\n`);
+  expect(await owner.home.read(path)).toBe("GIF89a");
+
+  // The owner takes the picture out, and the file is lost: a true conflict, and theirs brings it back.
+  await editAsOwner(owner, () => "She sails.\n");
+  await rm(`${owner.home.world}/${path}`);
+  await propose(collaborator, "She wakes.");
+  expect(await take(owner, "She wakes.")).toBe(true);
+  expect(await owner.home.read(await pathInText())).toBe("GIF89a");
+});

@@ -61,20 +61,31 @@ export function proposalKept(desk: string): Promise<void> {
 export async function loadKeptProposal(desk: string): Promise<ProposalDraft> {
   const kept = await database.read(desk).catch(tellUnreadable);
   if (isDraft(kept)) return kept;
-  // Written before anybody had signed in, or by an earlier version: it is now this writer's alone.
-  const world = worldOfDesk(desk);
-  await writes.settled(world);
-  const ownerless = await database.read(world).catch(tellUnreadable);
-  const found = [ownerless, readStored(olderKeyOf(world))].find(isDraft);
-  if (!found) return EMPTY_DRAFT;
-  if (await keepProposal(desk, found)) {
-    store(olderKeyOf(world), null);
-    if (desk !== world) await database.remove(world).catch(tellUnreadable);
-  }
-  return found;
+  const older = readStored(olderKeyOf(desk));
+  if (!isDraft(older)) return EMPTY_DRAFT;
+  if (await keepProposal(desk, older)) store(olderKeyOf(desk), null);
+  return older;
 }
 
-/** What other accounts were writing for the world goes along to its new folder, unless something lies there. */
+/** Where those lie that wait until a desk is free. */
+const besideOf = (desk: string) => worldOfDesk(desk) + BETWEEN + writerOfDesk(desk) + BETWEEN;
+
+export function putBeside(desk: string, draft: ProposalDraft): Promise<void> {
+  return database.write(besideOf(desk) + crypto.randomUUID(), draft);
+}
+
+/** Lays one of them on the desk, and lets go of it if that has kept it. */
+export async function takeFromBeside(
+  desk: string,
+  layDown: (draft: ProposalDraft) => Promise<boolean | null>,
+): Promise<void> {
+  const place = (await database.keys()).find((key) => key.startsWith(besideOf(desk)));
+  if (place === undefined) return;
+  const draft = await database.read(place);
+  if (isDraft(draft) && (await layDown(draft))) await database.remove(place);
+}
+
+/** What other accounts were writing for the world goes along to its new folder. */
 export async function moveProposalsOfOthers(
   fromWorld: string,
   toWorld: string,
@@ -84,8 +95,8 @@ export async function moveProposalsOfOthers(
   for (const desk of await database.keys()) {
     if (desk === own || worldOfDesk(desk) !== fromWorld) continue;
     const [draft, target] = [await database.read(desk), toWorld + desk.slice(fromWorld.length)];
-    if (!draft || draft.copiedTo === toWorld || (await database.read(target))) continue;
-    await database.write(target, draft);
+    if (!draft || draft.copiedTo === toWorld) continue;
+    await ((await database.read(target)) ? putBeside(target, draft) : database.write(target, draft));
     await (mayComeBack ? database.write(desk, { ...draft, copiedTo: toWorld }) : database.remove(desk));
   }
 }

@@ -13,11 +13,10 @@ import type {
 } from "../../../common/collab/submission.ts";
 import { slugify } from "../../../common/new-ids.ts";
 import { isText, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
-import { mergeText } from "../../editing/rich-text/merge-text.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { holdsWordsOf } from "../../../common/collab/held-words.ts";
 import { withEarlierEdits } from "./earlier-edits.ts";
+import { joinTexts } from "./joined-texts.ts";
 
 export type { DraftEntry };
 
@@ -88,10 +87,7 @@ export function proposedStateOf(entry: DraftEntry, onDisk: LoadedEntry | undefin
 /** What has reached the disk since the text was written stays in it. */
 function proposedTextOf({ body, bodyBefore }: DraftEntry, onDisk: LoadedEntry | undefined): string {
   if (body === undefined) return onDisk?.body ?? "";
-  if (!onDisk || bodyBefore === undefined || [bodyBefore, body].includes(onDisk.body)) return body;
-  // The owner's copy brings back what was proposed before. Merged into a text that goes on from there, it would stand twice.
-  if (holdsWordsOf(onDisk.body, bodyBefore) && holdsWordsOf(body, onDisk.body)) return body;
-  return mergeText(bodyBefore, onDisk.body, body) ?? body;
+  return onDisk && bodyBefore !== undefined ? joinTexts(bodyBefore, onDisk.body, body) : body;
 }
 
 /** What has come to the list on the disk since, or left it, does so here too. */

@@ -1,9 +1,18 @@
-import { useEffect, useState } from "react";
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  Fragment,
+  type SyntheticEvent,
+  useEffect,
+  useState,
+} from "react";
 
 import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
 import type { CollaborationStatus } from "../../../common/collab/status.ts";
 import { type ProposalSubmissionOutcome, SETTLED_STATES } from "../../../common/collab/submission.ts";
 import { isOneOf } from "../../../common/unknown-values.ts";
+import { carriesFiles, tell } from "../../editing/assets/file-drop.ts";
+import { picturesIn } from "../../editing/rich-text/pasted-pictures.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -35,10 +44,34 @@ const AI_ANSWERS = [
   { value: "yes", label: "Yes, AI helped" },
 ] as const;
 
+/**
+ * In other texts, what is pasted or dropped comes into the world on this computer. The owner would get a link to nothing.
+ * Pictures that stand among words come all the same, so that the words do.
+ */
+const TAKES_NO_FILES = {
+  onPasteCapture(event: ClipboardEvent) {
+    const { alone, missing } = picturesIn(event.clipboardData);
+    if (alone.length > 0) turnAway(event);
+    else if (picturesIn(event.clipboardData, { comeWithWords: false }).missing > missing) tell(ATTACH);
+  },
+  onDropCapture(event: DragEvent) {
+    if (carriesFiles(event)) turnAway(event);
+  },
+};
+
+const ATTACH =
+  "The owner gets only the pictures and files that you attach. Use the buttons below the text for that.";
+
+function turnAway(event: SyntheticEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+  tell(ATTACH);
+}
+
 /** Writing a proposal and sending it. */
 export function ProposeTab({ status }: { status?: CollaborationStatus }) {
   const world = useWorldStore((state) => state.path) ?? "";
-  const { draft, earlier, isKept, problem, isSending, answer } = useDesk(world);
+  const { draft, earlier, waitingAsNew, isKept, problem, isSending, answer } = useDesk(world);
   const uids = useWorldStore(({ entries }) => uidsInDraft(draft, entries).join(" "));
   const [isNaming, setNaming] = useState(false);
   useEffect(() => void settleInterruptedSend(world), [world]);
@@ -54,6 +87,11 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
       );
       return isInDraft ? now : { ...now, entries: [...now.entries, entry] };
     });
+  const isWaitingAsNew = (entry: DraftEntry) =>
+    waitingAsNew.length > 0 &&
+    uidsInDraft({ ...draft, entries: [entry] }, useWorldStore.getState().entries).some((uid) =>
+      waitingAsNew.includes(uid),
+    );
   async function remove(entry: DraftEntry): Promise<void> {
     const isWritten = entry.body !== undefined || Object.keys(entry.fields).length > 0;
     const question = {
@@ -81,7 +119,7 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
           Your role in this world does not allow proposing changes. The owner can make you an editor.
         </SeverityNotice>
       )}
-      <div className="propose-form" inert={isSending}>
+      <div className="propose-form" inert={isSending} {...TAKES_NO_FILES}>
         <TextField
           label="What is this change for?"
           placeholder="Square the dates with the chronicle"
@@ -90,16 +128,23 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
           data-testid="propose-intent"
         />
         {draft.entries.map((entry) => (
-          <DraftEntryEditor
-            key={`${world}|${draftKeyOf(entry)}`}
-            entry={entry}
-            earlier={earlier}
-            onChange={(change) =>
-              changeDraft(world, (now) => withEntryChanged(now, draftKeyOf(entry), change))
-            }
-            onAttach={(kind) => void attachFileToDraft(world, draftKeyOf(entry), kind)}
-            onRemove={() => void remove(entry)}
-          />
+          <Fragment key={`${world}|${draftKeyOf(entry)}`}>
+            <DraftEntryEditor
+              entry={entry}
+              earlier={earlier}
+              onChange={(change) =>
+                changeDraft(world, (now) => withEntryChanged(now, draftKeyOf(entry), change))
+              }
+              onAttach={(kind) => void attachFileToDraft(world, draftKeyOf(entry), kind)}
+              onRemove={() => void remove(entry)}
+            />
+            {isWaitingAsNew(entry) && (
+              <SeverityNotice severity="warn" data-testid="propose-waiting-as-new">
+                You have sent this new entry before, and the owner has not decided on it yet. This would reach
+                them as a second new entry. Wait for their answer, or ask them to take this one instead.
+              </SeverityNotice>
+            )}
+          </Fragment>
         ))}
         <div className="propose-add">
           <LinkPicker

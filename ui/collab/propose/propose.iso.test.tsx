@@ -65,6 +65,11 @@ test(
     tavro.choose(picture);
     await press("Attach a picture…");
     await screen.findByRole("button", { name: "Remove portrait.gif" }, PATIENTLY);
+    // One that is pasted would stay on this computer.
+    const pasted = { files: [new File(["GIF89a"], "a.gif", { type: "image/gif" })], getData: () => "" };
+    fireEvent.paste(screen.getByTestId("propose-entry-text"), { clipboardData: pasted });
+    await screen.findByText(/The owner gets only the pictures and files that you attach/, {}, PATIENTLY);
+    expect(useWorldStore.getState().entries).toHaveLength(1);
     // Another program corrects an entry that the proposal renames.
     const mira = { entryType: "character", entryId: "mira", fields: {}, attachments: [], create: false };
     const propose = (entry: Partial<DraftEntry>) =>
@@ -224,4 +229,25 @@ test("whoever signs in next finds an empty proposal and no titles of what was se
   becomes(bram);
   await shown().toBe("Bram's secret");
   expect(sent()).toEqual(["Bram's twist"]);
+
+  const signOut = () =>
+    act(() => useAccountStore.setState({ identity: null, session: { status: "signed-out" } }));
+  signOut();
+  await shown().toBe("");
+  expect(sent()).toEqual([]);
+  type(await intent(), "Cleo's plan");
+  becomes({ ...bram, userId: "cleo" });
+  await shown().toBe("Cleo's plan");
+
+  // What finds another one begun waits for the next look at a free desk.
+  signOut();
+  await shown().toBe("");
+  type(await intent(), "Bram's second");
+  becomes(bram);
+  await shown().toBe("Bram's secret");
+  type(await intent(), "");
+  await shown().toBe("");
+  await press("Outbox", "tab");
+  await press("Propose", "tab");
+  await shown().toBe("Bram's second");
 });

@@ -8,6 +8,7 @@ import {
   type VerdictLookupResult,
 } from "../../../common/collab/verdicts.ts";
 import { counted } from "../../../common/display-words.ts";
+import { useAccountStore } from "../../account/account-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -35,6 +36,7 @@ export function SentChangesTab() {
   const world = useWorldStore((state) => state.path) ?? "";
   const { changes, reload, isOutboxUnread } = useSentChanges(world);
   const [shown, setShown] = useState(SHOWN_AT_ONCE);
+  const isSignedOut = useAccountStore(({ session }) => session.status === "signed-out");
   return (
     <div className="propose-page" data-testid="sent-changes">
       <RouteHero
@@ -52,8 +54,12 @@ export function SentChangesTab() {
       {changes?.length === 0 && !isOutboxUnread && (
         <EmptyState
           icon="send"
-          title="Nothing sent from this copy yet"
-          body="A proposal is listed here once it has been delivered. What you sent from another copy of this world is listed when you open that one."
+          title={isSignedOut ? "Nobody is signed in" : "Nothing sent from this copy yet"}
+          body={
+            isSignedOut
+              ? "Sign in to see what you sent from this copy, and what the owner decided."
+              : "A proposal is listed here once it has been delivered. What you sent from another copy of this world is listed when you open that one."
+          }
         />
       )}
       {changes?.slice(0, shown).map((change) => (

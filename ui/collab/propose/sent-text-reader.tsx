@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import type { SentText } from "../../../common/collab/submission.ts";
+import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ValueCells } from "../inbox/change-field-table.tsx";
@@ -11,6 +12,7 @@ export function SentTextReader({ changesetUid }: { changesetUid: string }) {
   /** Null where this computer has it no more. */
   const [text, setText] = useState<SentText | null>();
   const [isOpen, setOpen] = useState(false);
+  const isSignedOut = useAccountStore(({ session }) => ["signed-out", "revoked"].includes(session.status));
   async function open(): Promise<void> {
     const read = await bridge()
       .readSentText(changesetUid)
@@ -29,7 +31,9 @@ export function SentTextReader({ changesetUid }: { changesetUid: string }) {
         (text ? (
           <Entries text={text} />
         ) : (
-          <p className="hvk-note">This computer no longer keeps its text.</p>
+          <p className="hvk-note">
+            {isSignedOut ? "Sign in again to read it." : "This computer no longer keeps its text."}
+          </p>
         ))}
     </>
   );
