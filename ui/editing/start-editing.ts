@@ -8,11 +8,12 @@ export function startEditing(): void {
 
 /** `prepare` runs only when the page does turn, and just before. */
 export function startEditingAfter(prepare: () => void): void {
-  const { mode, setMode } = useEntryModeStore.getState();
+  const { last, setMode } = useEntryModeStore.getState();
   const turn = () => {
     prepare();
     setMode("edit");
   };
-  if (mode === "edit" || !hasLeaveGuard()) turn();
+  if (last?.shown === "edit") prepare();
+  else if (!hasLeaveGuard()) turn();
   else void confirmLeave().then((mayLeave) => mayLeave && turn());
 }

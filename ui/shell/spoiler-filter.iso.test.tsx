@@ -2,8 +2,10 @@
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { useUiStore } from "../services/frame-state.ts";
+import { useNotificationStore } from "../services/notifications.ts";
+import { useEntryModeStore } from "../store/editing-stores.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 
 const file = (fields: string, body = "") => `---\n${fields}\n---\n${body}\n`;
@@ -82,6 +84,71 @@ test("with the filter at Public, no screen for reading shows what is hidden", as
   fireEvent.click(await screen.findByRole("button", { name: /^On to March 2024/ }));
   await screen.findByText("The Night Breach");
   expect(shown()).not.toMatch(/SECRET|Stranger/);
+});
+
+test("once less is shown, an entry that hides something opens for reading, until Edit is pressed on it", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      ...files,
+      "characters/cy.md": file("name: Cy"),
+      "documents/diary.md": file("name: Diary\nsummary: SECRET end\nfield_spoilers: { summary: hidden }"),
+    },
+    route: "/entries/cy",
+  });
+  const isForm = () => screen.queryByTestId("generic-entry-name") !== null;
+  await press(/^Edit/);
+  await tavro.go("/entries/ann");
+  expect(isForm()).toBe(true);
+  await tavro.go("/settings");
+  await showUpTo("public");
+  for (const route of ["/entries/ann", "/entries/spy", "/entries/diary?details", "/entries/bo"]) {
+    await tavro.go(route);
+    await screen.findByRole("button", { name: /^Edit/ });
+    expect(shown(), route).not.toMatch(/SECRET|Stranger/);
+  }
+  await tavro.go("/entries/cy");
+  expect(isForm()).toBe(true);
+
+  await tavro.go("/entries/diary?details");
+  await press(/^Edit/);
+  await screen.findByText("SECRET end");
+  // As a finding does that leads to what is wrong with an entry.
+  await tavro.go("/warnings");
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  await tavro.go("/entries/bo");
+  fireEvent.change(await screen.findByTestId("generic-entry-name"), { target: { value: "Boris" } });
+  await press(/^Save/);
+  await expect.poll(() => tavro.read("characters/bo.md")).toContain("name: Boris");
+  expect(isForm()).toBe(true);
+});
+
+test("neither the library's search and tags nor a notice tell later what was shown before", async () => {
+  await using tavro = await pageOnCore({
+    files: { ...files, "characters/cy.md": file("name: Cy\ntags: [harbour]") },
+  });
+  const search = () => screen.findByRole<HTMLInputElement>("searchbox", { name: "Search the library" });
+  const tags = () => screen.findByRole("button", { name: /^Tags/ });
+  fireEvent.change(await search(), { target: { value: "Stranger" } });
+  fireEvent.click(await tags());
+  for (const tag of ["SECRET-tag", "harbour"]) fireEvent.click(await screen.findByText(tag));
+  const { push, dismiss } = useNotificationStore.getState();
+  act(() => push({ kind: "problem", message: "The Stranger was not saved." }));
+  act(dismiss);
+
+  await tavro.go("/settings");
+  await showUpTo("public");
+  await tavro.go("/browser");
+  expect((await search()).value).toBe("");
+  expect((await tags()).textContent).toBe("Tags1");
+  await screen.findByText("Cy");
+  fireEvent.click(screen.getByTestId("notification-bell"));
+  await screen.findByText(/^This notice is about an entry that/);
+  expect(document.body.innerHTML).not.toMatch(/SECRET|Stranger/);
+
+  await tavro.go("/settings");
+  await showUpTo("all");
+  await tavro.go("/browser");
+  expect((await search()).value).toBe("Stranger");
 });
 
 test("a form does not name the hidden entry that a field links to, and saves the link as it was", async () => {

@@ -55,13 +55,31 @@ export const useEditingLockStore = create<EditingLockState>()((set) => ({
 
 export type EntryMode = "read" | "edit";
 
-interface EntryModeState {
-  mode: EntryMode;
-  setMode(mode: EntryMode): void;
+interface LastPage {
+  /** Which entry, and under which spoiler filter. */
+  page: string;
+  shown: EntryMode;
 }
 
+interface EntryModeState {
+  /** What was chosen last. The next entry opens the same way, unless its form would show what the filter hides. */
+  mode: EntryMode;
+  /** What was on screen last. Null from a choice until a page follows: that one was meant, wherever it was chosen. */
+  last: LastPage | null;
+  setMode(mode: EntryMode): void;
+  noteShown(page: string, shown: EntryMode): void;
+}
+
+const NO_PAGE: LastPage = { page: "", shown: "read" };
+
 /** Whether the entry page shows its entry for reading or for writing. */
-export const useEntryModeStore = create<EntryModeState>()((set) => ({
+export const useEntryModeStore = create<EntryModeState>()((set, get) => ({
   mode: "read",
-  setMode: (mode) => set({ mode }),
+  last: NO_PAGE,
+  setMode: (mode) => set({ mode, last: null }),
+  noteShown(page, shown) {
+    const { last } = get();
+    if (last?.page !== page || last.shown !== shown) set({ last: { page, shown } });
+  },
 }));
+resetWithWorld(() => useEntryModeStore.setState({ last: NO_PAGE }));

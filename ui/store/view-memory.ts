@@ -1,4 +1,9 @@
 /** How the screens of the open world were left, by each screen's key. */
+import { useCallback, useState } from "react";
+
+import type { SpoilerThreshold } from "../../common/settings.ts";
+import { showsNoMore } from "../../common/spoiler-levels.ts";
+import { useSpoilerThreshold } from "./use-visible-entries.ts";
 import { useWorldStore } from "./world-store.ts";
 
 let memoryOf: string | null = null;
@@ -23,4 +28,29 @@ export function rememberView(key: string, state: unknown): void {
 /** What the screen remembered under its key, undefined when nothing. */
 export function recallView<State>(key: string): State | undefined {
   return views.get(key) as State | undefined;
+}
+
+interface Search {
+  words: string;
+  typedUnder: SpoilerThreshold;
+}
+
+const NO_SEARCH: Search = { words: "", typedUnder: "public" };
+
+/**
+ * Like `useState`, for the words of a search: they are there again when one comes back. They may name what is hidden, so
+ * they wait while less is shown than when they were typed.
+ */
+export function useRememberedSearch(key: string): readonly [words: string, change: (words: string) => void] {
+  const threshold = useSpoilerThreshold();
+  const [search, setSearch] = useState(() => recallView<Search>(key) ?? NO_SEARCH);
+  const change = useCallback(
+    (words: string) => {
+      const typed: Search = { words, typedUnder: threshold };
+      rememberView(key, typed);
+      setSearch(typed);
+    },
+    [key, threshold],
+  );
+  return [showsNoMore(search.typedUnder, threshold) ? search.words : "", change];
 }

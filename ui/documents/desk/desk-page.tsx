@@ -1,9 +1,10 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Navigate, useLocation, useParams } from "react-router";
 
 import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
 import { useEntryWhileEdited } from "../../editing/form/use-entry-while-edited.ts";
-import { entryRoute } from "../../store/entry-route.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { deskRoute, entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -42,6 +43,8 @@ function DocumentOnDesk({ document }: { document: LoadedEntry }) {
   const threshold = useSpoilerThreshold();
   // Asked once: a document that becomes hidden while somebody writes in it stays.
   const [isOpen, setOpen] = useState(() => !isEntryHidden(document, threshold));
+  // Whoever was led here to write did not mean the entry that they open next.
+  useEffect(() => useEntryModeStore.getState().noteShown(deskRoute(document.entry.id), "edit"), [document]);
   if (!isOpen) {
     return (
       <Page>

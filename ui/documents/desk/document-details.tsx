@@ -1,9 +1,12 @@
 import { GenericEntryForm } from "../../editing/form/generic-form.tsx";
+import { startEditing } from "../../editing/start-editing.ts";
 import { deskRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { EmptyState } from "../../widgets/empty-state.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
+import { Page } from "../../widgets/page.tsx";
 
 /** The text must change with it, which only the desk sees to. */
 const DESK_KEYS = ["format"];
@@ -22,5 +25,19 @@ export function DocumentDetails({ entry }: { entry: LoadedEntry }) {
   );
   return (
     <GenericEntryForm entry={entry} schema={schema} showActions={false} managedKeys={DESK_KEYS} text={way} />
+  );
+}
+
+/** In their place, for whoever chose not to see some of them. */
+export function HiddenDocumentDetails() {
+  return (
+    <Page>
+      <EmptyState
+        icon="eye-off"
+        title="The spoiler filter hides some of these details"
+        body="Choose how much you see under Settings › World, “Show up to”."
+        action={{ label: "Edit", onClick: startEditing }}
+      />
+    </Page>
   );
 }

@@ -10,7 +10,7 @@ import { useNotificationStore } from "../../services/notifications.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { finishField } from "../../widgets/typing-target.ts";
-import { useEditingLockStore } from "../../store/editing-stores.ts";
+import { useEditingLockStore, useEntryModeStore } from "../../store/editing-stores.ts";
 import { entryAddress } from "../../store/entry-address.ts";
 import { flushKeptDrafts, useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -42,7 +42,11 @@ export function useEntryEditController(
     return createEntryEditController(entry, {
       externallyManagedKeys,
       ownFiles,
-      openEntry: (type, id) => void navigate(entryRoute(id, type)),
+      openEntry(type, id) {
+        // In its form, also where the filter hides something of it.
+        useEntryModeStore.getState().setMode("edit");
+        void navigate(entryRoute(id, type));
+      },
       moveToBin: moveEntryToBin,
       leave: () => {
         // The person may have gone elsewhere while it went.

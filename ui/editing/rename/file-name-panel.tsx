@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 
-import { useNoticeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
+import { useEntryModeStore, useNoticeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { entryKey } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useEntry } from "../../store/world-store.ts";
@@ -51,6 +51,8 @@ export function FileNamePanel({ id, type }: { id: string; type?: string | undefi
           onRenamed={(toId, outcome) => {
             setOpen(false);
             useNoticeStore.getState().show(entryKey(entry.type, toId), doneNotice(outcome));
+            // Its form stays, also where the filter hides something of it.
+            useEntryModeStore.getState().setMode("edit");
             // At once: under its old address the entry is gone.
             void navigate(entryRoute(toId, entry.type), {
               replace: true,

@@ -1,9 +1,9 @@
-import { useDeferredValue, useMemo, useState } from "react";
+import { useDeferredValue, useMemo } from "react";
 import { useNavigate } from "react-router";
 
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { recallView, rememberView } from "../../store/view-memory.ts";
+import { useRememberedSearch } from "../../store/view-memory.ts";
 import { EVERY_LANGUAGE, useVocabulary } from "../../store/vocabulary-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -19,8 +19,6 @@ import { translatorRoute, vocabularyRoute } from "../routes.ts";
 import { useLanguages, type WorldLanguage } from "../world-languages.ts";
 import { ListingFailure, WordList } from "./word-list.tsx";
 import { searchWords } from "./word-search.ts";
-
-const REMEMBERED_SEARCH = "vocabulary-search";
 
 /** The world's languages, and the search for a word in all of them. */
 export function VocabularyHome() {
@@ -48,7 +46,7 @@ export function VocabularyHome() {
 function Languages({ languages }: { languages: readonly WorldLanguage[] }) {
   const navigate = useNavigate();
   const listing = useVocabulary(EVERY_LANGUAGE);
-  const [query, setQuery] = useState(() => recallView<string>(REMEMBERED_SEARCH) ?? "");
+  const [query, search] = useRememberedSearch("vocabulary-search");
   const searched = useDeferredValue(query).trim();
   // The words of a language that is hidden, or in the Bin, are not found.
   const wordsOf = useMemo(() => {
@@ -60,10 +58,6 @@ function Languages({ languages }: { languages: readonly WorldLanguage[] }) {
     () => (searched ? searchWords([...wordsOf.values()].flat(), searched) : []),
     [wordsOf, searched],
   );
-  const search = (text: string) => {
-    setQuery(text);
-    rememberView(REMEMBERED_SEARCH, text);
-  };
 
   return (
     <>

@@ -135,6 +135,8 @@ test("the search crosses languages, but not into one that the spoiler filter hid
   await type("Search every language", "stone");
   await expect.poll(listed).toEqual(["grul", "karn"]);
   await showUpTo("public");
+  expect(screen.getByLabelText("Search every language")).toHaveProperty("value", "");
+  await type("Search every language", "stone");
   await expect.poll(listed).toEqual(["karn"]);
   await press(/karn/);
   await screen.findByTestId("word-editor");

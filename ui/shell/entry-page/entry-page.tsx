@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useMemo } from "react";
 import { Navigate, useLocation, useParams, useSearchParams } from "react-router";
 
 import { EntryPictureDrop } from "../../editing/assets/entry-picture-drop.tsx";
@@ -14,12 +14,14 @@ import { HistoryButton } from "../../entries/history-button.tsx";
 import { EntryAiMenu } from "../../ai/entry-ai-menu.tsx";
 import { DocumentReadingOffer } from "../../ai/extraction/document-reading-offer.tsx";
 import { drawPictureMaker } from "../../ai/picture-maker/picture-maker.tsx";
+import { HiddenDocumentDetails } from "../../documents/desk/document-details.tsx";
 import { LanguageLinks } from "../../languages/language-links.tsx";
 import { MapReadPanel } from "../../maps/map-read-panel.tsx";
-import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
+import { useEntryModeStore, useUnsavedEntriesStore, type EntryMode } from "../../store/editing-stores.ts";
 import { deskRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { useShownEntry } from "../../store/use-visible-entries.ts";
+import { holdsSecret } from "../../store/rules/holds-secret.ts";
+import { useReader, useShownEntry } from "../../store/use-visible-entries.ts";
 import { useEntry } from "../../store/world-store.ts";
 import { dispatchEditor } from "./dispatch-editor.tsx";
 import { EntryMissing } from "./entry-missing.tsx";
@@ -32,15 +34,12 @@ export function EntryPage() {
   const location = useLocation();
   const found = useEntry(id, search.get("type") ?? undefined);
   const entry = useEntryWhileEdited(id, found);
-  const mode = useEntryModeStore((state) => state.mode);
-  const isDirty = useUnsavedEntriesStore(({ dirty }) => entry !== undefined && dirty.has(rowKey(entry)));
-
-  // Unsaved work stays on screen, whoever turned the page. A file that cannot be understood could not be saved.
+  // A file that cannot be understood could not be saved.
   const isReadable = entry?.parseErrors.length === 0;
   const isDocument = isReadable && entry.type === "document";
   // "Level up…" and its like lead to a question that only the page for reading asks.
   const isAsked = search.has("class") || search.has("level");
-  const shown = isDirty || isDocument ? "edit" : isReadable && !isAsked ? mode : "read";
+  const shown = useShownMode(entry, isDocument ? "edit" : isReadable && !isAsked ? undefined : "read");
   useTurnedPage(entry, shown);
   useEffect(() => {
     if (isAsked) useEntryModeStore.getState().setMode("read");
@@ -54,10 +53,42 @@ export function EntryPage() {
       <EntryRecoveryBanner entry={entry} />
       {isReadable && <WrongCharactersNotice entry={entry} />}
       <EntryPageReveal entryId={entry.entry.id} mode={shown}>
-        {shown === "edit" ? dispatchEditor(entry) : <ReadMode entry={entry} isReadable={isReadable} />}
+        {shown === "edit" ? (
+          dispatchEditor(entry)
+        ) : isDocument ? (
+          <HiddenDocumentDetails />
+        ) : (
+          <ReadMode entry={entry} isReadable={isReadable} />
+        )}
       </EntryPageReveal>
     </PictureMakerProvider>
   );
+}
+
+/**
+ * `only` is for an entry that has no other side. A form shows its entry whole, so where the filter keeps something of it, it
+ * opens once Edit was pressed there, and not because another entry was written in before.
+ */
+function useShownMode(entry: LoadedEntry | undefined, only: EntryMode | undefined): EntryMode {
+  const isDirty = useUnsavedEntriesStore(({ dirty }) => entry !== undefined && dirty.has(rowKey(entry)));
+  const reader = useReader();
+  const hides = useMemo(
+    // The details of a document are without its text.
+    () =>
+      entry !== undefined && holdsSecret(entry.type === "document" ? { ...entry, body: "" } : entry, reader),
+    [entry, reader],
+  );
+  const page = entry && `${reader.threshold} ${rowKey(entry)}`;
+  const shown = useEntryModeStore(({ mode, last }) => {
+    // Unsaved work stays on screen, whoever turned the page.
+    if (isDirty) return "edit";
+    const isMeant = last ? last.page === page && last.shown === "edit" : mode === "edit";
+    return hides && !isMeant ? "read" : (only ?? mode);
+  });
+  useEffect(() => {
+    if (page !== undefined) useEntryModeStore.getState().noteShown(page, shown);
+  }, [page, shown]);
+  return shown;
 }
 
 function ReadMode({ entry, isReadable }: { entry: LoadedEntry; isReadable: boolean }) {

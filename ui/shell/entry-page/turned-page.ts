@@ -44,7 +44,8 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
   // The store tells it while the old side of the page is still there.
   useEffect(
     () =>
-      useEntryModeStore.subscribe(() => {
+      useEntryModeStore.subscribe(({ last }) => {
+        if (last) return;
         place.current = placeInSight();
         sawEnd.current = isEndInSight();
       }),

@@ -10,6 +10,7 @@ import {
 import { createPortal } from "react-dom";
 
 import { coveredTopOf } from "../../entries/home-grid-window.ts";
+import { useRememberedSearch } from "../../store/view-memory.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { countUntil, PageText } from "./page-text.ts";
@@ -28,7 +29,7 @@ const EDGE = 90;
 export function FindBar() {
   /** What is searched, and holds the bar: a dialog lets no focus out. Null while the bar is closed. */
   const [root, setRoot] = useState<HTMLElement | null>(null);
-  const [typed, setTyped] = useState("");
+  const [typed, setTyped] = useRememberedSearch("find");
   // The letter shows before the search for it begins.
   const words = useDeferredValue(typed);
   /** The find that comes first from here on is the current one. It moves along with the text. */

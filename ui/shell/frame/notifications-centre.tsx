@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent } from "react";
 import { useNavigate } from "react-router";
 
+import { useHiddenEntryFinder } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Popover } from "../../widgets/popover.tsx";
@@ -89,11 +90,14 @@ function NoticeWishes() {
   );
 }
 
+const HIDDEN_NOTICE = "This notice is about an entry that the spoiler filter hides.";
+
 function NoticeList({ onDone }: { onDone: () => void }) {
   const events = useNotificationStore((state) => state.events);
   const status = useAppUpdateStore((state) => state.status);
   const navigate = useNavigate();
   const [now] = useState(() => Date.now());
+  const namesHidden = useHiddenEntryFinder();
   const list = useRef<HTMLDivElement>(null);
   // The arrows act at once, and a second press of Enter does not clear everything.
   useEffect(() => list.current?.focus({ preventScroll: true }), []);
@@ -126,7 +130,7 @@ function NoticeList({ onDone }: { onDone: () => void }) {
         {events.map((event) => (
           <NotificationRow
             key={event.id}
-            event={event}
+            event={namesHidden(event.message) ? { ...event, message: HIDDEN_NOTICE } : event}
             now={now}
             onOpen={open}
             readyVersion={status.state === "ready" ? status.version : null}

@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { isEntryHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, withHiddenUnnamed, type Reader } from "../../store/rules/visible-entries.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
@@ -63,21 +63,28 @@ export function TagFilter(props: TagFilterProps) {
   );
 }
 
+/** Those that the reader sees on an entry, and the given ones. */
+export function tagsToChoose(
+  entries: readonly LoadedEntry[],
+  reader: Reader,
+  given: Iterable<string> = [],
+): string[] {
+  const { threshold } = reader;
+  const shown = entries.filter(
+    (row) => !isEntryHidden(row, threshold) && fieldVisible(row.entry, "tags", threshold),
+  );
+  const all = new Set([...given, ...shown.flatMap(({ entry }) => tagsOf(entry["tags"]))]);
+  return expandTagPrefixes([...all].filter((tag) => withHiddenUnnamed(tag, reader) === tag));
+}
+
 /** More than this nobody reads; typing a few letters finds the rest. */
 const MOST_TAGS = 100;
 
 function TagChoices({ entries, chosen, onChange }: TagFilterProps) {
   const [search, setSearch] = useState("");
   const reader = useReader();
-  const tags = useMemo(() => {
-    const { threshold } = reader;
-    const shown = entries.filter(
-      (row) => !isEntryHidden(row, threshold) && fieldVisible(row.entry, "tags", threshold),
-    );
-    // The chosen ones are in the list already, unless their entries are gone.
-    const all = new Set([...chosen, ...shown.flatMap(({ entry }) => tagsOf(entry["tags"]))]);
-    return expandTagPrefixes([...all].filter((tag) => withHiddenUnnamed(tag, reader) === tag));
-  }, [entries, chosen, reader]);
+  // The chosen ones are in the list already, unless their entries are gone.
+  const tags = useMemo(() => tagsToChoose(entries, reader, chosen), [entries, chosen, reader]);
   if (tags.length === 0) return <p className="hvk-note">No entry has a tag yet.</p>;
   const wanted = foldForSearch(search.trim());
   const found = tags.filter((tag) => foldForSearch(tag).includes(wanted));

@@ -8,12 +8,13 @@ import { searchEntries } from "../../store/entry-search.ts";
 import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { type SpoilerThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
-import { isEntryHidden, shownEntry, visibleEntries } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, shownEntry, visibleEntries, type Reader } from "../../store/rules/visible-entries.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
-import { recallView, rememberView } from "../../store/view-memory.ts";
+import { recallView, rememberView, useRememberedSearch } from "../../store/view-memory.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { applyBrowserFilters, isOfLevel, NO_FILTERS, type Narrowing } from "../../entries/apply-filters.ts";
 import { sortRows, usableSortKey, type SortContext } from "../../entries/sort-keys.ts";
+import { tagsToChoose } from "./filter-menus.tsx";
 
 export interface Library {
   /** Those that the reader chose to see. */
@@ -48,14 +49,13 @@ export function useLibrary(): Library {
   const schemas = useSchemasStore((state) => state.schemas);
   const reader = useReader();
   const { entries: all, threshold } = reader;
-  const { filters, changeFilters } = useFilters(threshold);
+  const { filters, changeFilters } = useFilters(reader);
   const { spoilerLevels } = filters;
   const entries = useMemo(
     () => entriesAskedFor(all, threshold, spoilerLevels),
     [all, threshold, spoilerLevels],
   );
-  const [search, changeSearch] = useState(() => recallView<string>(SEARCH_KEY) ?? "");
-  useEffect(() => rememberView(SEARCH_KEY, search), [search]);
+  const [search, changeSearch] = useRememberedSearch(SEARCH_KEY);
 
   const shownFilters = useDeferredValue(filters);
   const deferred = useDeferredValue(entries);
@@ -100,7 +100,7 @@ export function useLibrary(): Library {
     changeSearch("");
     // The order is no filter, and stays.
     changeFilters(NO_FILTERS);
-  }, [changeFilters]);
+  }, [changeSearch, changeFilters]);
 
   return {
     entries,
@@ -154,13 +154,18 @@ function onlyTypeOf({ types }: Narrowing, schemas: readonly Schema[]): Schema | 
   return types.size === 1 && only !== undefined ? schemaOf(schemas, only) : undefined;
 }
 
-function useFilters(threshold: SpoilerThreshold): Pick<Library, "filters" | "changeFilters"> {
+function useFilters(reader: Reader): Pick<Library, "filters" | "changeFilters"> {
+  const { entries, threshold } = reader;
   const [address, setAddress] = useSearchParams();
   const [kept, setKept] = useState<KeptFilters>(() => {
     const remembered = recallView<KeptFilters>(FILTERS_KEY) ?? NO_FILTERS;
     // Whoever asked for what is hidden may come back with company.
-    const levels = [...remembered.spoilerLevels].filter((level) => spoilerVisible(level, threshold));
-    return { ...remembered, spoilerLevels: new Set(levels) };
+    const levels = new Set([...remembered.spoilerLevels].filter((level) => spoilerVisible(level, threshold)));
+    if (levels.size < remembered.spoilerLevels.size) rememberView(SEARCH_KEY, undefined);
+    const { tags } = remembered;
+    const offered = new Set(threshold === "all" || tags.size === 0 ? tags : tagsToChoose(entries, reader));
+    const shownTags = new Set([...tags].filter((tag) => offered.has(tag)));
+    return { ...remembered, spoilerLevels: levels, tags: shownTags };
   });
   useEffect(() => rememberView(FILTERS_KEY, kept), [kept]);
   const filters = useMemo<Narrowing>(
