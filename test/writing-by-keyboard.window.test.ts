@@ -152,4 +152,21 @@ test("whoever looks away from a text writes on where they were", async () => {
   await day.waitFor({ state: "detached" });
   await keyboard.press("Control+Shift+Z");
   await day.waitFor();
+
+  // What is pasted above the first words of a text leaves the caret with them, also where nothing was written before.
+  await keyboard.press("Control+s");
+  await page.getByText("Saved ✓").waitFor();
+  const body = page.getByTestId("generic-entry-body");
+  await body.press("Control+Home");
+  for (const keys of ["Shift+ArrowDown", "Control+c"]) await keyboard.press(keys);
+  await go("/browser");
+  await page.getByTestId("home-grid").waitFor();
+  await go("/entries/harbour");
+  await body
+    .locator("p")
+    .first()
+    .click({ position: { x: 1, y: 8 } });
+  await keyboard.press("Control+v");
+  await keyboard.type("4");
+  await expect.poll(() => body.innerText()).toMatch(/^Day 0 .*\n+4Day 0 /);
 });

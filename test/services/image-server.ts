@@ -20,7 +20,7 @@ export interface ImageServer {
 const SIDE = 1024;
 
 /** A real PNG of one colour, which follows from its name. */
-export function paintedPicture(filename: string): Buffer {
+export function paintedPicture(filename: string, prompt?: string): Buffer {
   const chunk = (type: string, data: Uint8Array) => {
     const frame = Buffer.alloc(8);
     frame.writeUInt32BE(data.length);
@@ -35,6 +35,7 @@ export function paintedPicture(filename: string): Buffer {
   return Buffer.concat([
     Buffer.from("\x89PNG\r\n\x1a\n", "latin1"),
     chunk("IHDR", header),
+    ...(prompt ? [chunk("tEXt", Buffer.from(`prompt\0${prompt}`))] : []),
     chunk("PLTE", createHash("sha256").update(filename).digest().subarray(0, 3)),
     chunk("IDAT", deflateSync(Buffer.alloc(SIDE * (1 + SIDE / 8)))),
     chunk("IEND", Buffer.alloc(0)),
@@ -83,7 +84,7 @@ export const imageServerStandIn: StandIn<ImageServer> = async (standIns) => {
   server.route("GET /view", ({ query }) => {
     const filename = query.get("filename") ?? "";
     return saved.has(filename) && query.get("type") === "output"
-      ? { body: paintedPicture(filename) }
+      ? { body: paintedPicture(filename, JSON.stringify(controls.workflows.at(-1))) }
       : { status: 404 };
   });
 

@@ -388,3 +388,26 @@ test("a condition that is half typed as text moves with its row, and goes with i
   await save();
   expect(unsavedWork().dirty).toBe(false);
 });
+
+test("a short field is hidden with the hidden words that are pasted into it", async () => {
+  await using _ = await pageOnCore({
+    files: { "characters/ann.md": file("ann", "Ann") },
+    route: "/entries/ann",
+  });
+  setMode("edit");
+  const paste = async (name: RegExp, words: string, html: string) => {
+    const field = await screen.findByRole("textbox", { name });
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", words);
+    clipboardData.setData("text/html", html);
+    fireEvent.paste(field, { clipboardData });
+    fireEvent.change(field, { target: { value: words } });
+    fireEvent.blur(field);
+  };
+  // From a page that is read, the words come without their marker.
+  await paste(/^Pronouns/, "the spy", "<blockquote><p>[spoiler:hidden] the spy</p></blockquote>");
+  await paste(/^Aliases/, "Heron", "<p>Heron</p>");
+  await save();
+  const hidden = { field_spoilers: { pronouns: "hidden" } };
+  expect(saved("ann")).toMatchObject({ pronouns: "the spy", aliases: ["Heron"], ...hidden });
+});

@@ -73,6 +73,13 @@ test("a linked entry on a map tells its tagline before its page", () => {
   expect(entryExcerpt({ ...row, body: STUB_BODY }, reader)).toBe("It never stops.");
 });
 
+test("a card tells only what is for everyone", () => {
+  const entry = { id: "odo", name: "Odo", entry_type: "character" };
+  const body = "> [audience:dm] He lies.\n> Always.\n\n> [audience:everyone] He keeps the gate.\n";
+  const row = { type: "character", entry, body, parseErrors: [] } as unknown as LoadedEntry;
+  expect(entryExcerpt(row, { entries: [row], threshold: "all" })).toBe("He keeps the gate.");
+});
+
 test("a link by its address and a picture's words tell no more than the page does", () => {
   const odo = { type: "character", entry: { id: "odo", spoiler_level: "hidden" }, parseErrors: [] };
   const entries = [odo as unknown as LoadedEntry];

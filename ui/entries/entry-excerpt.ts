@@ -1,4 +1,6 @@
 /** The few words that stand for an entry on a card. They say nothing that its page would not show this reader. */
+import { textForAudience } from "../../common/campaign/audience-tags.ts";
+import { EVERYONE } from "../../common/campaign/audiences.ts";
 import { textOrEmpty } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { AnyEntry } from "../store/loaded-entry.ts";
@@ -41,6 +43,8 @@ const SCRIPT_SIGN = /^[ \t]*(?:[!@]|\.(?!\.))/gm;
 /** Lines such as `Author: Ann`, up to the first empty one. */
 const TITLE_PAGE = /^\s*\p{L}\p{Ll}[\p{L} ]*:[^]*?(?:\n\s*\n|$)/u;
 
+const NOBODY = { players: [] };
+
 /** Empty for a hidden entry. Many entries say what they are in a field and leave their page empty. */
 export function entryExcerpt(row: AnyEntry, reader: Reader, options: ExcerptOptions = {}): string {
   const { entry, body } = shownEntry(row, reader);
@@ -52,7 +56,9 @@ export function entryExcerpt(row: AnyEntry, reader: Reader, options: ExcerptOpti
   const told = [summary, tagline, description];
   const isToldFirst = options.prefer === "summary" || !isWrittenBody(body);
   for (const text of [...(isToldFirst ? [...told, words] : [words, ...told]), caption]) {
-    const excerpt = maskedExcerpt(text, reader, options.limit);
+    // A card has no room to say whom a passage is for.
+    const open = textForAudience(beginningOf(textOrEmpty(text)), EVERYONE, NOBODY, reader.threshold).text;
+    const excerpt = maskedExcerpt(open, reader, options.limit);
     if (excerpt !== "") return excerpt;
   }
   return "";

@@ -152,17 +152,20 @@ test("a pin of a hidden entry is shown nowhere, and outlasts the editing of its 
     `  - { id: ${label}, label: ${label}, icon: cave, position: { x: 0.5, y: 0.5 }, ${links} }\n`;
   await using tavro = await editing({
     "maps/isle.md": mapFile(
-      `pins:\n${pin("Lair", 'linked_entry: "[[lair]]"')}${pin("Quay", "linked_entries: [quay, lair]")}`,
+      `pins:\n${pin("Lair", 'linked_entry: "[[lair]]"')}${pin("Quay", "linked_entries: [quay, lair], icon_image: images/dragon.png")}`,
     ),
+    "assets/scales.md":
+      "---\nid: scales\nname: Scales\nspoiler_level: hidden\nfile_path: images/dragon.png\n---\n",
     "places/lair.md": "---\nid: lair\nname: The Lair\nspoiler_level: hidden\n---\nA dragon.\n",
     "places/quay.md": "---\nid: quay\nname: The quay\n---\n",
   });
   await button("Lair");
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
+  act(() => useEntryModeStore.getState().setMode("edit"));
   await press("Select (V)");
   await press("Quay");
-  await press("Port");
   expect(document.body.innerHTML).not.toMatch(/lair|dragon/i);
+  await press("Port");
   await save();
   expect(await tavro.read("maps/isle.md")).toMatch(/label: Lair[^]*icon: port/);
   act(() => useEntryModeStore.getState().setMode("read"));

@@ -12,12 +12,7 @@ import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { openDrawing, type OpenedDrawing } from "./files/map-files.ts";
-import {
-  backingPictureOf,
-  isPictureHidden,
-  pictureAddress,
-  rewrittenPictureAddress,
-} from "./files/world-pictures.ts";
+import { backingPictureOf, pictureAddress, rewrittenPictureAddress } from "./files/world-pictures.ts";
 import { paintMapDrawing } from "./picture/paint-drawing.ts";
 import { shown } from "./picture/picture-view.tsx";
 import { MapPins } from "./pins/map-pins.tsx";
@@ -53,8 +48,8 @@ export function MapFigure({ row: { entry } }: { row: ShownEntry }) {
     if (!opened || "problem" in opened) return [null, NO_SHEET];
     const { width, height } = opened.drawing;
     const context = {
-      imageHref: pictureAddress(backingPath),
-      stampImageHref: (file: string) => (isPictureHidden(file, threshold) ? undefined : pictureAddress(file)),
+      imageHref: pictureAddress(backingPath, threshold),
+      stampImageHref: (file: string) => pictureAddress(file, threshold),
       paintHref: (_layer: string, file: string) => rewrittenPictureAddress(file),
     };
     return [

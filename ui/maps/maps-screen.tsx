@@ -69,8 +69,9 @@ function MapCard({ row }: { row: ShownEntry }) {
   const { length: pinCount } = useShownPins(entry["pins"]).pins;
   const [missing, setMissing] = useState<readonly string[]>([]);
   const map = useEntry(entry.id, "map")?.entry ?? entry;
-  const backing = backingPictureOf(map, useSpoilerThreshold());
-  const picture = [useDrawnMap(row), pictureAddress(backing?.path)].find(
+  const threshold = useSpoilerThreshold();
+  const backing = backingPictureOf(map, threshold);
+  const picture = [useDrawnMap(row), pictureAddress(backing?.path, threshold)].find(
     (address) => address && !missing.includes(address),
   );
   return (

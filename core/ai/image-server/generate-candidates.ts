@@ -65,7 +65,7 @@ export async function generateCandidates(options: CandidateGenerationOptions): P
     const file = () => resolveCandidatePath(options.outputDir, index);
     try {
       // The list of batches may be read at any moment, and shows no half of a picture.
-      await writeFile(`${file()}.tmp`, picture.data);
+      await writeFile(`${file()}.tmp`, withoutPrompt(picture.data));
       await renamePatiently(`${file()}.tmp`, file());
     } catch (error) {
       return failure(
@@ -150,6 +150,23 @@ async function paint(
   if (!submitted.ok) return submitted;
   const finished = await pollUntilComplete(submitted.promptId, options);
   return finished.ok ? downloadImage(finished.picture, { host, timeoutMs: downloadTimeoutMs }) : finished;
+}
+
+const PNG_SIGNATURE = "\x89PNG\r\n\x1a\n";
+const TEXTS = ["tEXt", "zTXt", "iTXt"];
+
+/** The server writes what it was asked for into a PNG, and players get the file. Any other file stays as it is. */
+function withoutPrompt(picture: Uint8Array): Uint8Array {
+  const bytes = Buffer.from(picture);
+  if (bytes.toString("latin1", 0, 8) !== PNG_SIGNATURE) return picture;
+  const kept = [bytes.subarray(0, 8)];
+  let at = 8;
+  while (at + 12 <= bytes.length) {
+    const end = at + 12 + bytes.readUInt32BE(at);
+    if (!TEXTS.includes(bytes.toString("latin1", at + 4, at + 8))) kept.push(bytes.subarray(at, end));
+    at = end;
+  }
+  return Buffer.concat([...kept, bytes.subarray(at)]);
 }
 
 async function pollUntilComplete(

@@ -1,9 +1,9 @@
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
-import { imageServerStandIn } from "../../../test/services/image-server.ts";
+import { imageServerStandIn, paintedPicture } from "../../../test/services/image-server.ts";
 import { generateCandidates } from "./generate-candidates.ts";
 import { checkHealth, downloadImage, pollResult, submitPrompt } from "./image-server-client.ts";
 
@@ -39,6 +39,25 @@ test("a batch is painted one by one, with seeds that can be had again", async ()
   });
   expect(await readdir(options.outputDir)).toEqual(["candidate-00.png", "candidate-01.png"]);
   expect(await generateCandidates({ ...options, baseSeed: "7" })).toMatchObject({ seeds: [5381, 5382] });
+});
+
+test("a candidate does not hold the prompt, and a file that is no PNG is kept as it came", async () => {
+  await using run = await started();
+  const { server } = run.painter;
+  const candidate = async (host: string) => {
+    await generateCandidates({ ...run.options, host, batchSize: 1, batchId: "b" });
+    return readFile(join(run.options.outputDir, "candidate-00.png"));
+  };
+  expect(await candidate(server.url)).toEqual(paintedPicture("b_candidate_00.png"));
+
+  await using standIns = await startStandIns();
+  const other = await standIns.server("other");
+  const outputs = { 12: { images: [{ filename: "a.webp" }] } };
+  const file = Buffer.from("RIFF\0\0\0\x04tEXt");
+  other.route("POST /prompt", () => ({ json: { prompt_id: "a" } }));
+  other.route("GET /history/:id", () => ({ json: { a: { outputs } } }));
+  other.route("GET /view", () => ({ body: file }));
+  expect(await candidate(other.url)).toEqual(file);
 });
 
 test("a batch ends with its first failure", async () => {

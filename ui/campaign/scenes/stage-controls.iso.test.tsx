@@ -8,7 +8,7 @@ import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import "../campaign-screen.tsx";
 import { heldCampaign } from "../held-campaign.ts";
 import { useTableState } from "../hosted/live-state-watch.ts";
-import { newScene } from "../store/scene-pieces.ts";
+import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 
 test("the list of Scenes does not move under the pointer when one of them comes onto the table", async () => {
   const scenes = ["Harbour", "Gate", "Town"].map((title) => newScene({ title, status: "ready" }));
@@ -23,6 +23,24 @@ test("the list of Scenes does not move under the pointer when one of them comes 
   fireEvent.click(screen.getByRole("menuitem", { name: "Harbour" }));
   await press("Change Scene…");
   expect(await lines()).toEqual(["Harbour", "Gate", "Town"]);
+});
+
+test("an impatient second press puts nothing back on the stage, and what is on it can be taken off at once", async () => {
+  const items = [newSceneItem({ kind: "text", text: "He did it.", initiallyShown: true })];
+  const files = filesOf(campaignOf([newScene({ title: "Harbour", status: "ready", items })], {}));
+  await using _tavro = await pageOnCore({ files, route: "/campaign" });
+  await press("The Eleven Days");
+  fireEvent.click(await screen.findByRole("radio", { name: "Run" }));
+  await press("Choose a Scene…");
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Harbour" }));
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Take it off the stage" });
+  for (let presses = 0; presses < 2; presses += 1) fireEvent.click(button);
+  expect(button.textContent).toBe("Put it on the stage");
+  await expect.poll(() => button.disabled, { timeout: 5000 }).toBe(false);
+  for (const now of ["Take it off the stage", "Put it on the stage"]) {
+    fireEvent.click(button);
+    expect(button.textContent).toBe(now);
+  }
 });
 
 test("while a table of before a restart does not answer, nothing says that it is empty or can be changed", async () => {

@@ -1,7 +1,9 @@
 /** The left pane of Run: what is on the stage, and the presses that change it. */
+import { useEffect, useState } from "react";
+
 import { ITEM_KIND_LABELS } from "../../../common/campaign/scenes/projected-scene.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { Button } from "../../widgets/button.tsx";
+import { Button, type ButtonProps } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -91,12 +93,13 @@ export function StageControls() {
                 ))}
               </div>
             )}
-            <Button
+            <StageButton
+              shows={blackout}
               icon={blackout ? "sun" : "moon"}
               onClick={firstPress(() => change((live) => blackoutStage(live, !blackout)))}
             >
               {blackout ? "Bring the stage back" : "Take the stage dark"}
-            </Button>
+            </StageButton>
           </>
         )}
         {stage.notice}
@@ -166,29 +169,31 @@ function StageRows({ scene, live, change }: StageRowsProps) {
                 )}
               </b>
               {step && step.at < step.of ? (
-                <Button
+                <StageButton
                   {...ofPiece}
+                  shows={step.at + 1}
                   look="quiet"
                   size="small"
                   aria-label={`Step on to step ${step.at + 1} of ${step.of}`}
                   onClick={firstPress(() => stepOn(uid))}
                 >
                   Step on
-                </Button>
+                </StageButton>
               ) : (
                 <span className="hvk-note">
                   {step && step.of > 1 ? "Last step" : ITEM_KIND_LABELS[item.kind]}
                 </span>
               )}
               <div className="hvk-actions">
-                <Button
+                <StageButton
                   {...ofPiece}
+                  shows={!shown}
                   look={shown ? "quiet" : "plain"}
                   size="small"
                   onClick={firstPress(() => change((now) => revealOnStage(now, scene, uid, !shown)))}
                 >
                   {showLabel}
-                </Button>
+                </StageButton>
                 {spotlightLabel && (
                   <Button
                     {...ofPiece}
@@ -218,6 +223,25 @@ function StageRows({ scene, live, change }: StageRowsProps) {
       )}
     </ul>
   );
+}
+
+interface StageButtonProps extends ButtonProps {
+  /** What players would come to see; false while it hides something. */
+  shows: boolean | number;
+}
+
+/**
+ * The table takes a while to confirm. Who presses again in that time must not put back what was just taken off, nor tell more:
+ * a button that has come to show something rests for a second. Hiding never rests.
+ */
+function StageButton({ shows, ...button }: StageButtonProps) {
+  const [now, setNow] = useState({ shows, rests: false });
+  if (now.shows !== shows) setNow({ shows, rests: shows !== false });
+  useEffect(() => {
+    const timer = setTimeout(() => setNow({ shows, rests: false }), 1000);
+    return () => clearTimeout(timer);
+  }, [shows]);
+  return <Button {...button} disabled={now.rests} />;
 }
 
 const rowsOf = (list: HTMLElement) => list.querySelectorAll<HTMLElement>(":scope > li");

@@ -1,4 +1,4 @@
-import { useMemo, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { useMemo, useRef, type ClipboardEvent, type KeyboardEvent, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import {
@@ -11,6 +11,7 @@ import {
 import { FieldFrameProvider, type FieldFrame } from "../../widgets/field-frame.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { MAY_KEEP } from "../rich-text/kept-passages.ts";
 import { useAskedField } from "./asked-field.ts";
 import type { EntryEditController } from "./edit-controller.ts";
 import { EditConflictNotice } from "./edit-conflict-notice.tsx";
@@ -45,9 +46,10 @@ export function EntryEditorFrame({
   const isReadOnly = useIsReadOnly(controller);
   const form = useRef<HTMLDivElement>(null);
   useAskedField(form, isReadOnly);
+  const fields = useHiddenFields(controller);
   return (
     <EditControllerProvider value={controller}>
-      <FieldFrameProvider value={useHiddenFields(controller)}>
+      <FieldFrameProvider value={fields}>
         <EntryGoneNotice controller={controller} />
         <EditConflictNotice controller={controller} schema={schema} />
         {workspace || (
@@ -58,6 +60,7 @@ export function EntryEditorFrame({
                 className="editing-form"
                 inert={isReadOnly && !locksItself}
                 onKeyDown={passFieldTools}
+                onPaste={(event) => hideWithPasted(fields, event)}
               >
                 {children}
               </div>
@@ -94,6 +97,19 @@ function useHiddenFields(controller: EntryEditController): FieldFrame {
     }),
     [controller, levels],
   );
+}
+
+/**
+ * Hidden words stay so in a field without passages. On a single line, their marker is no longer the first, and words from a
+ * page that is read come without one.
+ */
+function hideWithPasted(fields: FieldFrame, { target, clipboardData }: ClipboardEvent): void {
+  const isPlain = target instanceof HTMLElement && target.matches("input:not([role=combobox]), textarea");
+  const key = isPlain && target.closest<HTMLElement>("[data-field]")?.dataset["field"];
+  const isMarked = (form: string) => MAY_KEEP.test(clipboardData.getData(form));
+  if (!key || !(isMarked("text/html") || isMarked("text/plain"))) return;
+  const keepsMarkers = target.matches("textarea") && isMarked("text/plain");
+  if (!keepsMarkers && fields.isFieldHidden?.(key) === false) fields.toggleFieldHidden?.(key);
 }
 
 /**

@@ -88,3 +88,20 @@ test.each([
   const blocks = doc.children.map((block) => block.textBetween(0, block.content.size, "", "□"));
   expect(blocks.join("\n\n")).toBe(expected);
 });
+
+test("a footnote that arrives with its note gets a free number, and one that is moved keeps its own", () => {
+  const pasteFrom = (from: Editor, to: Editor, isMoved = false) => {
+    const { dom } = from.view.serializeForClipboard(from.state.selection.content());
+    if (isMoved) from.commands.deleteSelection();
+    to.commands.setTextSelection(1);
+    to.view.pasteHTML(dom.innerHTML);
+    return blocksToMarkdown(to.state.doc.children);
+  };
+  const salt = open("Salt[^1]\n\n[^a]: By Ann.\n[^1]: New.");
+  salt.commands.selectAll();
+  const tar = open("Tar[^1][^4]\n\n[^1]: Old.");
+  expect(pasteFrom(salt, tar)).toBe("Salt[^5]\n\n[^a]: By Ann.\n[^5]: New.\n\nTar[^1][^4]\n\n[^1]: Old.");
+  const text = open("Tar.\n\nSalt[^1]\n\n[^1]: Note.");
+  text.commands.setTextSelection({ from: 7, to: text.state.doc.content.size - 1 });
+  expect(pasteFrom(text, text, true)).toContain("Salt[^1]\n\n[^1]: Note.");
+});

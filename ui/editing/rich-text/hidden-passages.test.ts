@@ -70,6 +70,8 @@ const press =
   (editor: Editor) =>
     keys.forEach((key) => fireEvent.keyDown(editor.view.dom, { key }));
 const paste = (editor: Editor) => editor.view.pasteHTML("<blockquote><p>[spoiler:hidden] P</p></blockquote>");
+const pasteNotes = ({ view }: Editor) =>
+  view.pasteHTML("<p>N</p><blockquote><p>[spoiler:hidden] P</p></blockquote><p>M</p>");
 
 /** Takes the selection from the caret to the end of these words. */
 const select =
@@ -388,6 +390,24 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
   ],
   ["pasting behind words", "a‹\n\nb", paste, "a\n\n> [spoiler:hidden] PX\n\nb"],
   ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
+  [
+    "pasting notes with a passage of their own into one in an item",
+    "- a\n\n  > [spoiler:hidden] One‹",
+    pasteNotes,
+    "- a\n\n  > [spoiler:hidden] OneN\n  >\n  > > [spoiler:hidden] P\n  >\n  > MX",
+  ],
+  [
+    "pasting such notes over all of its words",
+    "> ‹[spoiler:hidden] One",
+    select("One", pasteNotes),
+    "> [spoiler:hidden] N\n>\n> > [spoiler:hidden] P\n>\n> MX",
+  ],
+  [
+    "pasting such notes into a table of it",
+    "> [spoiler:hidden] One\n>\n> | b‹ |\n> | --- |",
+    pasteNotes,
+    "> [spoiler:hidden] One\n>\n> | b |\n> | --- |\n>\n> N\n>\n> > [spoiler:hidden] P\n>\n> MX",
+  ],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {
   const editor = new Editor({
     extensions: [...documentNodes, hiddenPassages],

@@ -7,10 +7,11 @@ import { NodeRange, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection, type EditorState, type Selection, type Transaction } from "@tiptap/pm/state";
 import type { Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
-import { isSpoiler, markerInPlaceOf } from "../../../common/kept-passages.ts";
+import { isAsSecret, isSpoiler, markerInPlaceOf } from "../../../common/kept-passages.ts";
 import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
 import { type Caret, dispatchIfAny, dropAs, sliceFromMarkdown } from "./clipboard.ts";
 import {
+  behindPasted,
   keepHidden,
   keepHiddenAtUndo,
   type MarkerForm,
@@ -206,29 +207,33 @@ function readPassages(slice: Slice, { state: { schema } }: EditorView): Slice {
 
 /**
  * Inside a list or a quote, a passage goes below that, to stand on its own. One whose words were cut gives way to it, and one
- * that is as secret takes it in.
+ * that is as secret takes it in, with whatever else comes along and would be read below.
  */
 function pasteBelow({ selection, tr }: Caret, slice: Slice): Transaction | null {
   const { content } = slice;
   const isAmongBlocks = selection.$from.depth < 2 && !selection.$from.parent.type.spec.code;
   if (isAmongBlocks || !content.content.some(holdsPassage)) return null;
+  const passage = keptLineAt(tr.doc, selection.from);
+  const words = passage ? selection.$from.before(1) + passage.from + passage.markerLength : 0;
+  // Who selects a passage selects its marker, too, and means the words.
+  if (selection.from < words)
+    tr.setSelection(TextSelection.create(tr.doc, words, Math.max(words, selection.to)));
   const { $from } = tr.deleteSelection().selection;
   const marker = keptBackBy($from.node(1));
   const isSpent = marker !== "" && $from.node(1).content.size === marker.length + 2;
   const pasted = content.firstChild!;
   const isAlike = marker !== "" && keptBackBy(pasted).trimEnd() === marker.trimEnd();
   if (isAlike && !isSpent && content.childCount === 1) {
-    const words = $from.start(1) + 1 + marker.length;
-    if ($from.pos < words) tr.setSelection(TextSelection.create(tr.doc, words));
     const lines = pasted.content.cut(1 + keptBackBy(pasted).length);
     return tr.replaceSelection(Slice.maxOpen(lines)).scrollIntoView();
   }
   const end = $from.after(1);
-  const steps = tr.steps.length;
-  tr.replace(isSpent ? $from.before(1) : end, end, slice);
-  return tr
-    .setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.slice(steps).map(end)), -1))
-    .scrollIntoView();
+  const lines = linesIn(tr.doc.copy(content), 0, content.size);
+  if (!passage || lines.every((line) => isAsSecret(line.marker, passage.marker!)))
+    return behindPasted(tr.replace(isSpent ? $from.before(1) : end, end, slice));
+  // Code and tables stay whole.
+  const place = $from.parent.type.spec.code ? $from.after() : $from.pos;
+  return behindPasted(tr.replace(place, place, slice));
 }
 
 /**

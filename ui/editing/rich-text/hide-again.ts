@@ -112,19 +112,23 @@ export function withWhole({ content, openStart, openEnd }: Slice, isWhole: (bloc
   return new Slice(blocks, start, openUntilWhole("lastChild", openEnd));
 }
 
-/** The library would take the caret on behind a passage, into the words below. Answers whether the slice holds one. */
+/** Answers whether the slice holds a passage. */
 export function pasteWhole(
-  { state: { selection, tr }, dispatch }: EditorView,
+  { state: { tr }, dispatch }: EditorView,
   slice: Slice,
   holdsPassage: (block: Node) => boolean,
 ): boolean {
   if (!slice.content.content.some(holdsPassage)) return false;
-  let end: number | undefined;
-  const { maps } = tr.replaceSelection(slice).mapping;
-  // Behind the first part that changed can stand words that were there before.
-  maps.at(-1)?.forEach((_from, _to, _start, pastedTo) => (end ??= pastedTo));
-  dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(end ?? selection.to), -1)).scrollIntoView());
+  dispatch(behindPasted(tr.replaceSelection(slice)));
   return true;
+}
+
+/** The library would take the caret on behind a passage, into the words below. */
+export function behindPasted(tr: Transaction): Transaction {
+  let end: number | undefined;
+  // Behind the first part that changed can stand words that were there before.
+  tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, pastedTo) => (end ??= pastedTo));
+  return tr.setSelection(TextSelection.near(tr.doc.resolve(end ?? tr.selection.to), -1)).scrollIntoView();
 }
 
 /** An item whose first words were left behind begins with an empty line, unless it is one of the blocks that are `open`. */

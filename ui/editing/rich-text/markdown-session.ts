@@ -31,6 +31,7 @@ import { openInSteps, openText, withEditedDocument, type KeptText } from "./kept
 import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
+import { withOwnFootnotes } from "./pasted-footnotes.ts";
 import { pastedHtml } from "./pasted-html.ts";
 import { picturesIn, withAddresses } from "./pasted-pictures.ts";
 import { withStandIns } from "./stand-in-links.ts";
@@ -138,7 +139,7 @@ export class MarkdownSession {
       transformPastedHTML: (html: string, { state }: EditorView) =>
         withStandIns(pastedHtml(withAddresses(html, this.#source, standInFor), state.doc.textContent)),
       transformPasted: (slice: Slice, view: EditorView) =>
-        endingAsBefore(withLineBelow(withPicturesApart(slice), view), view),
+        endingAsBefore(withLineBelow(withPicturesApart(withOwnFootnotes(slice, view)), view), view),
       handlePaste: (view: EditorView, event: ClipboardEvent, slice: Slice) =>
         this.#takePictures(view, event) ||
         dispatchIfAny(view, pasteAbove(view.state, slice, event.clipboardData)),

@@ -1,3 +1,6 @@
+import { Fragment, Slice, type Node } from "@tiptap/pm/model";
+import type { EditorView } from "@tiptap/pm/view";
+
 /**
  * Word processors copy a footnote as two links that lead to each other, one in the text and one before the note. Here they
  * become a footnote of Tavro's, `[^1]`, with a number that the text around has not used. Any other link into the page that
@@ -11,8 +14,7 @@ export function withFootnotes(html: string, around: string): string {
     links.flatMap((link) => [link.id, link.getAttribute("name") ?? ""].map((name) => [name, link] as const)),
   );
   const target = (link: Element) => byName.get(link.getAttribute("href")!.slice(1));
-  let number = 0;
-  for (const [, used] of around.matchAll(/\[\^(\d+)\]/g)) number = Math.max(number, Number(used));
+  let number = lastNumberIn(around);
   for (const link of links) {
     // A note was written together with its mark.
     if (!body.contains(link)) continue;
@@ -27,6 +29,42 @@ export function withFootnotes(html: string, around: string): string {
     } else link.replaceWith(...link.childNodes);
   }
   return body.innerHTML;
+}
+
+function lastNumberIn(text: string): number {
+  let number = 0;
+  for (const [, used] of text.matchAll(/\[\^(\d+)\]/g)) number = Math.max(number, Number(used));
+  return number;
+}
+
+const SIGN = /\[\^([^\s[\]]+)\]/g;
+
+/**
+ * A footnote that comes with its note gets a free number where the text has another note of its name. What was cut, or is
+ * replaced, does not count: a footnote that is moved keeps its own.
+ */
+export function withOwnFootnotes(
+  slice: Slice,
+  { state: { doc, selection } }: Pick<EditorView, "state">,
+): Slice {
+  const lineBreaks = ({ type }: Node) => (type.name === "hardBreak" ? "\n" : " ");
+  const textOf = (node: Node, from = 0, to = node.content.size) =>
+    node.textBetween(from, to, "\n", lineBreaks);
+  const notesIn = (text: string) => Array.from(text.matchAll(/^\[\^([^\s[\]]+)\]:/gm), ([, name]) => name!);
+  const pasted = textOf(doc.copy(slice.content));
+  const names = notesIn(pasted);
+  if (names.length === 0) return slice;
+  const around = `${textOf(doc, 0, selection.from)}\n${textOf(doc, selection.to)}`;
+  const taken = notesIn(around).filter((name) => names.includes(name));
+  if (taken.length === 0) return slice;
+  const last = lastNumberIn(around + pasted);
+  const renamed = (sign: string, name: string) =>
+    taken.includes(name) ? `[^${last + 1 + taken.indexOf(name)}]` : sign;
+  const inNode = (node: Node): Node => {
+    if (node.isText) return node.type.schema.text(node.text!.replace(SIGN, renamed), node.marks);
+    return node.type.name === "codeBlock" ? node : node.copy(Fragment.from(node.children.map(inNode)));
+  };
+  return new Slice(Fragment.from(slice.content.content.map(inNode)), slice.openStart, slice.openEnd);
 }
 
 /** A note is one paragraph, without the line that stands between the text and the notes. */

@@ -29,6 +29,12 @@ export function useTextEditor(options: Partial<EditorOptions>): Editor {
     view.dom.addEventListener("focus", () => view.focus(), { capture: true });
     // For a moment after that, the library takes a step to the start of the text, as by Ctrl+Home, for the browser's too.
     Object.defineProperty(view["input" as keyof typeof view], "lastFocus", { get: () => 0, set: () => {} });
+    // Where something is pasted above the caret, the browser names its new place, but would write at the old one.
+    view.dom.addEventListener("paste", ({ defaultPrevented }) => {
+      if (!defaultPrevented) return;
+      getSelection()?.removeAllRanges();
+      view.focus();
+    });
     // The browser's own undo reaches the text from a button beside it, but its redo does not.
     const takeKeys = ({ inputType }: InputEvent) => inputType === "historyUndo" && view.focus();
     view.dom.addEventListener("beforeinput", takeKeys, { capture: true });

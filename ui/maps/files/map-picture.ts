@@ -1,6 +1,7 @@
 /** A drawing as PNG. An SVG that is loaded as a picture fetches nothing, so its pictures and fonts go inside it. */
 import { bridge } from "../../bridge/devadidov.ts";
 import type { MapPin } from "../../store/rules/map-pins.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { paperColourOf, PICTURE_STAMP, type MapDrawing, type Size } from "../drawing/drawing.ts";
 import { paintMapDrawing, type PaintContext } from "../picture/paint-drawing.ts";
 import { FONT_STACKS } from "../picture/paint-items.ts";
@@ -8,7 +9,7 @@ import { paintPins } from "../picture/paint-pins.ts";
 import { element, serialiseSvgElement, sheetAttributes, SVG_NAMESPACE } from "../picture/svg-element.ts";
 import { normaliseMapNumbers } from "./drawing-file.ts";
 import { startPngWorker } from "./png-packing.ts";
-import { isWorldPath } from "./world-pictures.ts";
+import { isPictureHidden, isWorldPath } from "./world-pictures.ts";
 
 type ExportOptions = Pick<PaintContext, "imageHref" | "stampImageHref" | "paintHref"> & {
   pins?: readonly MapPin[] | undefined;
@@ -144,6 +145,8 @@ async function embeddedFonts(): Promise<string> {
 }
 
 export interface PictureParts {
+  /** What the picture may show. */
+  threshold: SpoilerThreshold;
   backingPath: string | undefined;
   /** The painted ground of a layer, as a `data:` address. */
   paintHref: (layerTag: string) => string | undefined;
@@ -153,7 +156,7 @@ export interface PictureParts {
 export async function renderMapPng(
   drawing: MapDrawing,
   size: Size,
-  { backingPath, paintHref, pins }: PictureParts,
+  { threshold, backingPath, paintHref, pins }: PictureParts,
   watch?: DrawingWatch,
 ): Promise<Uint8Array> {
   const files = drawing.layers
@@ -162,7 +165,8 @@ export async function renderMapPng(
       item.kind === "stamp" && item.stamp.startsWith(PICTURE_STAMP)
         ? [item.stamp.slice(PICTURE_STAMP.length)]
         : [],
-    );
+    )
+    .filter((file) => !isPictureHidden(file, threshold));
   const [fontFaces, imageHref, stamps] = await Promise.all([
     embeddedFonts(),
     drawing.base.kind === "image" ? embeddedPicture(backingPath) : undefined,

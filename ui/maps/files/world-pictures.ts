@@ -16,9 +16,6 @@ export function isWorldPath(path: string): boolean {
   return !/[:\\\p{Surrogate}]/u.test(path) && path.split("/").every((part) => part !== "" && part !== "..");
 }
 
-export const pictureAddress = (path: string | undefined): string | undefined =>
-  path !== undefined && isWorldPath(path) ? worldAssetAddressFor(path) : undefined;
-
 export interface BackingPicture {
   path: string;
   caption: string;
@@ -27,6 +24,12 @@ export interface BackingPicture {
 /** Whether the picture's own entry is above the reader's level. For "all" none is: so a map is drawn and saved whole. */
 export const isPictureHidden = (path: string, threshold: SpoilerThreshold): boolean =>
   threshold !== "all" && hiddenFiles(useWorldStore.getState().entries, threshold).has(placeOfFile(path));
+
+/** Undefined for a picture that the reader chose not to see. */
+export const pictureAddress = (path: string | undefined, threshold: SpoilerThreshold): string | undefined =>
+  path !== undefined && isWorldPath(path) && !isPictureHidden(path, threshold)
+    ? worldAssetAddressFor(path)
+    : undefined;
 
 /** The map's first picture, unless the reader chose not to see it. */
 export function backingPictureOf(
@@ -44,7 +47,7 @@ export function backingPictureOf(
 /** Null for a file that is missing or no picture. */
 export async function naturalSize(path: string): Promise<Size | null> {
   const picture = new Image();
-  picture.src = pictureAddress(path) ?? "";
+  picture.src = pictureAddress(path, "all") ?? "";
   await picture.decode().catch(() => {});
   const { naturalWidth: width, naturalHeight: height } = picture;
   return width > 0 && height > 0 ? { width, height } : null;
@@ -64,6 +67,6 @@ export function noteRenderWritten(): void {
 
 /** For a render or a layer's paint: a save replaces the file, and the browser would go on showing the one it knows. */
 export function rewrittenPictureAddress(path: string | undefined): string | undefined {
-  const address = pictureAddress(path);
+  const address = pictureAddress(path, "all");
   return address && `${address}?save=${rendersWritten}`;
 }

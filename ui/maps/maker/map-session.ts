@@ -150,7 +150,11 @@ async function openSession(controller: EntryEditController) {
       const backingPath = backingPictureOf(controller.draft, "all")?.path;
       await write(
         mapRenderPathFor(path) ?? "",
-        await renderMapPng(drawing, heldSize(drawing, 1, RENDER_EDGE), { backingPath, paintHref }),
+        await renderMapPng(drawing, heldSize(drawing, 1, RENDER_EDGE), {
+          threshold: "all",
+          backingPath,
+          paintHref,
+        }),
       );
       noteRenderWritten();
     } catch (error) {

@@ -1,6 +1,8 @@
 /** The drawing under the pointer: the painter's elements, of which an edit makes only the changed ones anew. */
 import { memo, useLayoutEffect, useMemo, useRef, type ReactElement } from "react";
 
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { paperColourOf, type KnownItem, type MapLayer, type Size } from "../drawing/drawing.ts";
 import { pictureAddress, type BackingPicture } from "../files/world-pictures.ts";
 import { referencesOf, stampSymbol } from "../picture/paint-drawing.ts";
@@ -15,7 +17,7 @@ export const MapSheet = memo(function MapSheet({ backing }: { backing: BackingPi
   const drawing = useMapMakerStore((state) => state.drawing);
   const { base, width, height, layers } = drawing;
   const paper = paperColourOf(drawing);
-  const backingHref = pictureAddress(backing?.path);
+  const backingHref = pictureAddress(backing?.path, useSpoilerThreshold());
   const { guideIds, lineDefs } = useMemo(() => referencesOf({ layers }), [layers]);
   const guides = JSON.stringify([...guideIds]);
   const symbols = useMemo(() => STAMPS.map((stamp) => shown(stampSymbol(stamp, paper), stamp.id)), [paper]);
@@ -70,7 +72,8 @@ interface LayerProps extends Size {
 
 const Layer = memo(function Layer({ layer, paper, guides, width, height }: LayerProps) {
   const hiddenItems = useMapMakerStore((state) => state.hiddenItems);
-  const view = useMemo(() => itemViews(paper, guides), [paper, guides]);
+  const threshold = useSpoilerThreshold();
+  const view = useMemo(() => itemViews(paper, guides, threshold), [paper, guides, threshold]);
   return (
     <SheetPlane opacity={layer.opacity}>
       <PaintedGround layer={layer.id} />
@@ -82,11 +85,15 @@ const Layer = memo(function Layer({ layer, paper, guides, width, height }: Layer
 });
 
 /** React passes over an element that it has seen before. */
-function itemViews(paperColour: string, guides: string): (item: KnownItem) => ReactElement {
+function itemViews(
+  paperColour: string,
+  guides: string,
+  threshold: SpoilerThreshold,
+): (item: KnownItem) => ReactElement {
   const context = {
     paperColour,
     guideIds: new Set(JSON.parse(guides) as string[]),
-    stampImageHref: pictureAddress,
+    stampImageHref: (file: string) => pictureAddress(file, threshold),
   };
   const views = new WeakMap<KnownItem, ReactElement>();
   return (item) => {

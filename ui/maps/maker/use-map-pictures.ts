@@ -76,6 +76,7 @@ export function useMapPictures() {
       const { drawing, paintHref } = paints.embedded(editor.get());
       const size = heldSize(drawing, EXPORT_SCALE, EXPORT_EDGE);
       const parts = {
+        threshold,
         backingPath: backing?.path,
         paintHref,
         pins: pins.map((pin) => ({ ...pin, label: spoken(pin.label) })),

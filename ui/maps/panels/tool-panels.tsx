@@ -1,6 +1,7 @@
 /** What each tool lets one choose before it is used. */
 import { memo, useMemo } from "react";
 
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { longColour, PAPER, PICTURE_STAMP } from "../drawing/drawing.ts";
@@ -14,7 +15,7 @@ import {
   type LinePreset,
 } from "../drawing/new-items.ts";
 import { importMapPicture } from "../files/import-picture.ts";
-import { pictureAddress } from "../files/world-pictures.ts";
+import { isPictureHidden, pictureAddress } from "../files/world-pictures.ts";
 import { finishPenDraft } from "../gestures/pen.ts";
 import type { MapMakerState } from "../maker/map-editor.ts";
 import { useMapEditor, useMapMakerStore } from "../maker/session-context.ts";
@@ -125,13 +126,16 @@ const StampArt = memo(function StampArt({ stamp }: { stamp: Stamp }) {
 function usePictureStamps(): MapMakerState["stamp"][] {
   const layers = useMapMakerStore((state) => state.drawing.layers);
   const inHand = useMapMakerStore((state) => state.stamp);
+  const threshold = useSpoilerThreshold();
   return useMemo(() => {
     const placed = layers
       .flatMap(({ items }) => items)
       .flatMap((item) => (item.kind === "stamp" ? { id: item.stamp, aspect: item.width / item.height } : []));
-    const pictures = [...placed, inHand].filter(({ id }) => id.startsWith(PICTURE_STAMP));
+    const pictures = [...placed, inHand].filter(
+      ({ id }) => id.startsWith(PICTURE_STAMP) && !isPictureHidden(id.slice(PICTURE_STAMP.length), threshold),
+    );
     return [...new Map(pictures.map((stamp) => [stamp.id, stamp])).values()];
-  }, [layers, inHand]);
+  }, [layers, inHand, threshold]);
 }
 
 export function StampPalette() {
@@ -192,7 +196,7 @@ export function StampPalette() {
                     aria-pressed={stamp.id === active}
                     onClick={() => editor.set({ stamp })}
                   >
-                    <img src={pictureAddress(path)} alt="" />
+                    <img src={pictureAddress(path, "all")} alt="" />
                   </button>
                 );
               })}

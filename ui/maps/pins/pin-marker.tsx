@@ -2,6 +2,7 @@ import { memo, type CSSProperties } from "react";
 
 import { useEntryWords } from "../../graphs/editor/entry-words.ts";
 import { MAP_PIN_ICONS, type MapPin, type MapPinIcon } from "../../store/rules/map-pins.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Icon, type IconName } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { colourOr, INK } from "../drawing/drawing.ts";
@@ -54,6 +55,7 @@ export interface MapPinNodeProps {
 export const MapPinNode = memo(function MapPinNode(props: MapPinNodeProps) {
   const { pin, look, isSelected, onPick, hover } = props;
   const label = useEntryWords().spoken(pin.label);
+  const picture = pictureAddress(pin.icon_image, useSpoilerThreshold());
   const kind = humanizeLabel(pin.icon);
   const fill = colourOr(pin.color, INK);
   const style = {
@@ -75,7 +77,7 @@ export const MapPinNode = memo(function MapPinNode(props: MapPinNodeProps) {
       onClick={() => onPick(pin)}
       {...hover}
     >
-      {look !== "dot" && <PinMarker glyph={GLYPHS[pin.icon]} picture={pictureAddress(pin.icon_image)} />}
+      {look !== "dot" && <PinMarker glyph={GLYPHS[pin.icon]} picture={picture} />}
       {label && look === "named" && <span className="hvk-pin__label hvk-clip">{label}</span>}
     </button>
   );
