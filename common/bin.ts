@@ -1,5 +1,6 @@
 /** What the Bin shows, and what it answers: that of the open world and that of this computer look alike. */
 import type { WorldTrashKind } from "./cross-family.ts";
+import type { SpoilerLevel } from "./spoiler-levels.ts";
 
 /** Whose Bin an item lies in. */
 export type TrashScope = "world" | "device";
@@ -37,6 +38,9 @@ export interface TrashItem {
   /** For rows of a world: sent back with every action, which is refused once the row has changed. */
   token?: string;
 }
+
+/** How secret the entries were that left the world, public ones aside. Of several that had one id, the most secret counts. */
+export type RemovedSecrets = [id: string, level: SpoilerLevel][];
 
 export type TrashRestoreAnswer =
   | {

@@ -1,6 +1,7 @@
 import type { SpoilerThreshold } from "../settings.ts";
 import type { CustomTheme } from "../themes.ts";
 import type {
+  RemovedSecrets,
   TrashChangeScope,
   TrashEmptyAnswer,
   TrashItem,
@@ -73,6 +74,8 @@ export const worldCalls = {
   setInterruptedSavesAside: request<[expectedPath: string], SetAside>("world:setInterruptedAside"),
 
   listTrash: ask<TrashItem[]>("trash:list"),
+  /** Also those whose kept copy was erased. */
+  listRemovedSecrets: ask<RemovedSecrets>("trash:secrets"),
   restoreTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashRestoreAnswer>(
     "trash:restore",
   ),

@@ -17,6 +17,7 @@ import type { DeviceBin } from "../world/bin/device-bin.ts";
 import { restoreSourceRow } from "../studio/research/source-library.ts";
 import { restoreDeviceItem, type ThemeStore } from "../world/bin/device-bin-return.ts";
 import { keepCopies } from "../world/bin/kept-copies.ts";
+import { listRemovedSecrets } from "../world/bin/removed-secrets.ts";
 import { notifyTrashChanged, setTrashChangedListener } from "../world/bin/trash-announcements.ts";
 import { newestFirst } from "../world/bin/world-bin-listing.ts";
 import { shownCopies } from "../world/bin/shown-bin.ts";
@@ -67,6 +68,11 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
       ),
     );
     return [...rows, ...ofDevice].sort(newestFirst);
+  });
+
+  registry.handle(worldCalls.listRemovedSecrets, async () => {
+    const root = activeWorldRoot();
+    return root === null ? [] : listRemovedSecrets(root);
   });
 
   async function restore(itemId: unknown, scope: unknown, token: unknown): Promise<TrashRestoreAnswer> {

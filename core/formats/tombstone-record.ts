@@ -16,6 +16,7 @@ import type { WorldTrashKind } from "../../common/cross-family.ts";
 import { ONE_FILE_OBJECT_KINDS } from "../../common/one-file.ts";
 import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
+import type { SpoilerLevel } from "../../common/spoiler-levels.ts";
 import { isFilledText, isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { isContentToken } from "../disk/byte-token.ts";
 import { generateObjectUid, isValidObjectUid } from "../disk/object-uid.ts";
@@ -37,6 +38,8 @@ export interface TombstoneEvent {
   /** ISO time, the same for everything that one intent changed. */
   at: string;
   subsystem: string;
+  /** How secret an entry was as it left. An earlier version did not note it. */
+  spoiler_level?: SpoilerLevel;
 }
 
 export interface RemovedFile {
@@ -196,7 +199,7 @@ export interface BinItemGroup {
 
 export function newTombstone(
   tombstoneUid: string,
-  { event, at, subsystem }: TombstoneEvent,
+  removal: TombstoneEvent,
   own: OwnFields<TombstoneRecord>,
   group?: BinItemGroup,
 ): TombstoneRecord {
@@ -204,8 +207,8 @@ export function newTombstone(
     format_version: TOMBSTONE_FORMAT_VERSION,
     tombstone_uid: tombstoneUid,
     ...own,
-    state: event,
-    history: [{ event, at, subsystem }],
+    state: removal.event,
+    history: [removal],
     ...(group && { group_uid: group.uid, group_kind: group.kind, group_label: group.label }),
     ...(group?.extra && { extra: group.extra }),
   } as TombstoneRecord;

@@ -7,12 +7,11 @@ import { TextAsWritten } from "../entries/entry-body.tsx";
 import { linkedId, textOf } from "../store/rules/stored-shapes.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
 import { useEntryWords } from "../graphs/editor/entry-words.ts";
-import { findLinkedEntry } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
-import { isEntryHidden, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
+import { leadsToHidden, withHiddenUnnamed } from "../store/rules/visible-entries.ts";
 import { useReader, useShownEntries, useShownEntry } from "../store/use-visible-entries.ts";
 import { officeTitle, Period } from "../views/trees/organisation-dialogs.tsx";
 import { Facts } from "../widgets/facts.tsx";
@@ -92,16 +91,14 @@ function Panel({ title, facts }: { title: string; facts: Parameters<typeof Facts
 }
 
 function People(props: { title: string; rows: unknown; about: (row: Record<string, unknown>) => ReactNode }) {
-  const { entries, threshold } = useReader();
+  const isHidden = leadsToHidden(useReader());
   const facts = recordsIn(props.rows).flatMap((row) => {
     const id = wikiLinkTarget(row["character"]);
     if (id === null) return [];
-    const character = findLinkedEntry(entries, id, ["character"]);
+    const types = ["character"];
     // What a hidden one did there would tell who it is.
-    const isHidden = character !== undefined && isEntryHidden(character, threshold);
-    return [
-      [<LinkToEntry key={id} id={id} types={["character"]} />, isHidden ? null : props.about(row)] as const,
-    ];
+    const about = isHidden(id, types) ? null : props.about(row);
+    return [[<LinkToEntry key={id} id={id} types={types} />, about] as const];
   });
   return <Panel title={props.title} facts={facts} />;
 }

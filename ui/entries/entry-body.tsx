@@ -295,6 +295,7 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
   const link = parseWikiLink(`[[${text}]]`);
   if (!link) return `[[${text}]]`;
   const { id, display } = link;
+  if (leadsToHidden(reader)(id)) return <HiddenLink />;
   const row = findShownEntry(id, reader);
   if (!row) {
     return (

@@ -3,7 +3,7 @@ import { findLinkedEntry } from "../store/entry-index.ts";
 import type { AnyEntry } from "../store/loaded-entry.ts";
 import { foldForSearch } from "../store/rules/folded-text.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { HIDDEN_ENTRY, isEntryHidden, visibleEntries } from "../store/rules/visible-entries.ts";
+import { HIDDEN_ENTRY, leadsToHidden, visibleEntries } from "../store/rules/visible-entries.ts";
 import { linkTargetsOf, type LinkTargets } from "../widgets/link-targets.ts";
 
 const known = new WeakMap<readonly AnyEntry[], Partial<Record<SpoilerThreshold, LinkTargets>>>();
@@ -27,11 +27,10 @@ function targetsOf(entries: readonly AnyEntry[], threshold: SpoilerThreshold): L
     find: (text, limits) => (all ??= allTargets()).find(text, limits),
     get(id, types) {
       const row = findLinkedEntry(entries, id, types);
-      if (!row) return undefined;
-      const { type } = row;
-      return isEntryHidden(row, threshold)
-        ? { id, type, name: HIDDEN_ENTRY, isHidden: true }
-        : { id, type, name: row.entry.name };
+      const type = row?.type ?? "";
+      if (leadsToHidden({ entries, threshold })(id, types))
+        return { id, type, name: HIDDEN_ENTRY, isHidden: true };
+      return row && { id, type, name: row.entry.name };
     },
   };
 }

@@ -45,6 +45,17 @@ test("offers to undo what has just arrived, and never what lay in the Bin before
   await expect.poll(offered).toEqual(["new"]);
 });
 
+test("what is hidden by now is no longer named by the offer to undo its removal", async () => {
+  await expect.poll(listed).toEqual(["old"]);
+  const removeAs = (label: string) => {
+    inBin = [item("new", { label })];
+    core.push("onTrashChanged", "world");
+    return expect.poll(() => useBinToastStore.getState().items?.map((one) => one.label)).toEqual([label]);
+  };
+  await removeAs("Odo");
+  await removeAs("Hidden entry");
+});
+
 test("what another device removed is not offered together with what was removed here", async () => {
   await expect.poll(listed).toEqual(["old"]);
   const minutesFromNow = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();

@@ -2,14 +2,23 @@
 import { create } from "zustand";
 
 import { counted } from "../../common/display-words.ts";
-import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
+import type {
+  RemovedSecrets,
+  TrashEmptyAnswer,
+  TrashItem,
+  TrashItemKind,
+  TrashPurgeAnswer,
+} from "../../common/bin.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
 import { markOpenWorld } from "./open-world.ts";
+import { setRemovedSecrets } from "./rules/visible-entries.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { type LoadStatus } from "./world-data.ts";
+import { resetWithWorld } from "./world-reset.ts";
+import { useWorldStore } from "./world-store.ts";
 
 interface BinState {
   status: LoadStatus;
@@ -32,7 +41,7 @@ export const useBinStore = create<BinState>()((set, get) => ({
     const request = ++newestRequest;
     set({ status: get().status === "ready" ? "ready" : "loading" });
     try {
-      const items = await bridge().listTrash();
+      const [items, secrets] = await Promise.all([bridge().listTrash(), bridge().listRemovedSecrets()]);
       if (request !== newestRequest) {
         // Something was removed while this was read. It tells all the same what lay there before.
         if (request === baselineRequest && !isBaselineKnown) {
@@ -43,7 +52,8 @@ export const useBinStore = create<BinState>()((set, get) => ({
       }
       const before = new Set(get().items.map(({ id }) => id));
       set({ status: "ready", items, error: null });
-      useBinToastStore.getState().keepOnly(new Set(items.map(({ id }) => id)));
+      hideRemoved(secrets);
+      useBinToastStore.getState().keepOnly(items);
       const removed = removedJustNow(items.filter(({ id }) => !before.has(id)));
       if (isBaselineKnown && removed.length > 0) useBinToastStore.getState().show(removed);
       isBaselineKnown = true;
@@ -76,6 +86,17 @@ export const useBinStore = create<BinState>()((set, get) => ({
     return answer;
   },
 }));
+
+// The first pages of a world are drawn before the Bin is asked.
+resetWithWorld(() => void setRemovedSecrets(null));
+
+function hideRemoved(secrets: RemovedSecrets): void {
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  const changesPages = secrets.length > 0 || spoilerThreshold !== "all";
+  // What was worked out from the entries is kept with their list.
+  if (setRemovedSecrets(secrets) && changesPages)
+    useWorldStore.setState(({ entries }) => ({ entries: [...entries] }));
+}
 
 let newestRequest = 0;
 /** False until a listing tells what lay in the Bin before: nothing of that was removed just now. */

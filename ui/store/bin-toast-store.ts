@@ -13,8 +13,8 @@ interface BinToastState {
   /** Goes up with every offer, so that each has its full time. */
   seq: number;
   show(items: readonly UndoableRow[], message?: string): void;
-  /** What has left the Bin needs no undoing any more. */
-  keepOnly(inBin: ReadonlySet<string>): void;
+  /** What has left the Bin needs no undoing any more. What is there is called as the reader may know it now. */
+  keepOnly(inBin: readonly UndoableRow[]): void;
   dismiss(): void;
 }
 
@@ -30,10 +30,12 @@ export const useBinToastStore = create<BinToastState>()((set, get) => ({
       return { items, message: words, seq: before.seq + 1 };
     }),
   keepOnly(inBin) {
-    const { items, dismiss } = get();
-    const left = items?.filter(({ id }) => inBin.has(id));
-    if (left?.length === 0) dismiss();
-    else if (left && left.length !== items?.length) set({ items: left, message: null });
+    const { items, message, dismiss } = get();
+    if (!items) return;
+    const rows = new Map(inBin.map((row) => [row.id, row]));
+    const left = items.flatMap(({ id }) => rows.get(id) ?? []);
+    if (left.length === 0) dismiss();
+    else set({ items: left, message: left.length === items.length ? message : null });
   },
   dismiss: () => set({ items: null, message: null }),
 }));

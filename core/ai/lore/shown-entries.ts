@@ -1,4 +1,5 @@
 /** A model may repeat whatever it is given, so it is given only what the reader sees. */
+import type { RemovedSecrets } from "../../../common/bin.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import {
   filesOfAssets,
@@ -16,6 +17,7 @@ import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/en
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { createReadingsKeeper } from "../../formats/file-readings.ts";
 import { folderMapsOf } from "../../schemas/schema-folder-maps.ts";
+import { listRemovedSecrets } from "../../world/bin/removed-secrets.ts";
 import { onWorldChanged } from "../../world/world-lease.ts";
 import { watchWorld, type WorldWatch } from "./world-watch.ts";
 
@@ -66,7 +68,8 @@ export async function loadShownEntries(
   const types = new Set(Object.values(folderToType));
   const how = JSON.stringify([threshold, ...types]);
   if (lastShown?.how === how && isSameList(lastShown.entries, entries)) return lastShown.shown;
-  const shown = shownEntries(entries, threshold)
+  const removed = isAllShown ? [] : await listRemovedSecrets(root);
+  const shown = shownEntries(entries, threshold, removed)
     .filter(({ type }) => types.has(type))
     .map(withoutWritersNotes);
   lastShown = { how, entries, shown };
@@ -104,23 +107,34 @@ export async function hiddenEntryIds(
   threshold: SpoilerThreshold,
 ): Promise<ReadonlySet<string>> {
   if (threshold === "all") return new Set();
-  return hiddenIdsAmong(withoutNamesakePictures(await loadEveryEntry(root)), threshold);
+  const entries = withoutNamesakePictures(await loadEveryEntry(root));
+  return hiddenIdsAmong(entries, threshold, await listRemovedSecrets(root));
 }
 
 /** A file that cannot be understood may say that it is hidden, and all of its text would be shown. */
 const isShown = ({ frontmatter, parseErrors }: ParsedEntry, threshold: SpoilerThreshold): boolean =>
   parseErrors.length === 0 && spoilerVisible(frontmatter["spoiler_level"], threshold);
 
-const hiddenIdsAmong = (entries: readonly ParsedEntry[], threshold: SpoilerThreshold): Set<string> =>
-  new Set(entries.filter((entry) => !isShown(entry, threshold)).map(({ id }) => id));
+/** What was removed is named by the others all the same. Whatever has its id by now is another entry. */
+function hiddenIdsAmong(
+  entries: readonly ParsedEntry[],
+  threshold: SpoilerThreshold,
+  removed: RemovedSecrets,
+): Set<string> {
+  const present = new Set(entries.map(({ id }) => id));
+  const gone = removed.filter(([id, level]) => !present.has(id) && !spoilerVisible(level, threshold));
+  const hidden = entries.filter((entry) => !isShown(entry, threshold));
+  return new Set([...hidden.map(({ id }) => id), ...gone.map(([id]) => id)]);
+}
 
 export function shownEntries(
   everyEntry: readonly ParsedEntry[],
   threshold: SpoilerThreshold,
+  removed: RemovedSecrets = [],
 ): readonly ParsedEntry[] {
   const entries = withoutNamesakePictures(everyEntry);
   if (threshold === "all") return entries;
-  const hiddenIds = hiddenIdsAmong(entries, threshold);
+  const hiddenIds = hiddenIdsAmong(entries, threshold, removed);
   const hiddenFiles = filesOfAssets(
     everyEntry
       .filter((entry) => entry.type === "asset" && !isShown(entry, threshold))

@@ -3,7 +3,8 @@
  * file with characters that are no UTF-8 text comes back from the Bin as it was.
  */
 import type { ByteToken } from "../../../common/persistence.ts";
-import { codeOrMessage } from "../../../common/unknown-values.ts";
+import { SPOILER_LEVELS, type SpoilerLevel } from "../../../common/spoiler-levels.ts";
+import { codeOrMessage, isOneOf } from "../../../common/unknown-values.ts";
 import { isNothingThere } from "../../base/file-presence.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import type { BinRefusal } from "./bin-planning.ts";
@@ -46,12 +47,21 @@ export async function readConfined(
   return { ok: true, file: { bytes, text, token: entryByteHash(text), rawHash } };
 }
 
-/** Front matter that cannot be read names nothing. */
-export function identityOf(entryText: string): { uid: string | null; name: string | null } {
-  const { data } = parseMarkdownUncached(entryText);
-  const { [OBJECT_UID_FIELD]: uid, name } = data;
+export interface RemovedObject {
+  uid: string | null;
+  name: string | null;
+  /** Only an entry has one. */
+  level?: SpoilerLevel;
+}
+
+/** Front matter that cannot be read names nothing, and may have said that the entry is hidden. */
+export function identityOf(entryText: string): RemovedObject {
+  const { data, parseErrors } = parseMarkdownUncached(entryText);
+  const { [OBJECT_UID_FIELD]: uid, name, spoiler_level: stored } = data;
+  const level = parseErrors.length > 0 ? undefined : (stored ?? "public");
   return {
     uid: isValidObjectUid(uid) ? uid : null,
     name: typeof name === "string" && name.trim() !== "" ? name : null,
+    level: isOneOf(SPOILER_LEVELS, level) ? level : "hidden",
   };
 }

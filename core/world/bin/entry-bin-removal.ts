@@ -8,7 +8,7 @@ import {
   tombstonePayloadPath,
   type TombstoneRecord,
 } from "../../formats/tombstone-record.ts";
-import { type LifecyclePlanning, readConfined } from "./entry-bin-plan.ts";
+import { type LifecyclePlanning, readConfined, type RemovedObject } from "./entry-bin-plan.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 
 export interface ObjectRemoval extends Pick<
@@ -18,7 +18,7 @@ export interface ObjectRemoval extends Pick<
   action: "trash" | "delete";
   expected: ByteToken;
   /** What the live text says of the object. */
-  describe: (text: string) => { uid: string | null; name: string | null };
+  describe: (text: string) => RemovedObject;
   /** The fields that only this family's records have. */
   recordFields:
     | { family: "entry"; entry_type: string; entry_id: string }
@@ -40,7 +40,7 @@ export async function planRemovalLocked(
     return refuse("editor-stale", `${activePath} changed since it was opened; nothing was removed`);
   }
 
-  const { uid: objectUid, name } = removal.describe(file.text);
+  const { uid: objectUid, name, level } = removal.describe(file.text);
   // The file came back from outside the application. A second record of one identity could never be restored.
   if (objectUid !== null && !(await context.identities.claimForRemoval(objectUid))) {
     return refuse(
@@ -59,7 +59,10 @@ export async function planRemovalLocked(
   const record = newRecordWrite(
     newTombstone(
       tombstoneUid,
-      eventOf(action === "trash" ? "trashed" : "deleted", context),
+      {
+        ...eventOf(action === "trash" ? "trashed" : "deleted", context),
+        ...(level && { spoiler_level: level }),
+      },
       {
         ...removal.recordFields,
         object_uid: objectUid,

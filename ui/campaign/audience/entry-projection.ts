@@ -15,6 +15,7 @@ import { isMapping, ownValue, recordsIn, textOrEmpty } from "../../../common/unk
 import { PICTURE } from "../../entries/entry-picture.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
+import { wasHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, type WikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { isReached, reachOf, type Viewer } from "./object-reach.ts";
 import type { ProjectionRequest } from "./projection-registry.ts";
@@ -74,6 +75,8 @@ function linkInWords({ id, display }: WikiLink, { references }: References, view
   const meant = references.get(id) ?? [];
   if (meant.length > 0 && meant.every(({ requirement }) => meets(requirement, viewer)))
     return display ?? meant[0]!.label;
+  // Nothing tells any more which words would be its name.
+  if (meant.length === 0 && wasHidden(id, viewer.threshold)) return "something";
   const names = [id, ...meant.flatMap(({ texts }) => texts)];
   if (display !== undefined && !names.some((name) => display.toLowerCase().includes(name.toLowerCase())))
     return display;

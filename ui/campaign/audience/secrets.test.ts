@@ -14,6 +14,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
 import { SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { setRemovedSecrets } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { buildCampaignWorld } from "../campaign-world.ts";
 import { optionToken } from "../characters/access-levels.ts";
@@ -630,6 +631,14 @@ test("a choice of sentences, as many as one likes, reaches the player, and the a
     buildCampaignWorld(rows).facts,
   );
   expect(classTableOf(pulled).received).toHaveLength(1);
+});
+
+test("a link to a secret that was removed does not name it by its words", () => {
+  onTestFinished(() => void setRemovedSecrets([]));
+  setRemovedSecrets([["the-spy", "hidden"]]);
+  const viewer = { audience: EVERYONE, roster: { players: [], groups: [] }, threshold: "public" } as const;
+  const text = "[[the-spy|Odo Fain]] met [[the-unwritten|Ann]].";
+  expect(proseForAudience(text, { references: new Map() }, viewer)).toBe("Something met Ann.");
 });
 
 test("a text of nothing but the beginnings of pictures holds nobody up", { timeout: 60_000 }, () => {

@@ -17,7 +17,7 @@ import {
 } from "../../store/rules/spoilers.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { isEntryHidden, secretsOf } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, removedIds, secretsOf } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
@@ -80,7 +80,7 @@ export function* exportBundleInSteps(
   }
   // Of another world and hidden as well, an entry is hidden.
   const hidden = leftOut.map(({ row }) => row).filter((row) => isEntryHidden(row, threshold));
-  const hiddenIds = idsNaming(hidden, rows);
+  const hiddenIds = new Set([...idsNaming(hidden, rows), ...removedIds(rows, threshold)]);
   const { schemas } = useSchemasStore.getState();
   const entries: BundleEntry[] = [];
   for (const [index, entry] of open.entries()) {

@@ -8,7 +8,12 @@ import { assetKindOf, isImageKind, isUnseenPhoto } from "../../editing/assets/as
 import { findEntryById } from "../../store/entry-index.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { HIDDEN_ENTRY, hiddenFiles, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import {
+  HIDDEN_ENTRY,
+  hiddenFiles,
+  isEntryHidden,
+  leadsToHidden,
+} from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { bookOf, chaptersOf, copiesOf, isScreenplay, partsOf } from "../books.ts";
 import type { NameOf } from "../link-names.ts";
@@ -93,7 +98,7 @@ export function planExport(
     const row = findEntryById(entries, id);
     // Whoever wrote beside a picture saw no name there, and that of a camera's file is no part of a story.
     if (row && isPicture(id) && isNamedByFile(row)) return "";
-    return isHidden(row) ? HIDDEN_ENTRY : row?.entry.name || undefined;
+    return leadsToHidden({ entries, threshold })(id) ? HIDDEN_ENTRY : row?.entry.name || undefined;
   };
   const links = [head, ...chapters].flatMap(({ body }) => extractWikiLinks(body));
   const named = new Set(links.filter(({ id, display }) => !display && !isPicture(id)).map(({ id }) => id));

@@ -2,11 +2,10 @@ import { useCallback, useMemo } from "react";
 
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import { isFilledText, isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { findLinkedEntry } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { CONNECTED_TYPES, connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
-import { isEntryHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { leadsToHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { useReader, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -43,10 +42,7 @@ export function RelationshipsPanel({
   const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const isShown = useCallback(
-    (id: string, types?: readonly string[]) => {
-      const other = isMasked && findLinkedEntry(entries, id, types);
-      return !other || !isEntryHidden(other, threshold);
-    },
+    (id: string, types?: readonly string[]) => !isMasked || !leadsToHidden({ entries, threshold })(id, types),
     [isMasked, entries, threshold],
   );
   const groups = useMemo(

@@ -4,8 +4,9 @@ import type { Schema } from "../../../common/schemas.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { validateEntry } from "../../store/rules/validate-entry.ts";
+import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useWorldStore } from "../../store/world-store.ts";
 import type { EntryEditController } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
@@ -16,7 +17,7 @@ export function useFieldWarnings(
 ): ReadonlyMap<string, string> {
   useLoaded(useCalendarsStore);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
-  const entries = useWorldStore((world) => world.entries);
+  const { entries, threshold } = useReader();
   const draft = useDeferredValue(useEditState(controller, (state) => state.draft));
   return useMemo(() => {
     const { byId } = entryIndexOf(entries);
@@ -31,6 +32,7 @@ export function useFieldWarnings(
       ...(calendar && { calendar }),
     });
     // The first finding of a field is the one to begin with.
-    return new Map(findings.toReversed().map(({ field, message }) => [field, message]));
-  }, [draft, schema, entries, controller, calendar]);
+    const shown = (message: string) => withHiddenUnnamed(message, { entries, threshold });
+    return new Map(findings.toReversed().map(({ field, message }) => [field, shown(message)]));
+  }, [draft, schema, entries, threshold, controller, calendar]);
 }

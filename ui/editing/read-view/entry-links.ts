@@ -10,6 +10,7 @@ import { entryFieldsForThreshold } from "../../store/rules/spoilers.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import {
   isEntryHidden,
+  leadsToHidden,
   shownEntry,
   type Reader,
   type ShownEntry,
@@ -54,12 +55,13 @@ function typesLinkedBy(type: string, fieldId: string, schemas: readonly Schema[]
 export function linksOf(row: ShownEntry, { entries, schemas, threshold }: LinkedWorld): LinkedEntry[] {
   const { entry, body } = row;
   const links = new Map<string, LinkedEntry>();
+  const isHidden = leadsToHidden({ entries, threshold });
   const add = (ids: Iterable<string>, types?: readonly string[]) => {
     for (const id of ids) {
       const target = findLinkedEntry(entries, id, types);
       const type = target?.type ?? null;
       if (id === entry.id && (type === null || type === row.type)) continue;
-      const hidden = target !== undefined && isEntryHidden(target, threshold);
+      const hidden = isHidden(id, types);
       links.set(entryKey(type ?? "", id), { id, type, name: target?.entry.name || id, hidden });
     }
   };

@@ -5,12 +5,17 @@ import { isFilledText } from "../../../common/unknown-values.ts";
 import { TextAsWritten } from "../../entries/entry-body.tsx";
 import { itemWords } from "../../entries/field-values.ts";
 import { entryAddress } from "../../store/entry-address.ts";
-import { findEntryById, findLinkedEntry } from "../../store/entry-index.ts";
+import { findLinkedEntry } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { ownCalendarOf } from "../../store/rules/calendar.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
+import {
+  HIDDEN_BY_FILTER,
+  HIDDEN_ENTRY,
+  leadsToHidden,
+  shownEntryName,
+} from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { dateWords } from "../dates/date-text.ts";
@@ -40,7 +45,8 @@ function Dates({ field, items }: { field: SchemaFieldDef; items: readonly unknow
 function LinkValue({ value, types }: { value: unknown; types: readonly string[] | undefined }) {
   const link = parseWikiLink(value);
   const words = asText(value);
-  const isBareId = useWorldStore((world) => findEntryById(world.entries, words) !== undefined);
+  const threshold = useSpoilerThreshold();
+  const isBareId = useWorldStore(({ entries }) => shownEntryName(entries, words, threshold) !== undefined);
   if (link) return <LinkToEntry id={link.id} types={types} label={link.display} />;
   return isBareId ? <LinkToEntry id={words} types={types} /> : <TextAsWritten text={words} />;
 }
@@ -56,8 +62,9 @@ export interface LinkToEntryProps {
 /** A link to an entry, unless the reader chose not to see that one. */
 export function LinkToEntry({ id, types, label }: LinkToEntryProps) {
   const row = useWorldStore((world) => findLinkedEntry(world.entries, id, types));
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  if (row && isEntryHidden(row, threshold)) return <HiddenEntry />;
+  const threshold = useSpoilerThreshold();
+  const isHidden = useWorldStore(({ entries }) => leadsToHidden({ entries, threshold })(id, types));
+  if (isHidden) return <HiddenEntry />;
   return (
     <a
       className="hvk-entry-link"

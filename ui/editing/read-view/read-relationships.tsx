@@ -1,5 +1,4 @@
-import { findLinkedEntry } from "../../store/entry-index.ts";
-import { isEntryHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { leadsToHidden, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { LinkToEntry } from "./field-value.tsx";
@@ -7,11 +6,10 @@ import type { RelationshipRow } from "./relationship-rows.ts";
 
 export function ReadRelationships({ rows }: { rows: readonly RelationshipRow[] }) {
   const reader = useReader();
-  const { entries, threshold } = reader;
   if (rows.length === 0) return null;
   const labelOf = ({ glyph, label, plainLabel, targetId, targetTypes }: RelationshipRow): string => {
-    const target = findLinkedEntry(entries, targetId, targetTypes);
-    const shown = target && isEntryHidden(target, threshold) ? plainLabel : withHiddenUnnamed(label, reader);
+    const isHidden = leadsToHidden(reader)(targetId, targetTypes);
+    const shown = isHidden ? plainLabel : withHiddenUnnamed(label, reader);
     return glyph ? `${glyph} ${shown}` : shown;
   };
   return (

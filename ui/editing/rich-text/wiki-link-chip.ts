@@ -8,7 +8,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import {
   HIDDEN_ENTRY,
-  isEntryHidden,
+  leadsToHidden,
   shownEntry,
   type ShownEntry,
 } from "../../store/rules/visible-entries.ts";
@@ -26,9 +26,9 @@ export function linkedEntry(
   slug: string,
   threshold: SpoilerThreshold,
 ): LinkedEntry {
+  if (leadsToHidden({ entries, threshold })(slug)) return { kind: "hidden" };
   const row = findEntryById(entries, slug);
   if (!row) return { kind: "broken" };
-  if (isEntryHidden(row, threshold)) return { kind: "hidden" };
   return { kind: "shown", row: shownEntry(row, { entries, threshold }) };
 }
 

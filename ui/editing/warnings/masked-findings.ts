@@ -4,7 +4,12 @@ import type { AnyEntry, LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { mayTellOf } from "../../store/rules/holds-secret.ts";
 import { fieldVisible, stripSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { isEntryHidden, shownEntry, withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import {
+  isEntryHidden,
+  leadsToHidden,
+  shownEntry,
+  withHiddenUnnamed,
+} from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 
 /** Whether a finding may tell of something, in the entry or in another that it speaks of, that this reader chose not to see. */
@@ -38,6 +43,7 @@ export function isFindingMasked(
   const [key = ""] = finding.field.split(/[.[]/, 1);
   if (finding.rule === "broken-link") {
     const id = extractWikiLinks(finding.message)[0]?.id ?? "";
+    if (leadsToHidden({ entries, threshold })(id)) return true;
     return !frontmatterLinkIds({ value: key === "body" ? shown.body : ownValue(shown.entry, key) }).has(id);
   }
   // A review has read more than its field, and may quote any of it.

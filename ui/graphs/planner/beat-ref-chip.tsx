@@ -4,9 +4,9 @@ import { useNavigate } from "react-router";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { isEntryHidden, shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useEntry } from "../../store/world-store.ts";
+import { useEntry, useWorldStore } from "../../store/world-store.ts";
 
 export interface BeatRefChipProps {
   src: string | null;
@@ -37,8 +37,8 @@ export function BeatRefChip({ src, name, onOpen }: BeatRefChipProps) {
 export function BeatReference({ id }: { id: string }) {
   const row = useEntry(id);
   const threshold = useSpoilerThreshold();
-  if (!row) return <BeatRefChip src={null} name={id} />;
-  return isEntryHidden(row, threshold) ? <BeatRefChip src={null} name={HIDDEN_ENTRY} /> : <Shown row={row} />;
+  const name = useWorldStore(({ entries }) => shownEntryName(entries, id, threshold)) ?? id;
+  return row && !isEntryHidden(row, threshold) ? <Shown row={row} /> : <BeatRefChip src={null} name={name} />;
 }
 
 function Shown({ row }: { row: LoadedEntry }) {

@@ -2,9 +2,8 @@
 import { useMemo } from "react";
 
 import { linkedId } from "../../store/rules/stored-shapes.ts";
-import { findEntryById } from "../../store/entry-index.ts";
 import type { MapPin } from "../../store/rules/map-pins.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { leadsToHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { pinsOf } from "./pin-edits.ts";
@@ -29,9 +28,10 @@ export function useShownPins(stored: unknown): { pins: MapPin[]; hiddenCount: nu
   const threshold = useSpoilerThreshold();
   return useMemo(() => {
     const all = pinsOf(stored);
+    const isHidden = leadsToHidden({ entries, threshold });
     const pins = all.filter((pin) => {
-      const row = findEntryById(entries, linksOf(pin)[0] ?? "");
-      return !row || !isEntryHidden(row, threshold);
+      const [id] = linksOf(pin);
+      return id === undefined || !isHidden(id);
     });
     return { pins, hiddenCount: all.length - pins.length };
   }, [stored, entries, threshold]);

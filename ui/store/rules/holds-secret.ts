@@ -4,7 +4,7 @@ import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { entriesMeantBy } from "../entry-index.ts";
 import type { AnyEntry, LoadedEntry } from "../loaded-entry.ts";
 import type { Reading } from "./entry-warning.ts";
-import { isEntryHidden, shownEntry, type Reader } from "./visible-entries.ts";
+import { isEntryHidden, shownEntry, wasHidden, type Reader } from "./visible-entries.ts";
 import { extractWikiLinks } from "./wiki-links.ts";
 
 /** Whether the filter hides the entry, something in it, or what it names. A model that read it whole may tell that. */
@@ -31,7 +31,10 @@ function namesHidden(texts: object, { entries, threshold }: Reader): boolean {
     ids.add(text);
     return text;
   });
-  return [...ids].some((id) => entriesMeantBy(entries, id).some((row) => isEntryHidden(row, threshold)));
+  return [...ids].some((id) => {
+    const meant = entriesMeantBy(entries, id);
+    return meant.length > 0 ? meant.some((row) => isEntryHidden(row, threshold)) : wasHidden(id, threshold);
+  });
 }
 
 /** Whether the words stand in the entry, however they are broken into lines. */

@@ -10,6 +10,7 @@
  *   campaigns                                    the game master sees everything, and each audience has its own level
  *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
  */
+import type { RemovedSecrets } from "../../../common/bin.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { filesOfAssets, placeOfFile, withoutPicturesIn } from "../../../common/hidden-pictures.ts";
 import { withLinksHidden } from "../../../common/page-links.ts";
@@ -22,9 +23,9 @@ import {
   withoutItemsOfOthers,
   type ClosedLists,
 } from "../../../common/shown-fields.ts";
-import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
+import { HIDDEN_ENTRY, type SpoilerLevel } from "../../../common/spoiler-levels.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
-import { entryIndexOf, findEntryById } from "../entry-index.ts";
+import { entryIndexOf, findEntryById, findLinkedEntry } from "../entry-index.ts";
 import type { AnyEntry, EntryRecord, LoadedEntry, SHOWN } from "../loaded-entry.ts";
 import { FIELD_SPOILERS_KEY, spoilerVisible, stripSpoilerBlocks, type SpoilerThreshold } from "./spoilers.ts";
 import { isEmptyValue } from "./stored-values.ts";
@@ -178,12 +179,32 @@ function hasMarkup(value: unknown, isItem = false): boolean {
   return false;
 }
 
-/** Whether a link leads to an entry that the reader chose not to see. */
+/** By id. Null until the Bin has told. */
+let removedSecrets: ReadonlyMap<string, SpoilerLevel> | null = new Map();
+
+/** Answers whether they are others than before. */
+export function setRemovedSecrets(secrets: RemovedSecrets | null): boolean {
+  const before = removedSecrets && JSON.stringify([...removedSecrets]);
+  removedSecrets = secrets && new Map(secrets);
+  return before !== (secrets && JSON.stringify(secrets));
+}
+
+/**
+ * Whether an id that no entry has was that of a hidden one. Whoever refers to it still tells its name. Until the Bin has told,
+ * any may be.
+ */
+export const wasHidden = (id: string, threshold: SpoilerThreshold): boolean =>
+  threshold !== "all" && (!removedSecrets || !spoilerVisible(removedSecrets.get(id), threshold));
+
+export const removedIds = (entries: readonly AnyEntry[], threshold: SpoilerThreshold): string[] =>
+  [...(removedSecrets?.keys() ?? [])].filter((id) => wasHidden(id, threshold) && !findEntryById(entries, id));
+
+/** Whether a link leads to an entry that the reader chose not to see. Those that it could lead to may be of some types only. */
 export const leadsToHidden =
-  ({ entries, threshold }: Reader) =>
-  (id: string): boolean => {
-    const row = findEntryById(entries, id);
-    return row !== undefined && isEntryHidden(row, threshold);
+  ({ entries, threshold }: Pick<Reader, "threshold"> & { entries: readonly AnyEntry[] }) =>
+  (id: string, types?: readonly string[]): boolean => {
+    const row = findLinkedEntry(entries, id, types);
+    return row ? isEntryHidden(row, threshold) : wasHidden(id, threshold);
   };
 
 /** For any text that is drawn without its links and pictures: without those that name something hidden. */
@@ -202,6 +223,6 @@ export function shownEntryName(
   type?: string,
 ): string | undefined {
   const row = findEntryById(entries, id, type);
-  if (!row) return undefined;
+  if (!row) return wasHidden(id, threshold) ? HIDDEN_ENTRY : undefined;
   return isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || id;
 }

@@ -307,6 +307,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     },
 
     listTrash: () => [],
+    listRemovedSecrets: () => [],
 
     oneFileListWithTokens: (kind: OneFileObjectKind) => {
       const items = current().oneFile[kind] ?? [];

@@ -7,6 +7,7 @@ import { withoutComments } from "../../../common/markdown-comments.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { idsNaming, withoutLinksTo } from "../../documents/export/hidden-links.ts";
+import { removedIds } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { AI_SUGGESTION_KINDS, type EntryAddress, type NamedEntry } from "../session/session.ts";
 import { byName, type SnapshotEntry, type WorldBuilderSnapshot } from "../snapshot.ts";
@@ -79,7 +80,7 @@ export function planAiQuestionRequest(scope: AiQuestionScope, snapshot: WorldBui
   const { rows, isHidden, threshold } = snapshot;
   const plan: AiRequestPlan = { threshold, requests: [], leftOut: [], trimmed: [] };
   const hidden = rows.filter(({ type, entry }) => isHidden({ type, id: entry.id }));
-  const hiddenIds = idsNaming(hidden, rows);
+  const hiddenIds = new Set([...idsNaming(hidden, rows), ...removedIds(rows, threshold)]);
   let room = 0;
   for (const found of entriesInScope(scope, snapshot)) {
     const entry = { type: found.type, id: found.id, name: found.name };
