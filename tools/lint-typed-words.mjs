@@ -44,7 +44,7 @@ const FREE_FILES = Object.values(MAY_GO).flat();
 
 const BOXES = new Set(["input", "textarea", "TextInput", "TextField", "TextAreaField"]);
 const ASKS_FIRST =
-  /<\w*(?:Dialog|Popover)\b|\buse(?:TypedWords|WindowCloseGuard|SaveOnLeave|LeaveQuestion)\(/;
+  /<\w*(?:Dialog|Popover)\b|\buse(?:TypedWords|WindowCloseGuard|KeptForm|SaveOnLeave|LeaveQuestion)\(/;
 
 /** The variable that a box shows. What stands before a stored value is taken over when the box is left. */
 function shownVariable(expression) {

@@ -9,7 +9,7 @@ import type { AnyLinkField, SchemaFieldDef, SchemaFieldType } from "../../common
 import { isFiniteNumber, isText, isTextList } from "../../common/unknown-values.ts";
 import type { AnswerSpec } from "../../common/world-builder/question.ts";
 import { ownCalendarOf, resolveDateValue } from "../store/rules/calendar.ts";
-import { isYes, linkedId, tableRowsOf, textOf } from "../store/rules/stored-shapes.ts";
+import { isBlank, isYes, linkedId, tableRowsOf, textOf } from "../store/rules/stored-shapes.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLink } from "../store/rules/wiki-links.ts";
 import type { IconName } from "../widgets/icon.tsx";
@@ -121,6 +121,8 @@ export const FIELD_KINDS: {
       return /^(no|false|0|n)$/i.test(text) ? false : undefined;
     },
     typed: "yes or no",
+    // An empty box would hide the words of a text field that had this name before.
+    canShow: (value) => isBlank(value) || isYes(value) || /^false$/i.test(textOf(value) ?? ""),
     stored: [(value) => typeof value === "boolean", "true or false"],
     words: (value) => (isYes(value) ? "Yes" : "No"),
     place: (value) => Number(isYes(value)),
@@ -194,7 +196,8 @@ export const FIELD_KINDS: {
   relationship_list: {
     label: "Relationships",
     icon: "handshake",
-    canShow: () => true,
+    // The rows of a table are records, too.
+    canShow: (value) => tableRowsOf(value)?.every((row) => "target" in row) === true,
     stored: [Array.isArray, "a list"],
   },
   image_asset: { label: "Picture", icon: "image", opensGroup: true },

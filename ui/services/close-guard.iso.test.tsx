@@ -77,6 +77,15 @@ test("a request to save runs the screen's own save, and its failure keeps the wi
   expect(warn).toHaveBeenCalledOnce();
 });
 
+test("Save closes the window, too, when all was saved before the person answered", async () => {
+  const { rerender } = render(<Editor dirty {...saving(async () => true)} />);
+  await settled();
+  rerender(<Editor dirty={false} />);
+  await settled();
+  expect(told).toEqual([false, false]);
+  expect(await answerTo("save")).toBe(true);
+});
+
 test("a clean screen that comes or goes does not hide another's unsaved changes", async () => {
   const editor = <Editor key="editor" dirty {...saving(async () => true)} />;
   const { rerender } = render(<>{editor}</>);

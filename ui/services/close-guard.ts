@@ -102,7 +102,7 @@ export function unsavedWork() {
 
 let told: { dirty: boolean; canSave: boolean } | null = null;
 let reportScheduled = false;
-let stopListening: (() => void) | null = null;
+let listeningTo: ScreenBridge | null = null;
 let holdingUnload = false;
 /** The core can be started without its close guard; then the page must not hold a reload either. */
 let guardSwitchedOff = false;
@@ -173,7 +173,7 @@ function report(): void {
   told = state;
   const core = bridgeIfPresent();
   if (!core) return;
-  listenToCloseRequests(state.canSave ? core : null);
+  if (state.canSave) listenToCloseRequests(core);
   core.setHasUnsavedChanges(state.dirty, state.canSave).then(
     (switchedOff) => {
       guardSwitchedOff = switchedOff;
@@ -185,13 +185,11 @@ function report(): void {
   );
 }
 
-function listenToCloseRequests(core: ScreenBridge | null): void {
-  if (core) {
-    stopListening ??= core.onCloseRequest((request) => void answerCloseRequest(request));
-  } else {
-    stopListening?.();
-    stopListening = null;
-  }
+/** To the end of the page: what saves by itself can be done before the person answers, and the core still waits for us. */
+function listenToCloseRequests(core: ScreenBridge): void {
+  if (core === listeningTo) return;
+  listeningTo = core;
+  core.onCloseRequest((request) => void answerCloseRequest(request));
 }
 
 function holdUnload(hold: boolean): void {

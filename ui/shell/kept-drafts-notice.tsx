@@ -21,11 +21,28 @@ import { findWorkOfLostFolders } from "./worlds/moved-world.ts";
  */
 export function KeptDraftsNotice() {
   const world = useWorldStore((state) => state.path);
-  const isEntryPage = /^\/(?:entries|documents|owner\/content\/[^/]+\/entry)\//.test(useLocation().pathname);
+  const { pathname } = useLocation();
+  const isEntryPage = /^\/(?:entries|documents|owner\/content\/[^/]+\/entry)\//.test(pathname);
   const [dismissedIn, setDismissedIn] = useState<string | null>(null);
   if (world === null || isEntryPage || dismissedIn === world) return null;
-  return <EntriesWithKeptDrafts key={world} world={world} onDismiss={() => setDismissedIn(world)} />;
+  return (
+    <WithKeptChanges key={world} world={world} pathname={pathname} onDismiss={() => setDismissedIn(world)} />
+  );
 }
+
+/** What the forms are about that keep their words, by how their address begins. No entry is named: it may be hidden. */
+const FORMS: readonly [address: string, words: string][] = [
+  ["/vocabulary/", "a word"],
+  ["/calendars/", "a calendar"],
+  ["/new-calendar", "a new calendar"],
+  ["/schemas/", "an entry type"],
+  ["/schemas?", "a pick list"],
+  ["/event-types", "the event types"],
+  ["/variables", "a variable"],
+  ["/sim-presets", "a simulation preset"],
+  ["/random-names?steps", "a structure of names"],
+  ["/random-names", "the names of a culture"],
+];
 
 interface KeptRows {
   rows: readonly LoadedEntry[];
@@ -33,7 +50,13 @@ interface KeptRows {
   removed: readonly LoadedEntry[];
 }
 
-function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss: () => void }) {
+interface WithKeptChangesProps {
+  world: string;
+  pathname: string;
+  onDismiss: () => void;
+}
+
+function WithKeptChanges({ world, pathname, onDismiss }: WithKeptChangesProps) {
   const [{ rows, removed }, setKept] = useState<KeptRows>({ rows: [], removed: [] });
   const threshold = useSpoilerThreshold();
   const { byKey } = entryIndexOf(useWorldStore((state) => state.entries));
@@ -47,9 +70,29 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
     });
     return () => void (isCurrent = false);
   }, [world, areLatest]);
-  if (rows.length + removed.length === 0) return null;
+  const [forms, setForms] = useState<readonly string[]>([]);
+  useEffect(() => {
+    let isCurrent = true;
+    void keptDraftsOf(world).then(
+      (places) => isCurrent && setForms(places.flatMap(({ type, id }) => (type === "form" ? id : []))),
+      tellUnreadable,
+    );
+    return () => void (isCurrent = false);
+  }, [world, pathname]);
   const nameOf = (row: LoadedEntry) =>
     isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || row.entry.id;
+  const links = [
+    ...rows.map((row) => ({ href: entryRoute(row.entry.id, row.type), words: nameOf(row), type: row.type })),
+    // On its own screen the form shows them itself.
+    ...forms
+      .filter((address) => address.split("?", 1)[0] !== pathname)
+      .map((href) => ({
+        href,
+        words: FORMS.find(([start]) => href.startsWith(start))?.[1],
+        type: undefined,
+      })),
+  ];
+  if (links.length + removed.length === 0) return null;
   return (
     <SeverityNotice
       severity="info"
@@ -68,18 +111,14 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
         <>
           {inWords(removed.map(nameOf))}, no longer in this world. They come back with the entry, as from the{" "}
           <a href="#/trash">Bin</a>
-          {rows.length > 0 && ". There are more for "}
+          {links.length > 0 && ". There are more for "}
         </>
       )}
-      {rows.map((row, index) => (
-        <Fragment key={rowKey(row)}>
-          {index > 0 && (index === rows.length - 1 ? " and " : ", ")}
-          <a
-            className="hvk-entry-link"
-            data-entry-type={row.type}
-            href={`#${entryRoute(row.entry.id, row.type)}`}
-          >
-            {nameOf(row)}
+      {links.map(({ href, words, type }, index) => (
+        <Fragment key={href}>
+          {index > 0 && (index === links.length - 1 ? " and " : ", ")}
+          <a className="hvk-entry-link" data-entry-type={type} href={`#${href}`}>
+            {words}
           </a>
         </Fragment>
       ))}

@@ -38,6 +38,11 @@ export function draftFor(id: string, token: ByteToken | null | undefined): EditD
   return { id, token: token || UNREAD, world: currentDraftWorld() };
 }
 
+/** For an edit that outlived its window: the world may lie in another folder by now. */
+export function takenUpAgain(draft: EditDraft): EditDraft {
+  return { ...draft, world: currentDraftWorld() };
+}
+
 /**
  * Whether another program has saved or removed the object since. That is not known of a file that cannot be read at the
  * moment, as while the other program still holds it.

@@ -5,6 +5,9 @@ import { afterEach, expect, test } from "vitest";
 
 import type { Schema } from "../../../common/schemas.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { setDraftDatabase } from "../../store/kept-drafts.ts";
+import { letGoOfForm } from "../../store/kept-form.ts";
 import { fakeSchema, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { EntryTypeEditorScreen } from "./entry-type-editor.tsx";
@@ -19,11 +22,14 @@ const CHARACTER = fakeSchema("character", {
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
+  // What a test leaves unsaved would stand in the form of the next.
+  await letGoOfForm("/schemas/character");
   await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
 async function openCharacter(options: { builtIn?: boolean; shape?: Schema } = {}): Promise<void> {
+  setDraftDatabase(createMemoryDraftDatabase());
   core = installFakeBridge({
     schemas: [CHARACTER],
     entries: [

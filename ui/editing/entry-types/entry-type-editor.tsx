@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 
 import { messageOf } from "../../../common/unknown-values.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { useKeptForm } from "../../store/kept-form.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -17,7 +17,7 @@ import { ClassesRemovalDialog } from "./classes-removal-dialog.tsx";
 import { FieldRow, type FieldDrag } from "./field-row.tsx";
 import { FIELD_KINDS, OFFERED_TYPES } from "../../entries/field-kinds.ts";
 import { openEntryType, type OpenedEntryType } from "./open-entry-type.ts";
-import { ENTRY_TYPES_ROUTE } from "./routes.ts";
+import { ENTRY_TYPES_ROUTE, entryTypeRoute } from "./routes.ts";
 import { StatGrids } from "./stat-grids.tsx";
 import { TypeRail } from "./type-rail.tsx";
 import { useEntryTypeEditor, type EntryTypeEditing } from "./use-entry-type-editor.ts";
@@ -76,8 +76,16 @@ function EntryTypeEditor({ opened }: { opened: OpenedEntryType }) {
   const navigate = useNavigate();
   const [isLeaving, setLeaving] = useState(false);
   const editing = useEntryTypeEditor(opened, () => setLeaving(true));
-  const { draft, status, isDirty, save, discard, classesToRemove } = editing;
-  useWindowCloseGuard(isDirty, { canSave: true, isSaving: editing.isBusy, save, discard });
+  const { draft, status, save, discard, classesToRemove } = editing;
+  useKeptForm({
+    address: entryTypeRoute(draft.id),
+    unsaved: editing.unsaved,
+    bringBack: editing.bringBack,
+    canSave: true,
+    isSaving: editing.isBusy,
+    save,
+    discard,
+  });
   // One step later, so that the guard already knows that nothing is unsaved.
   useEffect(() => {
     if (isLeaving) void navigate(ENTRY_TYPES_ROUTE);
@@ -148,6 +156,7 @@ function Fields({ editing }: { editing: EntryTypeEditing }) {
             isLast={index === fields.length - 1}
             gridTitle={stat_grids.find((grid) => grid.field_ids.includes(field.id))?.title}
             error={wrong?.uid === field._uid ? wrong.message : undefined}
+            isDeadEnd={field.type === "relationship_list" && !draft.supports_relationships}
             isDragged={dragged === field._uid}
             drag={drag}
           />
@@ -179,8 +188,11 @@ function useFieldDrag(moveTo: (uid: string, other: string) => void): {
 }
 
 function AddField({ editing }: { editing: EntryTypeEditing }) {
-  const hasClasses = editing.draft.fields.some((field) => field.type === "classes");
-  const lines = OFFERED_TYPES.flatMap((type): MenuLine[] => {
+  const { id, fields } = editing.draft;
+  const hasClasses = fields.some((field) => field.type === "classes");
+  // Only a character's form can fill them in.
+  const offered = OFFERED_TYPES.filter((type) => type !== "classes" || id === "character");
+  const lines = offered.flatMap((type): MenuLine[] => {
     const { label, icon, opensGroup } = FIELD_KINDS[type];
     const disabled = type === "classes" && hasClasses;
     const line = { label, icon, disabled, onSelect: () => editing.addField(type) };

@@ -26,6 +26,8 @@ export interface FieldRowProps {
   gridTitle: string | undefined;
   /** What the last save found wrong with it. */
   error: string | undefined;
+  /** It chooses among the entry's relationships, and entries of the type have none. */
+  isDeadEnd: boolean;
   isDragged: boolean;
   drag: FieldDrag;
 }
@@ -125,7 +127,7 @@ export const FieldRow = memo(function FieldRow(props: FieldRowProps) {
   );
 });
 
-function FieldSettings({ field, saved, actions, isNext, error }: FieldRowProps) {
+function FieldSettings({ field, saved, actions, isNext, error, isDeadEnd }: FieldRowProps) {
   const { _uid: uid } = field;
   const types = typesFor(field);
   const savedColumns =
@@ -152,6 +154,12 @@ function FieldSettings({ field, saved, actions, isNext, error }: FieldRowProps) 
         value={field.hint ?? ""}
         onChange={(hint) => actions.patchField(uid, { hint: hint === "" ? undefined : hint })}
       />
+      {isDeadEnd && (
+        <p className="hvk-note hvk-wide">
+          Entries choose here among their relationships, and those of this type have none yet. Tick “Its
+          entries have relationships” as well.
+        </p>
+      )}
       <FieldConfigPanel
         field={field}
         patch={(patch) => actions.patchField(uid, patch)}

@@ -1,6 +1,6 @@
 import { useRef, type ClipboardEvent, type KeyboardEvent } from "react";
 
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { letGoOfForm, useKeptForm } from "../../store/kept-form.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -11,6 +11,7 @@ import { TextField } from "../../widgets/text-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { pastedLines } from "../../widgets/pasted-lines.ts";
 import { movePickListToBin } from "./pick-list-removal.ts";
+import { pickListRoute } from "./routes.ts";
 import { usePickListForm, weightProblem, type OpenedPickList, type ValueRow } from "./use-pick-list-form.ts";
 
 export interface PickListFormProps {
@@ -22,7 +23,21 @@ export interface PickListFormProps {
 export function PickListForm({ opened, onSaved, onGone }: PickListFormProps) {
   const list = usePickListForm(opened, onSaved);
   const { form, error, isBusy, isDirty, change, save, discard } = list;
-  useWindowCloseGuard(isDirty, { canSave: true, isSaving: isBusy, save, discard });
+  const address = pickListRoute(list.list?.id ?? "");
+  useKeptForm({
+    address,
+    unsaved: list.unsaved,
+    bringBack: list.bringBack,
+    canSave: true,
+    isSaving: isBusy,
+    save,
+    discard,
+  });
+  const moveToBin = async (id: string) => {
+    if (!(await movePickListToBin(id))) return;
+    void letGoOfForm(address);
+    onGone();
+  };
   return (
     <form
       className="entry-types__part"
@@ -84,7 +99,7 @@ export function PickListForm({ opened, onSaved, onGone }: PickListFormProps) {
             look="danger"
             className="hvk-end"
             disabled={isBusy}
-            onClick={() => void movePickListToBin(list.list!.id).then((isGone) => isGone && onGone())}
+            onClick={() => void moveToBin(list.list!.id)}
           >
             Move to Bin
           </Button>

@@ -66,6 +66,23 @@ test("a stat is named before the next one comes, and a grid goes with its last s
   expect(lastField(withFieldType(score, first.uid, "data_table"))).not.toHaveProperty("group");
 });
 
+test("what was typed for one kind of field is there again on the way back from another", () => {
+  const { draft, uid } = withNewField(toDraft(SHIP), "choice");
+  const typed = withFieldPatch(draft, uid, { name: "Rig", options: ["Sloop", "Brig"], required: true });
+  const asText = withFieldPatch(withFieldType(typed, uid, "text"), uid, {
+    name: "Rigging",
+    required: undefined,
+  });
+  expect(toSchema(asText).fields.at(-1)).toEqual({ id: "rigging", name: "Rigging", type: "text" });
+  const back = withFieldType(withFieldType(asText, uid, "number"), uid, "choice");
+  expect(toSchema(back).fields.at(-1)).toEqual({
+    id: "rigging",
+    name: "Rigging",
+    type: "choice",
+    options: ["Sloop", "Brig"],
+  });
+});
+
 test("what is saved has no trace of the editor, and nothing empty", () => {
   const draft: SchemaDraft = { ...toDraft(SHIP), plural_name: "  ", description: " Vessels " };
   const { object_uid: _, ...content } = SHIP;

@@ -16,6 +16,8 @@ interface FieldMarks {
   isNew?: true;
   /** The id still follows the name. */
   _idAuto?: true;
+  /** What was set for it as another kind, for the way back. */
+  _settings?: Partial<Record<SchemaFieldType, FieldPatch>>;
 }
 export type DraftField = SchemaFieldDef & FieldMarks;
 
@@ -39,8 +41,8 @@ export type FieldPatch = Readonly<Record<string, unknown>>;
 /** The key under which characters keep their classes; no other would be read. */
 const CLASSES_KEY = "classes";
 
-let lastUid = 0;
-const mintUid = (): string => `field-${(lastUid += 1)}`;
+/** Also another than those of a draft from before the last start. */
+const mintUid = (): string => crypto.randomUUID();
 
 export function toDraft(schema: Schema): SchemaDraft {
   return {
@@ -79,7 +81,13 @@ export function toSchema(draft: SchemaDraft): Schema {
   };
 }
 
-export function withoutMarks({ _uid, isNew: _isNew, _idAuto, ...field }: DraftField): SchemaFieldDef {
+export function withoutMarks({
+  _uid,
+  isNew: _isNew,
+  _idAuto,
+  _settings,
+  ...field
+}: DraftField): SchemaFieldDef {
   return field as SchemaFieldDef;
 }
 
@@ -126,9 +134,11 @@ export function withFieldType(draft: SchemaDraft, uid: string, type: SchemaField
   const { required, hint, isNew, _idAuto } = before;
   // An ability score brought its group along.
   const group = "derived" in before && before.derived ? undefined : before.group;
-  const fresh = newFieldDef(before.id, before.name, type);
-  const placeholder = PLAIN_TEXTS.includes(type) && "placeholder" in before ? before.placeholder : undefined;
-  const kept = { required, hint, group, placeholder, isNew, _idAuto };
+  const _settings = { ...before._settings, [before.type]: settingsOf(before) };
+  const fresh = { ...newFieldDef(before.id, before.name, type), ..._settings[type] };
+  const placeholder = PLAIN_TEXTS.includes(type) &&
+    "placeholder" in before && { placeholder: before.placeholder };
+  const kept = { required, hint, group, ...placeholder, isNew, _idAuto, _settings };
   const field = Object.fromEntries(
     Object.entries({ ...fresh, ...kept, _uid: uid }).filter(([, value]) => value !== undefined),
   );
@@ -139,6 +149,20 @@ export function withFieldType(draft: SchemaDraft, uid: string, type: SchemaField
       ? withoutIdInGrids(draft.stat_grids, before.id)
       : draft.stat_grids,
   };
+}
+
+/** What is set for the kind of field alone. */
+function settingsOf(field: DraftField): FieldPatch {
+  const {
+    id: _id,
+    name: _name,
+    type: _type,
+    required: _required,
+    hint: _hint,
+    ...others
+  } = withoutMarks(field);
+  const { group: _group, derived: _derived, ...settings } = others as FieldPatch;
+  return settings;
 }
 
 /** The kinds that a field may become. */

@@ -7,7 +7,7 @@ import type { Schema, SchemaFieldType, SchemaStatGrid } from "../../../common/sc
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { expectedTokenFor } from "../../store/edit-drafts.ts";
+import { expectedTokenFor, takenUpAgain } from "../../store/edit-drafts.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entriesWithClassData } from "../../store/rules/classes/classes.ts";
@@ -70,6 +70,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     const unchanged = toSchema(toDraft(startOf({ saved, builtIn })));
     return !isGone && !dequal(toSchema(draft), unchanged);
   }, [draft, saved, builtIn, isGone]);
+  const unsaved = isDirty ? { draft, saved } : null;
   // Actions run long after they were drawn, and the person goes on typing.
   const now = useRef({ draft, saved });
   useLayoutEffect(() => void (now.current = { draft, saved }), [draft, saved]);
@@ -288,6 +289,11 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     promoteStatus,
     isBusy: isBusy || status.kind === "saving",
     isDirty,
+    unsaved,
+    bringBack: (kept: NonNullable<typeof unsaved>) => {
+      setSaved({ ...kept.saved, edit: takenUpAgain(kept.saved.edit) });
+      setDraft(kept.draft);
+    },
     toName,
     openField,
     classesToRemove,

@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { groupBy } from "../../../common/groups.ts";
 import { ENUM_LIST_ID_RE, type EnumList, type EnumListValue } from "../../../common/one-file.ts";
 import { UNREAD } from "../../../common/persistence.ts";
-import { newDraft, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
+import { newDraft, takenUpAgain, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import {
   deriveEnumListId,
@@ -60,6 +60,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
   const lists = useEnumListsStore((state) => state.lists);
   const id = opened.list?.id ?? typedId ?? (form.name.trim() ? deriveEnumListId(form.name, lists) : "");
   const isDirty = !dequal(form, formOf(opened.list));
+  const unsaved = isDirty ? { opened, form, typedId } : null;
 
   const change = (part: Partial<PickListForm>): void => {
     setForm((before) => ({ ...before, ...part }));
@@ -112,6 +113,12 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
     error,
     isBusy,
     isDirty,
+    unsaved,
+    bringBack: (kept: NonNullable<typeof unsaved>) => {
+      setOpened({ ...kept.opened, draft: takenUpAgain(kept.opened.draft) });
+      setForm(kept.form);
+      setTypedId(kept.typedId);
+    },
     change,
     setId: setTypedId,
     /** Adds them from this place on; `replaced` rows that stand there go. */

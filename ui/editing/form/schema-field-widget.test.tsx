@@ -68,6 +68,18 @@ test.each([
   expect([field.stored(), isShown()]).toEqual(["Moon silver", true]);
 });
 
+test.each([
+  { type: "relationship_list", held: "Sworn to the tide." },
+  { type: "relationship_list", held: [{ harbour: "Sallow" }] },
+  { type: "boolean", held: "Only at low tide." },
+] as const)("what a field held before it became a $type is shown and kept: $held", ({ type, held }) => {
+  const field = show({ id: "oath", name: "Oath", type }, held);
+  expect(screen.getByText(/written in another form/)).toBeTruthy();
+  expect([field.stored(), field.changes()]).toEqual([held, 0]);
+  fireEvent.click(screen.getByRole("button", { name: "Clear it" }));
+  expect(screen.queryByText(/written in another form/)).toBeNull();
+});
+
 test("a typed value outside the list is stored without the spaces around it, and an empty one not at all", () => {
   const field = show(
     { id: "metal", name: "Metal", type: "enum", source: "metals", allow_other: true },
@@ -169,6 +181,16 @@ test("a text of several lines keeps them in a field for one, and the keyboard st
   expect(field.stored()).toBe("One\n%% two %%!");
   type(control, "One");
   expect(screen.getByRole("textbox")).toBe(control);
+});
+
+test("whoever adds a record writes on in it", async () => {
+  const columns: SchemaFieldDef[] = [
+    { id: "aboard", name: "Aboard", type: "boolean" },
+    { id: "who", name: "Who", type: "text" },
+  ];
+  show({ id: "a", name: "A", type: "data_table", columns, row_mode: "dynamic" }, [{ who: "Ann" }]);
+  fireEvent.click(screen.getByText("Add a record"));
+  await expect.poll(() => document.activeElement).toBe(screen.getAllByRole("textbox")[1]);
 });
 
 test("records move and are removed; those of a fixed table are only emptied", () => {

@@ -6,10 +6,17 @@ import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/lang
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { draftFor, type EditDraft, expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
+import {
+  draftFor,
+  type EditDraft,
+  expectedTokenFor,
+  newDraft,
+  takenUpAgain,
+} from "../../store/edit-drafts.ts";
+import { letGoOfForm, useKeptForm } from "../../store/kept-form.ts";
 import { useVocabularyStore } from "../../store/vocabulary-store.ts";
+import { vocabularyRoute } from "../routes.ts";
 import { moveWordToBin, wordsWereSaved } from "../word-changes.ts";
 import type { WorldLanguage } from "../world-languages.ts";
 import { draftOfWord, newWordDraft, planWordSave, type WordDraft } from "./word-draft.ts";
@@ -69,6 +76,7 @@ async function readWord(languageId: string, wordId: string): Promise<WordEditorS
 
 export function useWordEditor({ language, words, wordId, onSaved, onRemoved }: WordEditorOptions) {
   const languageId = language.id;
+  const address = vocabularyRoute(languageId, wordId ?? "");
   const [state, setState] = useState<WordEditorState>(() =>
     wordId === null ? blankWord(languageId) : { kind: "loading" },
   );
@@ -180,10 +188,20 @@ export function useWordEditor({ language, words, wordId, onSaved, onRemoved }: W
     };
     if (!(await confirmDialog(question, words))) return;
     const move = () => moveWordToBin({ languageId, id, headword }, origin);
-    if (await whileSaving(move, "Delete failed", "Nothing was deleted: ")) onRemoved();
+    if (!(await whileSaving(move, "Delete failed", "Nothing was deleted: "))) return;
+    void letGoOfForm(address);
+    onRemoved();
   }
 
-  useWindowCloseGuard(isDirty, { canSave: true, isSaving, save, discard });
+  useKeptForm<OpenWord>({
+    address,
+    unsaved: state.kind === "open" && isDirty ? state : null,
+    bringBack: (word) => setState({ ...word, origin: takenUpAgain(word.origin) }),
+    canSave: true,
+    isSaving,
+    save,
+    discard,
+  });
   return {
     state,
     isDirty,

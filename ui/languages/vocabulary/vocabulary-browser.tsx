@@ -61,7 +61,8 @@ export function VocabularyBrowser() {
 /** The word in the editor. `count` tells one opening from the next, since a new word gets its id only when saved. */
 function useOpenWord(firstWordId: string | null) {
   const [open, setOpen] = useState<{ count: number; wordId: string | null } | null>(
-    firstWordId === null ? null : { count: 0, wordId: firstWordId },
+    // An empty one is a word that was never saved.
+    firstWordId === null ? null : { count: 0, wordId: firstWordId || null },
   );
   return {
     open,

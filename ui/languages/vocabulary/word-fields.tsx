@@ -1,6 +1,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import { VOCABULARY_ID_RE, type VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -39,6 +40,11 @@ export interface WordFieldsProps {
 
 export function WordFields({ language, words, fileId, draft, edit }: WordFieldsProps) {
   const { fields } = draft;
+  // The passage that it was made for may tell what is hidden.
+  const [accepted = "", ...passage] = writtenText(fields["ai_context"]).split(
+    /(?= Coined while translating: )/,
+  );
+  const origin = useSpoilerThreshold() === "all" ? [accepted, ...passage].join("") : accepted;
   const runes = { map: language.writing_system.transliteration_map };
   const set = (change: FrontMatter) => edit((now) => ({ ...now, fields: { ...now.fields, ...change } }));
   const bind = (key: string) => ({
@@ -108,9 +114,7 @@ export function WordFields({ language, words, fileId, draft, edit }: WordFieldsP
           />
           <SelectField label="Added by" options={AUTHOR_CHOICES} {...bind("added_by")} />
           <TextField label="First used" optional placeholder="e.g. 2026-03-04" {...bind("first_used")} />
-          {writtenText(fields["ai_context"]) && (
-            <p className="hvk-note hvk-wide">{writtenText(fields["ai_context"])}</p>
-          )}
+          {origin && <p className="hvk-note hvk-wide">{origin}</p>}
         </div>
       </CollapsibleSection>
     </>

@@ -2,8 +2,8 @@ import { useEffect, useState, type ReactNode } from "react";
 import { useNavigate, useParams } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { useKeptForm } from "../../store/kept-form.ts";
 import { useReadAnew } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
@@ -82,7 +82,15 @@ function CalendarEditor({ opened }: { opened: OpenedCalendar | null }) {
   const editing = useCalendarEditor(opened, () => setLeaving(true));
   const { form, problems, error, isBusy, isDirty, change, save, reset, moveToBin } = editing;
   const canSave = Object.keys(problems).length === 0;
-  useWindowCloseGuard(isDirty, { canSave, isSaving: isBusy, save, discard: editing.discard });
+  useKeptForm({
+    address: opened ? `/calendars/${encodeURIComponent(opened.calendar.id)}` : "/new-calendar",
+    unsaved: editing.unsaved,
+    bringBack: editing.bringBack,
+    canSave,
+    isSaving: isBusy,
+    save,
+    discard: editing.discard,
+  });
   // One step later, so that the guard already knows that nothing is unsaved.
   useEffect(() => {
     if (isLeaving) void navigate(CALENDARS_ROUTE);

@@ -6,7 +6,7 @@ import { counted } from "../../../common/display-words.ts";
 import { UNREAD } from "../../../common/persistence.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { calendarChange, calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
-import { newDraft, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
+import { newDraft, takenUpAgain, wasChangedElsewhere, type EditDraft } from "../../store/edit-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -48,6 +48,9 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const [hasRival, setHasRival] = useState(false);
   const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
   const problems = useMemo(() => calendarProblems(form), [form]);
+  const isDirty = form !== savedForm;
+  // Kept as one: by the identity of its parts the form knows which month was which.
+  const unsaved = isDirty ? { source, form, savedForm } : null;
   const builtIn = BUNDLED_CALENDARS.find((calendar) => calendar.id === source?.calendar.id);
 
   /** After a refusal: asks the person when the calendar is not the one that they opened any more. */
@@ -172,7 +175,13 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
     notice,
     error,
     isBusy,
-    isDirty: form !== savedForm,
+    isDirty,
+    unsaved,
+    bringBack: (kept: NonNullable<typeof unsaved>) => {
+      setSource(kept.source && { ...kept.source, draft: takenUpAgain(kept.source.draft) });
+      setForm(kept.form);
+      setSavedForm(kept.savedForm);
+    },
     change: (part: Partial<CalendarForm>) => setForm((before) => ({ ...before, ...part })),
     changeMonths: (months: readonly MonthRow[]) => {
       const next = withMonths(form, months);

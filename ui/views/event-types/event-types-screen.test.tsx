@@ -5,12 +5,16 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { DEFAULT_EVENT_TYPES } from "../../../common/world-settings.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { setDraftDatabase } from "../../store/kept-drafts.ts";
+import { letGoOfForm } from "../../store/kept-form.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { EventTypesScreen } from "./event-types-screen.tsx";
 
 let core: FakeBridge;
 beforeEach(async () => {
+  setDraftDatabase(createMemoryDraftDatabase());
   core = installFakeBridge({ entries: [{ type: "event", fields: { id: "siege", type: "battle" } }] });
   core.openWorld().eventTypes = structuredClone([...DEFAULT_EVENT_TYPES]);
   await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
@@ -24,6 +28,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
+  // What a test leaves unsaved would stand in the form of the next.
+  await letGoOfForm("/event-types");
   await useWorldStore.getState().closeWorld();
   core.uninstall();
 });

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
+import { useKeptForm } from "../../store/kept-form.ts";
 import { useReadAnew } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -44,7 +44,15 @@ export function EventTypesScreen() {
 function EventTypesForm() {
   const list = useEventTypeList();
   const { types, isDirty, isBusy, refusal, save, startAgain } = list;
-  useWindowCloseGuard(isDirty, { canSave: true, isSaving: isBusy, save, discard: startAgain });
+  useKeptForm({
+    address: "/event-types",
+    unsaved: list.unsaved,
+    bringBack: list.bringBack,
+    canSave: true,
+    isSaving: isBusy,
+    save,
+    discard: startAgain,
+  });
 
   const problem = useEventTypesStore((state) => state.problem);
   const entries = useWorldStore((world) => world.entries);

@@ -66,6 +66,7 @@ export function useEventTypeList() {
     setRefusal(null);
   };
   const isDirty = types !== lastSaved;
+  const unsaved = isDirty ? { basis, types, lastSaved } : null;
   const saved = useEventTypesStore((state) => state.types);
   // A type may come back from the Bin while its list is on screen.
   if (!isDirty && !isBusy && !saySame(saved, basis.types)) startAgain();
@@ -95,6 +96,12 @@ export function useEventTypeList() {
   return {
     types,
     isDirty,
+    unsaved,
+    bringBack: (kept: NonNullable<typeof unsaved>) => {
+      setBasis(kept.basis);
+      setTypes(kept.types);
+      setLastSaved(kept.lastSaved);
+    },
     isBusy,
     refusal,
     add,

@@ -4,7 +4,7 @@ import type { EnumList } from "../../../common/one-file.ts";
 import { withReason } from "../../../common/display-words.ts";
 import { hasTexts, messageOf } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { useKeptForm } from "../../store/kept-form.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { isSame, newestOf, newestRow, saveOnNewest } from "../../store/newest-rows.ts";
 import { tableRowsOf, textOf } from "../../store/rules/stored-shapes.ts";
@@ -112,7 +112,15 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
       setBusy(false);
     }
   };
-  useWindowCloseGuard(isDirty, { canSave: true, isSaving: isBusy, save, discard });
+  useKeptForm({
+    address: `/random-names?type=culture&for=${encodeURIComponent(row.entry.id)}`,
+    unsaved: own,
+    bringBack: setOwn,
+    canSave: true,
+    isSaving: isBusy,
+    save,
+    discard,
+  });
   return (
     <section className="random-culture">
       <h2 className="hvk-heading">Names of {row.entry.name || row.entry.id}</h2>

@@ -4,8 +4,8 @@ import { withReason } from "../../../common/display-words.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
+import { useKeptForm } from "../../store/kept-form.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -65,7 +65,10 @@ export function RandomNameBuilder({ sources, culture, remembered, onUse }: Rando
   const isRemembered = JSON.stringify(steps) === JSON.stringify(remembered ?? []);
   // Steps without words are put together again with a few presses.
   const hasTyped = own?.steps.some((step) => step.kind === "text" && step.text.trim() !== "") ?? false;
-  useWindowCloseGuard(hasTyped && !isRemembered, {
+  useKeptForm({
+    address: `/random-names?steps&type=culture&for=${encodeURIComponent(culture.id)}`,
+    unsaved: hasTyped && !isRemembered ? own : null,
+    bringBack: setOwn,
     canSave: true,
     save: remember,
     discard: () => setOwn(null),

@@ -3,8 +3,9 @@ import { useId, useState } from "react";
 import { withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { SimPreset } from "../../../common/world-settings.ts";
-import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { letGoOfForm, useKeptForm } from "../../store/kept-form.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { useReadAnew } from "../../store/world-data.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -45,13 +46,18 @@ export function SimPresets() {
   );
 }
 
+const addressOf = ({ id }: SimPresetDraft): string => `/sim-presets?preset=${encodeURIComponent(id)}`;
+
 function PresetList() {
   const { presets, isReadOnly } = useSimPresetsStore();
   const [opened, setOpened] = useState<SimPresetDraft | null>(null);
   const open = async (draft: SimPresetDraft) => {
     if (opened === null || (await confirmLeave())) setOpened(draft);
   };
-  const close = () => setOpened(null);
+  const close = () => {
+    if (opened) void letGoOfForm(addressOf(opened));
+    setOpened(null);
+  };
   // One that was removed elsewhere keeps its place while somebody is writing in it.
   const isGone = opened !== null && opened.id !== "" && !presets.some(({ id }) => id === opened.id);
   const ids = [...presets.map(({ id }) => id), ...(isGone ? [opened.id] : [])];
@@ -171,7 +177,19 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
       setBusy(false);
     }
   };
-  useWindowCloseGuard(draft !== start, { canSave: true, isSaving: isBusy, save, discard: onClose });
+  useKeptForm({
+    address: addressOf(opened),
+    unsaved: draft === start ? null : { start, draft, basis },
+    bringBack(kept) {
+      setStart(kept.start);
+      setDraft(kept.draft);
+      setBasis(kept.basis);
+    },
+    canSave: true,
+    isSaving: isBusy,
+    save,
+    discard: onClose,
+  });
   const keepMine = () => {
     setBasis(saved);
     setChangedElsewhere(false);

@@ -11,7 +11,7 @@ import {
   type VariableScope,
   type VariableType,
 } from "../../../common/world-settings.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { useKeptForm } from "../../store/kept-form.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -35,6 +35,9 @@ const labelled = (values: readonly string[]) =>
 const TYPES = labelled(VARIABLE_TYPES);
 const SCOPES = labelled(VARIABLE_SCOPES);
 const ELEMENT_TYPES = labelled(VARIABLE_ELEMENT_TYPES);
+
+export const addressOf = ({ name }: VariableDraft): string =>
+  `/variables?variable=${encodeURIComponent(name)}`;
 
 /** One variable's declaration. Closes when it is saved. */
 export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onClose: () => void }) {
@@ -72,7 +75,19 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
       setBusy(false);
     }
   };
-  useWindowCloseGuard(draft !== start, { canSave: true, isSaving: isBusy, save, discard: onClose });
+  useKeptForm({
+    address: addressOf(opened),
+    unsaved: draft === start ? null : { start, draft, basis },
+    bringBack(kept) {
+      setStart(kept.start);
+      setDraft(kept.draft);
+      setBasis(kept.basis);
+    },
+    canSave: true,
+    isSaving: isBusy,
+    save,
+    discard: onClose,
+  });
   const showSaved = (variable: Variable) => {
     const next = { ...variable, isNew: false };
     setStart(next);

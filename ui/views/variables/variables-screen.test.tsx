@@ -3,6 +3,9 @@ import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/re
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { Variable } from "../../../common/world-settings.ts";
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { setDraftDatabase } from "../../store/kept-drafts.ts";
+import { letGoOfForm } from "../../store/kept-form.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { Variables } from "./variables-screen.tsx";
@@ -11,6 +14,7 @@ let core: FakeBridge;
 let saved: Variable[];
 let isRefused: boolean;
 beforeEach(async () => {
+  setDraftDatabase(createMemoryDraftDatabase());
   core = installFakeBridge({});
   saved = [];
   isRefused = false;
@@ -29,6 +33,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
+  // What a test leaves unsaved would stand in the form of the next.
+  await letGoOfForm("/variables?variable=fears");
   await useWorldStore.getState().closeWorld();
   core.uninstall();
 });

@@ -6,6 +6,7 @@ import { hasText } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { checkVariableTargetTypes } from "../../store/rules/graphs/expression-checks.ts";
+import { letGoOfForm } from "../../store/kept-form.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { changeOneThing } from "../../store/singleton-reads.ts";
@@ -22,7 +23,7 @@ import { Skeleton } from "../../widgets/skeleton.tsx";
 import { ReadOnlyNotice } from "../read-only-notice.tsx";
 import { removeOrExplain } from "../remove-or-explain.ts";
 import { defaultText, NEW_VARIABLE, type VariableDraft } from "./variable-draft.ts";
-import { VariableEditor } from "./variable-editor.tsx";
+import { addressOf, VariableEditor } from "./variable-editor.tsx";
 
 type ShownVariable = Omit<VariableDraft, "isNew">;
 
@@ -68,7 +69,10 @@ function VariableList() {
       + Add variable
     </Button>
   );
-  const close = () => setOpened(null);
+  const close = () => {
+    if (opened) void letGoOfForm(addressOf(opened));
+    setOpened(null);
+  };
   // One that was removed elsewhere keeps its row while somebody is writing in it.
   const isGone = opened?.isNew === false && !variables.some(({ name }) => name === opened.name);
   const rows: readonly ShownVariable[] = isGone ? [...variables, opened] : variables;

@@ -7,6 +7,7 @@ import {
   type SchemaFieldDef,
   type SchemaFieldType,
 } from "../../../../common/schemas.ts";
+import { confirmDialog } from "../../../services/dialogs.tsx";
 import { Button } from "../../../widgets/button.tsx";
 import { Icon } from "../../../widgets/icon.tsx";
 import { IconButton } from "../../../widgets/icon-button.tsx";
@@ -53,6 +54,14 @@ export function TableConfig({ field, patch, savedColumns, drawSettings }: TableC
     const next = Object.entries({ ...columns[index]!, ...part }).filter(([, value]) => value !== undefined);
     setColumns(columns.with(index, Object.fromEntries(next) as unknown as SchemaFieldDef));
   };
+  const remove = async (index: number) => {
+    const { id, name } = columns[index]!;
+    const message = `Delete column "${name || id}"? Rows that hold a value in it keep that on disk, but no form shows it; you can re-add the column later if needed.`;
+    const words = { title: "Delete column", okLabel: "Delete column", cancelLabel: "Keep it", danger: true };
+    // A column that was never saved holds nothing yet.
+    if (!savedColumns.has(id) || (await confirmDialog(message, words)))
+      setColumns(columns.toSpliced(index, 1));
+  };
   const add = () => {
     const name = `Column ${columns.length + 1}`;
     setColumns([...columns, { id: idFor(name, -1), name, type: "text" }]);
@@ -98,7 +107,7 @@ export function TableConfig({ field, patch, savedColumns, drawSettings }: TableC
                 icon="x"
                 label={`Remove ${column.name || `column ${index + 1}`}`}
                 disabled={columns.length === 1}
-                onClick={() => setColumns(columns.toSpliced(index, 1))}
+                onClick={() => void remove(index)}
               />
               {opened === index && (
                 <div className="hvk-fields entry-types__column-settings">

@@ -1,9 +1,10 @@
-import { Fragment, useId, type ReactNode } from "react";
+import { Fragment, useId, useRef, type ReactNode } from "react";
 
 import type { DataTableField as DataTableFieldDef, SchemaFieldDef } from "../../../../common/schemas.ts";
 import { ownValue } from "../../../../common/unknown-values.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { isForTyping } from "../../../widgets/typing-target.ts";
 import type { TableRow } from "../../../store/rules/stored-shapes.ts";
 import { TableRecordControls } from "./table-record-controls.tsx";
 import { clearedRow, movedRow, shownRows, storedRows, withCell } from "./table-rows.ts";
@@ -24,9 +25,19 @@ export function DataTableField(props: DataTableFieldProps) {
   const isFixed = field.row_mode === "fixed";
   const change = (next: readonly TableRow[]) => onChange(storedRows(field, next));
   const attributes = fieldAttributes(id, words);
+  const list = useRef<HTMLOListElement>(null);
+  const add = () => {
+    change([...rows, {}]);
+    // React draws the new record first. At the button, each space that somebody types would add another.
+    setTimeout(() => {
+      const fields = list.current?.lastElementChild?.querySelectorAll<HTMLElement>(".hvk-fields *");
+      const controls = [...(fields ?? [])];
+      (controls.find(isForTyping) ?? controls.find((one) => one.matches("input, button")))?.focus();
+    });
+  };
   return (
     <Field {...words} htmlFor={id} wide>
-      <ol className="editing-records">
+      <ol ref={list} className="editing-records">
         {rows.map((row, index) => (
           <li key={index} className="editing-record" aria-label={`Record ${index + 1}`}>
             <div className="editing-record__head">
@@ -59,7 +70,7 @@ export function DataTableField(props: DataTableFieldProps) {
             size="small"
             icon="plus"
             disabled={rows.length >= (field.max_rows ?? Infinity)}
-            onClick={() => change([...rows, {}])}
+            onClick={add}
           >
             Add a record
           </Button>
