@@ -102,8 +102,9 @@ async function computerWith(env: Record<string, string>, copyOf?: string) {
   return {
     ...home,
     bridge: () => core.bridge,
-    async killAndRestart() {
+    async killAndRestart(meanwhile: () => Promise<unknown> = async () => {}) {
       await core.kill();
+      await meanwhile();
       core = await start();
     },
     async sync(): Promise<SyncSummary> {

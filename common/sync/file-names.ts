@@ -30,12 +30,15 @@ const KINDS: readonly (readonly [place: RegExp, kind: string])[] = [
   [/^languages\/[^/]+\/vocabulary\/[^/]+\.md$/, "Word"],
 ];
 
+/** What was removed, and when. */
+const BIN_RECORD = /^\.trash\/[^/]+\/tombstone\.json$/;
 const PICTURE = /\.(?:png|jpe?g|webp|gif|avif|svg)$/i;
 
 /** `name`: what the thing in it is called; for a picture, what shows it. What nobody gave a name goes by its path. */
 export function fileInWords(path: string, name?: string): string {
   const family = Object.entries(SETTINGS_FILE_PLACES).find(([, place]) => place === path)?.[0];
   if (family) return SETTINGS[family as SingletonFamily];
+  if (BIN_RECORD.test(path)) return "Record of the Bin";
   const kind = KINDS.find(([place]) => place.test(path))?.[1];
   if (kind) return `${kind} “${name || displayWords(path.replace(/.*\/|\.\w+$/g, ""))}”`;
   if (!name) return path;

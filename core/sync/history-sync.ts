@@ -85,7 +85,7 @@ export async function syncHistoryWorld(
   const pushed = later + (await sendOwnChanges(run));
 
   const members = recorded.map(({ member }) => member);
-  if (members.length > 0) beginToBringIn(run);
+  if (members.length > 0) await beginToBringIn(run);
   const landing =
     members.length > 0
       ? await persistBuiltCrossFamilyIntent(

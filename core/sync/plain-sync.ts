@@ -45,7 +45,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
     )
     .sort((one, other) => (turnOf(one) < turnOf(other) ? -1 : 1));
   if (arrivals.length > 0) {
-    beginToBringIn(run);
+    await beginToBringIn(run);
     await withWorldTransaction(root, () => withAssetManifestLock(root, () => bringInLocked(run, arrivals)));
   }
   const base = nextBase(run);

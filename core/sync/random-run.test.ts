@@ -3,6 +3,9 @@
  * and pictures, nothing twice, nothing hidden open and nothing lost. A failure prints its steps, and a shorter list of them
  * can be tried with `TAVRO_SYNC_WALK="desk write mill; laptop rename mill ford"`.
  */
+import { readFileSync } from "node:fs";
+import { cp, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 import { dequal } from "dequal";
@@ -55,11 +58,25 @@ const HARD = `
   desk hide eel; desk write ford; desk sync; laptop sync; laptop show eel; laptop bringBack ford; laptop copyFile eel heron;
   laptop sync; desk sync; both settle;
 
-  laptop hide bay; desk write ford; desk remove quay; desk sync; laptop sync; laptop deleteCopy; desk sync; both settle`;
-const REQUESTS = ["personal_sync_worlds", "path%2Chash", "path%2Ccontent", "POST"];
+  laptop hide bay; desk write ford; desk remove quay; desk sync; laptop sync; laptop deleteCopy; desk sync; both settle;
+
+  desk backUp; desk write bay; desk hide ford; desk write mill; desk remove eel; desk sync; laptop sync; desk putBack;
+  desk sync; both settle;
+
+  laptop killWhileReceiving; both settle;
+
+  desk remove mill; desk write mill; desk sync; laptop write ford; laptop drop select=updated_at; both settle;
+
+  laptop write bay; laptop sync; desk deleteCopy; desk sync; laptop write bay; both settle;
+
+  laptop write ada; laptop sync; desk deleteCopy; desk sync; laptop write ford; laptop drop select=updated_at; both settle`;
+const REQUESTS = ["personal_sync_worlds", "path%2Chash", "path%2Ccontent", "select=updated_at", "POST"];
 const COMMON =
   "write write hide hideField show bringBack copyFile portrait paste rename rename swap remove".split(" ");
-const RARE = "crest draw say installPack removeSongs deleteCopy killWhileSyncing".split(" ");
+const RARE = [
+  ..."crest draw say installPack removeSongs deleteCopy".split(" "),
+  ..."killWhileSyncing killWhileReceiving backUp putBack".split(" "),
+];
 
 function* stepsFrom(seed: number): Generator<string> {
   yield* HARD.trim().split(/\s*;\s*/);
@@ -90,6 +107,10 @@ async function startWalk(history: boolean) {
   let made = 0;
   /** Whatever was written, until somebody who had it before their eyes wrote over it. */
   const owed = new Set<string>();
+  /** By whose words they are: the entries that nobody has removed. */
+  const standing = new Set<string>();
+  /** The names of what was removed. To a copy that is started anew, whatever has one of them later is the same thing. */
+  const left = new Set<string>();
   /** What was written over or removed, and was the same everywhere until then. */
   const outdated = new Set<string>();
   const hidden = new Set<string>();
@@ -139,6 +160,7 @@ async function startWalk(history: boolean) {
     await computer.save(id, changed, TYPES[id], data);
     owed.add(text);
     if (before) owed.delete(firstLineOf(before.content));
+    else if (!left.has(id)) standing.add(owner);
   }
 
   async function rename(computer: Computer, id: string, toId: string) {
@@ -238,6 +260,8 @@ async function startWalk(history: boolean) {
       const entry = await entryAt(computer, id!);
       if (!entry) return;
       const text = firstLineOf(entry.content);
+      standing.delete(ownerOf(text));
+      left.add(id!);
       const there = await entryAt(otherThan(computer), id!);
       // Of an entry that was changed elsewhere, either text may come back.
       if (there && firstLineOf(there.content) === text) await outdate(computer, text);
@@ -262,7 +286,13 @@ async function startWalk(history: boolean) {
       owed.add(text).delete(before);
     },
     installPack: (computer) => computer.installPack("Bo", "Cy"),
-    removeSongs: async (computer) => (await computer.hasSongs()) && computer.removeSongs(),
+    async removeSongs(computer) {
+      if (!(await computer.hasSongs())) return;
+      for (const [path, { content }] of Object.entries(await entriesIn(computer.world)))
+        if (path.startsWith("songs/")) standing.delete(ownerOf(content));
+      for (const song of ["eel", "heron"]) left.add(song);
+      await computer.removeSongs();
+    },
     sync: (computer) => computer.sync(),
     drop: (computer, on) => syncWith(computer, "drop", on!),
     "lose-answer": (computer, on) => syncWith(computer, "lose-answer", on!),
@@ -270,6 +300,8 @@ async function startWalk(history: boolean) {
       isNewCopy = true;
       shown.clear();
       await computer.bridge().personalSyncDeleteCopy();
+      // With the copy goes all that says what was removed since a backup.
+      for (const { folder } of [desk, laptop]) await rm(`${folder}/backup`, { recursive: true, force: true });
     },
     async killWhileSyncing(computer) {
       await write(otherThan(computer), "ford");
@@ -287,6 +319,66 @@ async function startWalk(history: boolean) {
       await pause(step % (history ? 40 : 10));
       await computer.killAndRestart();
       // The last sync that ended knows such a text, and takes it for one that nobody touched since.
+      earlier.clear();
+    },
+    /** Somebody writes on in what has just arrived, and no sync remembers that it did. */
+    async killWhileReceiving(computer) {
+      await write(otherThan(computer), "ford");
+      const path = fileOf("place", "ford");
+      const text = firstLineOf((await entryAt(otherThan(computer), "ford"))!.content);
+      await otherThan(computer).sync();
+      const isThere = () => {
+        try {
+          return readFileSync(join(computer.world, path), "utf8").includes(text);
+        } catch {
+          return false;
+        }
+      };
+      let isOver = false;
+      let restarted: Promise<void> | undefined;
+      computer.bridge().onPersonalSyncProgress(({ step: doing }) => {
+        if (doing !== "saving" || restarted) return;
+        // The base follows at once, so nothing else may run meanwhile.
+        for (const end = Date.now() + 3000; !isThere() && Date.now() < end;);
+        restarted = computer.killAndRestart();
+      });
+      void computer
+        .bridge()
+        .personalSyncRun()
+        .then(() => (isOver = true));
+      await vi.waitUntil(() => restarted !== undefined || isOver, { interval: 1, timeout: 60_000 });
+      await restarted;
+      earlier.clear();
+      // This is another text.
+      step++;
+      await write(computer, "ford");
+      await computer.sync();
+    },
+    async backUp(computer) {
+      await computer.sync();
+      await rm(`${computer.folder}/backup`, { recursive: true, force: true });
+      await cp(computer.world, `${computer.folder}/backup`, { recursive: true });
+    },
+    /**
+     * Who replaces what they see leaves the hidden folders behind. With history, its journal among them would give another
+     * identity to what arrives again.
+     */
+    async putBack(computer) {
+      const backup = `${computer.folder}/backup`;
+      const names = await readdir(backup).catch(() => []);
+      if (names.length === 0) return;
+      await computer.sync();
+      const isReplaced = (name: string) => history || step % 2 === 0 || !name.startsWith(".");
+      await computer.killAndRestart(async () => {
+        for (const name of (await readdir(computer.world)).filter(isReplaced))
+          await rm(join(computer.world, name), { recursive: true });
+        for (const name of names.filter(isReplaced))
+          await cp(join(backup, name), join(computer.world, name), { recursive: true });
+      });
+      // Until the next sync, what was hidden since is open there again.
+      hiddenOn.get(computer)!.clear();
+      isNewCopy = true;
+      shown.clear();
       earlier.clear();
     },
   };
@@ -367,6 +459,10 @@ async function startWalk(history: boolean) {
     for (const known of [shown, givenUp]) known.clear();
     const things = entries.map(ownerOf);
     expect(things.toSorted(), "nothing is there twice").toEqual([...new Set(things)].toSorted());
+    expect(
+      [...standing].filter((owner) => !things.includes(owner)),
+      "gone, though nobody removed it",
+    ).toEqual([]);
     expect(
       entries.map(firstLineOf).filter((text) => outdated.has(text)),
       "older texts came back",

@@ -47,6 +47,7 @@ import {
   type Route,
   type SyncRun,
 } from "./sync-steps.ts";
+import { changedAt } from "./unseen-texts.ts";
 import { identityOf, readSyncable, resolveInside } from "./world-listing.ts";
 
 interface Move extends EntryMove {
@@ -115,6 +116,10 @@ async function entriesOutOfPlace(run: SyncRun, keepsBytes = false): Promise<Move
     if (objectUid === undefined || objectUid === uid || leaving.has(path)) continue;
     const isWanted = moves.some(({ toPath }) => toPath === path);
     if (!isWanted && (objectUid === "" || !arrived.has(path))) continue;
+    const ours = run.backupUntil > 0 ? await readSyncable(resolveInside(run.root, path)) : null;
+    // It was removed since the backup: its name went to something newer.
+    if (ours && changedAt(ours) < Math.min(run.backupUntil, changedAt(arrived.get(path)?.content)))
+      base.set(path, local.get(path)!);
     const isLeaving = local.get(path) === base.get(path);
     moves.push({ objectUid, fromPath: path, toPath: freeName(run, path), isLeaving });
   }
@@ -151,11 +156,13 @@ async function giveNewNameThere(run: SyncRun, oldPath: string, path: string): Pr
 }
 
 async function renameAll(run: SyncRun, waiting: Move[], schemas: readonly Schema[]): Promise<void> {
-  beginToBringIn(run);
+  await beginToBringIn(run);
   const { local, account, base, leftAlone } = run;
   const moves = waiting.map((move) => ({
     ...move,
     isUnchanged: local.get(move.fromPath) === base.get(move.fromPath),
+    // After a backup nobody knows who has written in it, and the later text stays.
+    isKnown: run.backupUntil === 0 || base.has(move.fromPath) || base.has(move.toPath),
   }));
   const wanted = new Set(waiting.map(({ toPath }) => toPath));
   const renameTo = async (move: Move, toPath: string) => {
@@ -168,11 +175,11 @@ async function renameAll(run: SyncRun, waiting: Move[], schemas: readonly Schema
     await renameTo(move, local.has(move.toPath) ? freeName(run, move.fromPath) : move.toPath);
   for (const move of waiting)
     if (move.fromPath !== move.toPath && !leftAlone.has(move.toPath)) await renameTo(move, move.toPath);
-  for (const { fromPath, toPath, isUnchanged } of moves) {
+  for (const { fromPath, toPath, isUnchanged, isKnown } of moves) {
     if (!local.has(fromPath)) base.delete(fromPath);
     if (leftAlone.has(toPath)) continue;
     if (isUnchanged) base.set(toPath, local.get(toPath)!);
-    else if (account.get(toPath) !== base.get(toPath)) base.set(toPath, CHANGED);
+    else if (isKnown && account.get(toPath) !== base.get(toPath)) base.set(toPath, CHANGED);
   }
   await run.store.write(base);
 }

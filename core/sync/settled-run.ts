@@ -3,7 +3,7 @@ import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { joinFiles } from "./joined-files.ts";
 import { keepHiding } from "./kept-hiding.ts";
 import { keepCalendarInUse, keepNeededTypes } from "./needed-types.ts";
-import { keepLaterTexts, recallRemovals, replacedByOlder } from "./new-copies.ts";
+import { keepLaterTexts, keepRemoved, recallRemovals, replacedByOlder } from "./new-copies.ts";
 import { settleNames } from "./settled-names.ts";
 import { compareSides, findUnseen, type Route, type SyncSetting } from "./sync-steps.ts";
 
@@ -13,6 +13,7 @@ export async function settledRun(setting: SyncSetting, worldUid: string, route: 
   await recallRemovals(run);
   const unnamed = await settleNames(run, route);
   await findUnseen(run);
+  if (run.backupUntil > 0) await keepRemoved(run);
   keepNeededTypes(run, folderMapsOf(await listSchemaFolders(run.root)).typeToFolder);
   await keepCalendarInUse(run);
   await joinFiles(run);

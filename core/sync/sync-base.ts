@@ -6,17 +6,25 @@
  *   personal-sync/<world uid>.twins.json    see `Twins`
  *   personal-sync/<world uid>.marks.json    see `SyncMarks`
  *   personal-sync/<world uid>.sending.json  the hash of each file that a sync sends, until its end
+ *   personal-sync/<world uid>.arriving.json the hash of each text that a sync brings in, until its end
  *   personal-sync/<world uid>.texts.json    the files that are put together when both sides change them, as both held them
+ *   personal-sync/<world uid>.last.txt      the mark that the world's folder has since the base last changed
  *
- * An empty base is always safe: a sync without one removes only what lies in the world's Bin here, and overwrites nothing
- * without keeping a copy.
+ * The folder may come back from a backup. Against the base, all that was written since would read as taken out on purpose,
+ * so a folder without that mark has no base.
+ *
+ * An empty base is always safe: a sync without one removes only what the world's Bin here or the account knows as removed,
+ * and overwrites nothing without keeping a copy.
  */
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { mkdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { isMapping, isText } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
+import { readBeginning } from "../base/plain-files.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
+import { resolveInsideRoot, writeEntryFile } from "../disk/world-file-access.ts";
 import type { FileHashes } from "./sync-plan.ts";
 
 /**
@@ -25,6 +33,15 @@ import type { FileHashes } from "./sync-plan.ts";
  * This says, by path, which bytes of the account mean which bytes here.
  */
 export type Twins = Map<string, { account: string; here: string }>;
+
+/**
+ * In the world's folder: a line for each computer that syncs it, with its last two marks. Without an ending it neither syncs
+ * nor gets versions.
+ */
+export const LAST_SYNC_PATH = "_world/last-sync";
+/** More than computers that share one folder. One that begins anew leaves its line behind. */
+const MOST_LINES = 20;
+const LINE_BYTES = 80;
 
 /** What `unseen-texts.ts` goes by. */
 export interface SyncMarks {
@@ -40,6 +57,11 @@ interface Sending {
 }
 
 export interface SyncBase {
+  /**
+   * Where the world's folder is an older one than the base was made with, and so there is none: when that was. 0 otherwise,
+   * and after the first writing.
+   */
+  backupUntil(): Promise<number>;
   /** Empty when it is missing, damaged or somebody else's. */
   read(): Promise<Map<string, string>>;
   readTwins(): Promise<Twins>;
@@ -47,6 +69,9 @@ export interface SyncBase {
   /** Left over where a sync did not end: the account may have these files or not. */
   readSending(): Promise<Map<string, string>>;
   writeSending(hashes: FileHashes): Promise<void>;
+  /** The same of what it brought in: it may be in the world or not. */
+  readArriving(): Promise<Map<string, string>>;
+  writeArriving(hashes: FileHashes): Promise<void>;
   readMarks(): Promise<SyncMarks>;
   writeMarks(marks: SyncMarks): Promise<void>;
   readTexts(): Promise<Map<string, string>>;
@@ -63,15 +88,52 @@ export function syncBaseOf(
   const twinsFile = join(dirname(file), `${worldUid}.twins.json`);
   const marksFile = join(dirname(file), `${worldUid}.marks.json`);
   const sendingFile = join(dirname(file), `${worldUid}.sending.json`);
+  const arrivingFile = join(dirname(file), `${worldUid}.arriving.json`);
   const textsFile = join(dirname(file), `${worldUid}.texts.json`);
+  const lastFile = join(dirname(file), `${worldUid}.last.txt`);
   // The folder counts too: against the base of the original, an old backup would read as changes to send.
   const owner = JSON.stringify({ account_id: accountId, folder: root });
   /** Null when no owner is noted. */
-  const isOurs = () =>
+  const isOwner = () =>
     readFile(ownerFile, "utf8").then(
       (noted) => noted === owner,
       (error: unknown) => (isNotFound(error) ? null : false),
     );
+  const isOurs = async () => (await isOwner()) && isSameFolder();
+  /** Empty before the first one. */
+  const lastMark = () => readFile(lastFile, "utf8").catch(() => "");
+
+  /** Anybody may have written the file. */
+  const linesInFolder = async () =>
+    readBeginning(resolveInsideRoot(root, LAST_SYNC_PATH), MOST_LINES * LINE_BYTES).then(
+      (bytes) => bytes.toString().split("\n").filter(Boolean),
+      (error: unknown) => {
+        if (isNotFound(error)) return [];
+        throw error;
+      },
+    );
+
+  async function isSameFolder(): Promise<boolean> {
+    const mark = await lastMark();
+    // What cannot be read is no other folder.
+    const lines = mark === "" ? [mark] : await linesInFolder().catch(() => [mark]);
+    return lines.some((line) => line.includes(mark));
+  }
+
+  /** Before each change of the base. Tavro may end between the two steps, so the folder keeps the mark before this one. */
+  async function markFolder(): Promise<void> {
+    const [before, mark] = [await lastMark(), randomUUID()];
+    try {
+      const others = (await linesInFolder()).filter((line) => before === "" || !line.includes(before));
+      const own = `${mark} ${before}`.trim();
+      await writeEntryFile(root, LAST_SYNC_PATH, `${[...others, own].slice(-MOST_LINES).join("\n")}\n`);
+    } catch (error) {
+      // Then the mark before it goes on.
+      console.warn("[devadidov] the world's folder took no mark of its sync:", error);
+      return;
+    }
+    await writeFileAtomically(lastFile, mark);
+  }
 
   async function rowsOf(path: string): Promise<[string, unknown][]> {
     if ((await isOurs()) === false) return [];
@@ -88,7 +150,16 @@ export function syncBaseOf(
   }
 
   async function remove(): Promise<void> {
-    for (const path of [file, twinsFile, marksFile, sendingFile, textsFile, ownerFile])
+    for (const path of [
+      file,
+      twinsFile,
+      marksFile,
+      sendingFile,
+      arrivingFile,
+      textsFile,
+      lastFile,
+      ownerFile,
+    ])
       await rm(path, { force: true });
   }
 
@@ -100,13 +171,30 @@ export function syncBaseOf(
     await writeFileAtomically(ownerFile, owner);
   }
 
+  async function change(path: string, hashes: FileHashes): Promise<void> {
+    const text = JSON.stringify(Object.fromEntries(hashes));
+    // A backup from before a sync that changed nothing is no older than one from after it.
+    if ((await readFile(path, "utf8").catch(() => null)) === text) return;
+    await markFolder();
+    await writeFileAtomically(path, text);
+  }
+
   return {
+    async backupUntil() {
+      const isFromBackup = (await isOwner()) === true && !(await isSameFolder());
+      return isFromBackup ? (await stat(lastFile)).mtimeMs : 0;
+    },
     remove,
     read: () => textsIn(file),
     readSending: () => textsIn(sendingFile),
     async writeSending(hashes) {
       await makeOurs();
-      await writeFileAtomically(sendingFile, JSON.stringify(Object.fromEntries(hashes)));
+      await change(sendingFile, hashes);
+    },
+    readArriving: () => textsIn(arrivingFile),
+    async writeArriving(hashes) {
+      await makeOurs();
+      await writeFileAtomically(arrivingFile, JSON.stringify(Object.fromEntries(hashes)));
     },
     async readTwins() {
       const twins: Twins = new Map();
@@ -138,8 +226,8 @@ export function syncBaseOf(
     async write(hashes, twins) {
       await makeOurs();
       if (twins?.size) await writeFileAtomically(twinsFile, JSON.stringify(Object.fromEntries(twins)));
-      await writeFileAtomically(file, JSON.stringify(Object.fromEntries(hashes)));
-      await rm(sendingFile, { force: true });
+      await change(file, hashes);
+      for (const path of [sendingFile, arrivingFile]) await rm(path, { force: true });
     },
   };
 }

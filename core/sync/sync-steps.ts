@@ -13,6 +13,7 @@
 import { randomBytes } from "node:crypto";
 
 import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { labelOfCopies } from "../world/bin/copies-label.ts";
 import { type CopyKeeper, keepCopies } from "../world/bin/kept-copies.ts";
 import {
@@ -70,6 +71,8 @@ export interface SyncRun extends SyncSetting {
   witness: string | null;
   /** The copy that the last sync was with was deleted since. */
   isNewCopy: boolean;
+  /** The world's folder came back from a backup, in which no text is newer than this. 0 otherwise. */
+  backupUntil: number;
   twins: Twins;
   /** As the last sync left them; after `findUnseen`, as they are to be remembered once the copies are kept. */
   marks: SyncMarks;
@@ -119,10 +122,12 @@ export async function compareSides(
     return remote.listHashes(worldUid);
   };
   const listedAt = Date.now();
+  const backupUntil = await store.backupUntil();
   const tooLarge = new Set<string>();
-  const [remembered, sending, marks, onDisk, copy] = await Promise.all([
+  const [remembered, sending, arriving, marks, onDisk, copy] = await Promise.all([
     store.read(),
     store.readSending(),
+    store.readArriving(),
     store.readMarks(),
     listWorldFiles(root, setting.stop, tooLarge),
     askAccount(),
@@ -135,16 +140,23 @@ export async function compareSides(
     if (account.get(path) === twin.account) account.set(path, twin.here);
     else twins.delete(path);
   }
-  if (sending.size > 0) {
-    // An earlier sync never heard whether these arrived. What was written here since is newer, and no conflict with them.
-    for (const [path, hash] of sending) if (copy.live.get(path) === hash) remembered.set(path, hash);
-    await store.write(remembered);
+  // An earlier sync never heard whether these arrived. What was written here since is newer, and no conflict with them.
+  for (const [path, hash] of sending) if (copy.live.get(path) === hash) remembered.set(path, hash);
+  // It may have ended before these were in the world, or after. So nobody knows which text was written in here since, and
+  // without a base the later one stays.
+  for (const [path, hash] of arriving) {
+    const isWrittenIn = local.has(path) && local.get(path) !== remembered.get(path);
+    if (isWrittenIn && copy.live.get(path) === hash) remembered.delete(path);
   }
-  // Only a row that says so is a removal. Without any row the copy was started anew, and the file is sent again.
+  if (sending.size + arriving.size > 0) await store.write(remembered);
+  // In another copy, only a row that says so is a removal. What has none is sent again.
+  const isSameCopy = marks.witness !== null && marks.witness === witness;
   const base = only(
     baseForPlanning(account, remembered),
-    (path) => takesPart(path) && (account.has(path) || copy.removed.has(path)),
+    (path) => takesPart(path) && (isSameCopy || account.has(path) || copy.removed.has(path)),
   );
+  // The marks know this copy before the base does, and a failure in between would leave it the values of another one.
+  if (!isSameCopy && base.size < remembered.size) await store.write(base);
 
   const { actions, same } = planSync(local, account, base);
   // Many disks find such a file under the new name too, when it was renamed elsewhere by letter case alone.
@@ -195,6 +207,7 @@ export async function compareSides(
     areMarksNew: false,
     witness,
     isNewCopy: marks.witness !== null && marks.witness !== witness,
+    backupUntil,
     listedAt,
     unseen: [],
     unaware: [],
@@ -350,10 +363,12 @@ function rowsOf({ remote, worldUid }: SyncRun, files: readonly { path: string }[
   return remote.lookAtRows(worldUid, paths);
 }
 
-/** The last moment to stop. */
-export function beginToBringIn({ stop, onProgress }: SyncRun): void {
+/** The last moment to stop. What arrives is noted before it is written, for Tavro may end before the base knows it. */
+export async function beginToBringIn({ stop, onProgress, store, arrived }: SyncRun): Promise<void> {
   stop.throwIfAborted();
   onProgress({ step: "saving" });
+  const texts = [...arrived].filter(([path]) => path.endsWith(".md"));
+  await store.writeArriving(new Map(texts.map(([path, { content }]) => [path, sha256OfBytes(content)])));
 }
 
 export function removalOf(path: string, hash = ""): AccountFile {

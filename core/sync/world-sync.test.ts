@@ -10,6 +10,7 @@ import type { ServiceRequest, StandInServer } from "../../test/services/frame/se
 import { turnHistoryOn } from "../../test/history-on.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { type Computer, entriesIn, fileOf, placeFile, twoComputers } from "../../test/synced-computers.ts";
+import { LAST_SYNC_PATH } from "./sync-base.ts";
 import { canBeNamedHere, MAX_BYTES } from "./world-listing.ts";
 
 const NOTHING = { pushed: 0, pulled: 0, deleted: 0, conflicts: [] };
@@ -414,25 +415,55 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     }
   });
 
-  test("what was written since a backup is in a Bin after the world's folder came back from it", async () => {
-    const { desk, laptop } = await twoComputers({ history });
+  test.for([{ takesMark: true }, { takesMark: false }])(
+    "what was written since a backup stays when the world's folder comes back from it (a disk that takes the mark: $takesMark)",
+    async ({ takesMark }) => {
+      const { desk, laptop } = await twoComputers({ history });
+      if (!takesMark) {
+        await laptop.erase(LAST_SYNC_PATH);
+        await mkdir(join(laptop.world, LAST_SYNC_PATH));
+      }
+      const backup = `${laptop.folder}/backup`;
+      await cp(laptop.world, backup, { recursive: true });
+      await desk.save("mill", "Newest words.");
+      await laptop.save("tower", "Newest words.");
+      await syncAll(desk, laptop, desk);
+      // What was sent in the last minutes is watched in any case.
+      const folder = `${desk.dataFolder}/personal-sync`;
+      for (const name of await readdir(folder)) {
+        if (!name.endsWith(".marks.json")) continue;
+        const marks = JSON.parse(await readFile(join(folder, name), "utf8"));
+        await writeFile(join(folder, name), JSON.stringify({ ...marks, sent: [] }));
+      }
+      await rm(laptop.world, { recursive: true });
+      await cp(backup, laptop.world, { recursive: true });
+      await laptop.killAndRestart();
+      await syncAll(laptop, desk);
+      const entries = [desk, laptop].flatMap(({ bodyOf }) => [bodyOf("mill"), bodyOf("tower")]);
+      for (const text of await Promise.all(takesMark ? entries : [desk.binText()]))
+        expect(text).toContain("Newest words.");
+    },
+  );
+
+  test("what came back from the Bin since a backup stays, and what was removed since stays removed", async () => {
+    const { desk, laptop } = await twoComputers({ history, places: ["harbour", "mill", "quay"] });
+    await laptop.moveToBin("mill");
+    await laptop.sync();
     const backup = `${laptop.folder}/backup`;
     await cp(laptop.world, backup, { recursive: true });
-    await desk.save("mill", "Newest words.");
-    await syncAll(desk, laptop);
-    // What was sent in the last minutes is watched in any case.
-    const folder = `${desk.dataFolder}/personal-sync`;
-    for (const name of await readdir(folder)) {
-      if (!name.endsWith(".marks.json")) continue;
-      const marks = JSON.parse(await readFile(join(folder, name), "utf8"));
-      await writeFile(join(folder, name), JSON.stringify({ ...marks, sent: [] }));
-    }
-    await rm(laptop.world, { recursive: true });
-    await cp(backup, laptop.world, { recursive: true });
-    await laptop.killAndRestart();
+    const [mill] = await laptop.bridge().listTrash();
+    await laptop.bridge().restoreTrashItem(mill!.id, mill!.scope, mill!.token);
+    await laptop.save("quay", "Written in before it went.");
     await syncAll(laptop, desk);
-    expect(await desk.bodyOf("mill")).not.toContain("Newest");
-    expect(await desk.binText()).toContain("Newest words.");
+    await desk.moveToBin("quay");
+    await syncAll(desk, laptop);
+    await laptop.killAndRestart(async () => {
+      await rm(laptop.world, { recursive: true });
+      await cp(backup, laptop.world, { recursive: true });
+    });
+    await syncAll(laptop, desk, laptop);
+    for (const { world } of [desk, laptop])
+      expect((await readdir(`${world}/places`)).toSorted()).toEqual(["harbour.md", "mill.md"]);
   });
 
   test("what an emptied file held is in the other computer's Bin", async () => {

@@ -41,6 +41,7 @@ test("files are called as the person knows them, and nothing tells the name of w
     "languages/cant/vocabulary/oar.md": "Hidden entry",
     "languages/tide/vocabulary/oar.md": "Word “oar”",
     "notes/list.txt": "notes/list.txt",
+    ".trash/4f2a/tombstone.json": "Record of the Bin",
   });
   expect(called.map(([path]) => [path, syncedFileName(path, names)])).toEqual(called);
 
