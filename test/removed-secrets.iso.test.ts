@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { rm } from "node:fs/promises";
+
 import { act } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
@@ -19,11 +21,12 @@ const publicBundle = () => JSON.stringify(buildExportBundle(world().entries, "pu
 
 afterEach(() => useSettingsStore.setState({ view: DEFAULT_VIEW }));
 
+const participants = [{ character: "[[odo]]", role: "opened the gate for Odo's men" }];
+
 test.each([
   ["an ordinary world", async () => {}],
   ["a world with history", turnHistoryOn],
 ])("in %s, what was hidden stays unnamed after it left, also once the Bin is empty", async (_, prepare) => {
-  const participants = [{ character: "[[odo]]", role: "opened the gate for Odo's men" }];
   await using tavro = await pageOnCore({
     files: {
       "characters/odo.md": entryText({ name: "Odo Fain", spoiler_level: "hidden" }),
@@ -55,4 +58,24 @@ test.each([
   expect(page()).toContain("Odo the Cook");
   expect(publicBundle()).toContain("[[odo|Odo]]");
   expect(await hiddenEntryIds(tavro.world, "public")).toEqual(new Set());
+});
+
+test("what a sync or another program removes stays unnamed, though the Bin hears nothing of it", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/odo.md": entryText({ name: "Odo Fain", spoiler_level: "hidden" }),
+      "events/breach.md": entryText(
+        { name: "Breach", participants },
+        "[[odo|Odo]] and [[ann|Ann Unwritten]].",
+      ),
+    },
+    route: "/entries/breach",
+  });
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  await expect.poll(page).toContain("Ann Unwritten");
+  await rm(`${tavro.world}/characters/odo.md`);
+  await act(() => world().reload());
+  expect(world().getEntryById("odo")).toBeUndefined();
+  expect(page()).toContain("Ann Unwritten");
+  expect(page() + publicBundle()).not.toMatch(/odo/i);
 });

@@ -9,7 +9,7 @@ export function SpoilerFilterNote({ holdsBack = false }: { holdsBack?: boolean }
   return (
     <p className="hvk-note" data-testid="ai-spoiler-filter">
       Tavro AI is not told what the <a href="#/settings?topic=world&part=spoilers">spoiler filter</a> hides.
-      {holdsBack && " What you wrote here while it showed more comes back with it."}
+      {holdsBack && " What was written here and may tell of that comes back when you show more."}
     </p>
   );
 }

@@ -12,8 +12,10 @@ import type {
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
+import { entryIndexOf } from "./entry-index.ts";
+import { rowKey } from "./loaded-entry.ts";
 import { markOpenWorld } from "./open-world.ts";
-import { setRemovedSecrets } from "./rules/visible-entries.ts";
+import { noteLeftWorld, setRemovedSecrets } from "./rules/visible-entries.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { type LoadStatus } from "./world-data.ts";
@@ -133,9 +135,16 @@ export function followBin(): () => void {
   const stopSettings = useSettingsStore.subscribe(({ view }, before) => {
     if (view !== before.view) refresh();
   });
+  const stopEntries = useWorldStore.subscribe(({ entries, path }, before) => {
+    if (entries === before.entries || path !== before.path) return;
+    const { byKey } = entryIndexOf(entries);
+    const gone = before.entries.filter((row, place) => entries[place] !== row && !byKey.has(rowKey(row)));
+    if (noteLeftWorld(gone)) useWorldStore.setState({ entries: [...entries] });
+  });
   return () => {
     stopTrash();
     stopSettings();
+    stopEntries();
   };
 }
 

@@ -23,7 +23,7 @@ import {
   withoutItemsOfOthers,
   type ClosedLists,
 } from "../../../common/shown-fields.ts";
-import { HIDDEN_ENTRY, type SpoilerLevel } from "../../../common/spoiler-levels.ts";
+import { HIDDEN_ENTRY, SPOILER_LEVELS, type SpoilerLevel } from "../../../common/spoiler-levels.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById, findLinkedEntry } from "../entry-index.ts";
 import type { AnyEntry, EntryRecord, LoadedEntry, SHOWN } from "../loaded-entry.ts";
@@ -187,6 +187,19 @@ export function setRemovedSecrets(secrets: RemovedSecrets | null): boolean {
   const before = removedSecrets && JSON.stringify([...removedSecrets]);
   removedSecrets = secrets && new Map(secrets);
   return before !== (secrets && JSON.stringify(secrets));
+}
+
+/** A sync or another program says nothing to the Bin. Answers whether any of them was hidden. */
+export function noteLeftWorld(rows: readonly AnyEntry[]): boolean {
+  const hidden = rows.filter((row) => isEntryHidden(row, "public"));
+  const levelOf = ({ entry }: AnyEntry) =>
+    SPOILER_LEVELS.find((level) => level === entry["spoiler_level"]) ?? "hidden";
+  if (hidden.length === 0 || removedSecrets === null) return false;
+  removedSecrets = new Map([
+    ...removedSecrets,
+    ...hidden.map((row) => [row.entry.id, levelOf(row)] as const),
+  ]);
+  return true;
 }
 
 /**
