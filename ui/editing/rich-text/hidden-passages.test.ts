@@ -73,6 +73,13 @@ const paste = (editor: Editor) => editor.view.pasteHTML("<blockquote><p>[spoiler
 const pasteNotes = ({ view }: Editor) =>
   view.pasteHTML("<p>N</p><blockquote><p>[spoiler:hidden] P</p></blockquote><p>M</p>");
 
+const COPIED_WHOLE = '<p data-pm-slice="0 0 []">N</p>';
+const dropWhole = ({ view, state }: Editor) => {
+  Object.assign(view, { posAtCoords: () => ({ pos: state.selection.from, inside: -1 }) });
+  const dataTransfer = { getData: (type: string) => (type === "text/html" ? COPIED_WHOLE : "") };
+  view.dom.dispatchEvent(Object.assign(new Event("drop"), { dataTransfer }));
+};
+
 /** Takes the selection from the caret to the end of these words. */
 const select =
   (words: string, ...then: ((editor: Editor) => unknown)[]) =>
@@ -407,6 +414,30 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [spoiler:hidden] One\n>\n> | b‹ |\n> | --- |",
     pasteNotes,
     "> [spoiler:hidden] One\n>\n> | b |\n> | --- |\n>\n> N\n>\n> > [spoiler:hidden] P\n>\n> MX",
+  ],
+  [
+    "pasting a quote and more in front of its first word",
+    "> [spoiler:hidden] ‹One\n\nTwo",
+    ({ view }) => view.pasteHTML("<blockquote><p>N</p></blockquote><p>M</p><p>L</p>"),
+    "> [spoiler:hidden]\n>\n> > N\n>\n> M\n>\n> LXOne\n\nTwo",
+  ],
+  [
+    "pasting a list in front of its marker",
+    "> ‹[spoiler:hidden] One",
+    ({ view }) => view.pasteHTML("<ul><li>N</li><li>M</li></ul>"),
+    "> [spoiler:hidden] N\n>\n> - MXOne",
+  ],
+  [
+    "pasting a paragraph that was copied whole at its end",
+    "> [spoiler:hidden] One‹\n\nTwo",
+    ({ view }) => view.pasteHTML(COPIED_WHOLE),
+    "> [spoiler:hidden] One\n>\n> NX\n\nTwo",
+  ],
+  [
+    "dropping such a paragraph on its first words",
+    "> [spoiler:hidden] ‹One, and all that came of it",
+    dropWhole,
+    "> [spoiler:hidden]\n>\n> N\n>\n> XOne, and all that came of it",
   ],
 ])("what is hidden stays so through %s", (_what, marked, change, after) => {
   const editor = new Editor({

@@ -5,7 +5,7 @@
 import { Extension } from "@tiptap/core";
 import { NodeRange, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection, type EditorState, type Selection, type Transaction } from "@tiptap/pm/state";
-import type { Transform } from "@tiptap/pm/transform";
+import { dropPoint, type Transform } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { isAsSecret, isSpoiler, markerInPlaceOf } from "../../../common/kept-passages.ts";
 import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
@@ -198,6 +198,18 @@ const isWhole = (block: Node): boolean =>
     ? block.textContent.includes("\n")
     : (block.isTextblock || block.type.name === "blockquote") && holdsPassage(block);
 
+/** The library would take a quote that comes first for the one around the passage, and go on below that. */
+function withFirstQuote(slice: Slice): Slice {
+  if (slice.content.childCount === 1) return slice;
+  const { content, openStart } = withWhole(slice, ({ type }) => type.name === "blockquote");
+  return new Slice(content, openStart, slice.openEnd);
+}
+
+/** Anything but words for a line, or a rule. */
+const holdsBlocks = ({ content: { childCount, firstChild }, openStart }: Slice): boolean =>
+  childCount > 1 ||
+  (firstChild?.isLeaf === false && (openStart === 0 || firstChild.type.name !== "paragraph"));
+
 /** Into code, a text is pasted letter by letter, unless it hides some. */
 function readPassages(slice: Slice, { state: { schema } }: EditorView): Slice {
   const code = slice.content.firstChild?.text ?? "";
@@ -205,26 +217,36 @@ function readPassages(slice: Slice, { state: { schema } }: EditorView): Slice {
   return withWhole(read?.content.content.some(holdsPassage) ? read : slice, isWhole);
 }
 
+/** Where the words behind the marker of a line begin; 0 for a line without one. */
+function wordsAt(document: Node, place: number): number {
+  const line = keptLineAt(document, place);
+  return line?.markerLength ? document.resolve(place).before(1) + line.from + line.markerLength : 0;
+}
+
 /**
  * Inside a list or a quote, a passage goes below that, to stand on its own. One whose words were cut gives way to it, and one
- * that is as secret takes it in, with whatever else comes along and would be read below.
+ * that is as secret takes it in, with whatever else comes along and would be read below. So it does with notes that hide
+ * nothing themselves.
  */
-function pasteBelow({ selection, tr }: Caret, slice: Slice): Transaction | null {
-  const { content } = slice;
+function pasteBelow({ selection, tr }: Caret, pasted: Slice): Transaction | null {
   const isAmongBlocks = selection.$from.depth < 2 && !selection.$from.parent.type.spec.code;
-  if (isAmongBlocks || !content.content.some(holdsPassage)) return null;
   const passage = keptLineAt(tr.doc, selection.from);
-  const words = passage ? selection.$from.before(1) + passage.from + passage.markerLength : 0;
+  const isHiding = pasted.content.content.some(holdsPassage);
+  if (isAmongBlocks || !(isHiding || (passage && holdsBlocks(pasted)))) return null;
+  const slice = passage ? withFirstQuote(pasted) : pasted;
+  const { content } = slice;
+  const words = wordsAt(tr.doc, selection.from);
   // Who selects a passage selects its marker, too, and means the words.
   if (selection.from < words)
     tr.setSelection(TextSelection.create(tr.doc, words, Math.max(words, selection.to)));
+  if (!isHiding) return behindPasted(tr.replaceSelection(slice));
   const { $from } = tr.deleteSelection().selection;
   const marker = keptBackBy($from.node(1));
   const isSpent = marker !== "" && $from.node(1).content.size === marker.length + 2;
-  const pasted = content.firstChild!;
-  const isAlike = marker !== "" && keptBackBy(pasted).trimEnd() === marker.trimEnd();
+  const first = content.firstChild!;
+  const isAlike = marker !== "" && keptBackBy(first).trimEnd() === marker.trimEnd();
   if (isAlike && !isSpent && content.childCount === 1) {
-    const lines = pasted.content.cut(1 + keptBackBy(pasted).length);
+    const lines = first.content.cut(1 + keptBackBy(first).length);
     return tr.replaceSelection(Slice.maxOpen(lines)).scrollIntoView();
   }
   const end = $from.after(1);
@@ -234,6 +256,14 @@ function pasteBelow({ selection, tr }: Caret, slice: Slice): Transaction | null 
   // Code and tables stay whole.
   const place = $from.parent.type.spec.code ? $from.after() : $from.pos;
   return behindPasted(tr.replace(place, place, slice));
+}
+
+/** The library puts blocks above the one on whose first half they are dropped, and so above its marker. */
+function dropBelow(caret: Caret, slice: Slice): Transaction | null {
+  const { doc } = caret.tr;
+  const place = caret.selection.from;
+  const isAboveMarker = (dropPoint(doc, place, slice) ?? place) < wordsAt(doc, place);
+  return isAboveMarker || slice.content.content.some(holdsPassage) ? pasteBelow(caret, slice) : null;
 }
 
 /**
@@ -363,7 +393,7 @@ export const hiddenPassages = Extension.create({
           transformPasted: readPassages,
           handlePaste: (view, _event, slice) =>
             dispatchIfAny(view, pasteBelow(view.state, slice)) || pasteWhole(view, slice, holdsPassage),
-          handleDrop: dropAs(pasteBelow),
+          handleDrop: dropAs(dropBelow),
           decorations: ({ doc }) => {
             if (hidesNothing(doc)) return null;
             const marks: Decoration[] = [];

@@ -128,7 +128,11 @@ export function behindPasted(tr: Transaction): Transaction {
   let end: number | undefined;
   // Behind the first part that changed can stand words that were there before.
   tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, pastedTo) => (end ??= pastedTo));
-  return tr.setSelection(TextSelection.near(tr.doc.resolve(end ?? tr.selection.to), -1)).scrollIntoView();
+  const $end = tr.doc.resolve(end ?? tr.selection.to);
+  // What one types would replace a rule that is selected.
+  return tr
+    .setSelection(TextSelection.findFrom($end, -1, true) ?? TextSelection.near($end, -1))
+    .scrollIntoView();
 }
 
 /** An item whose first words were left behind begins with an empty line, unless it is one of the blocks that are `open`. */
