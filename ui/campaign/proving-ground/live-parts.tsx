@@ -10,7 +10,7 @@ import { firstPress } from "../first-press.ts";
 import { ActionBox } from "./action-box.tsx";
 import { leaveTable } from "./leave-table.ts";
 import { useLiveTableStore } from "./live-table-store.ts";
-import { clearDraft, playWaitingAction, setDraft, useDraft } from "./turn-store.ts";
+import { clearDraft, leaveDraft, playWaitingAction, setDraft, useDraft } from "./turn-store.ts";
 
 export function LiveStatusPill() {
   const { mode, players, hostOnline, closed } = useLiveTableStore();
@@ -68,8 +68,9 @@ export function LiveComposer({ sessionId, seat }: { sessionId: string; seat: str
     setDraft(sessionId, text);
     setSent(false);
   }
+  const leave = () => leaveDraft(sessionId);
   return (
-    <div className="proving-stack proving-stack--close">
+    <div className="proving-stack proving-stack--close" onKeyUp={leave} onBlur={leave}>
       <ActionBox
         prompt={`❛ Your move, ${seat}: what do you do?`}
         text={draft}

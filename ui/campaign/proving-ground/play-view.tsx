@@ -17,7 +17,15 @@ import { SaveProblem } from "./save-problem.tsx";
 import { isPlayHeldBack } from "./shown-play.ts";
 import { TableRail } from "./table-rail.tsx";
 import { TurnComposer } from "./turn-composer.tsx";
-import { clearDraft, playTurn, playWaitingAction, setDraft, useDraft, useTableTurn } from "./turn-store.ts";
+import {
+  clearDraft,
+  leaveDraft,
+  playTurn,
+  playWaitingAction,
+  setDraft,
+  useDraft,
+  useTableTurn,
+} from "./turn-store.ts";
 
 interface Props {
   session: ProvingGroundSession;
@@ -117,6 +125,7 @@ function OwnTurn({ session, ai }: Props) {
         seat={seat}
         text={draft}
         onChange={(text) => setDraft(id, text)}
+        onLeave={() => leaveDraft(id)}
         isRunning={running !== null}
         canTake={canTake}
         error={error}

@@ -8,6 +8,8 @@ interface Props {
   seat: string;
   text: string;
   onChange: (text: string) => void;
+  /** The key or the box was let go. */
+  onLeave: () => void;
   isRunning: boolean;
   canTake: boolean;
   error: string | null;
@@ -19,7 +21,7 @@ interface Props {
 }
 
 export function TurnComposer(props: Props) {
-  const { seat, text, onChange, isRunning, canTake, error, onTake, onRetry, children } = props;
+  const { seat, text, onChange, onLeave, isRunning, canTake, error, onTake, onRetry, children } = props;
   const [, kind, message] = /^(?:([a-z-]+): )?(.*)$/s.exec(error ?? "") ?? [];
   const take = canTake ? onTake : undefined;
   const composer = useRef<HTMLDivElement>(null);
@@ -30,7 +32,7 @@ export function TurnComposer(props: Props) {
       composer.current?.querySelector("textarea")?.focus({ preventScroll: true });
   }, [isRunning]);
   return (
-    <div ref={composer} className="proving-stack proving-stack--close">
+    <div ref={composer} className="proving-stack proving-stack--close" onKeyUp={onLeave} onBlur={onLeave}>
       <ActionBox
         prompt={`❛ Your turn, ${seat}: what do you do?`}
         text={text}

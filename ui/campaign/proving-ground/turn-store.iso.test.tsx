@@ -121,12 +121,18 @@ test("what was played or typed while the filter showed more waits for it, and th
 
   await showUpTo("public");
   const screenText = () => `${document.body.textContent} ${screen.getByRole("textbox").textContent}`;
-  expect(screenText()).toContain("What you wrote here while it showed more");
+  expect(screenText()).toContain("comes back when you show more");
   expect(screenText()).not.toContain("SECRET");
   await act(() => playTurn("Mira", "I wait."));
   expect(JSON.stringify(tavro.broker.calls[1])).not.toContain("SECRET");
 
+  act(() => setDraft(session.metadata.id, "Since"));
   await showUpTo("all");
+  const box = await screen.findByDisplayValue("Since");
+  fireEvent.change(box, { target: { value: "" } });
+  // A Backspace that is held must not go on to what waited behind.
+  expect(box).toHaveProperty("value", "");
+  fireEvent.keyUp(box);
   await screen.findByDisplayValue("SECRET half");
   await act(() => playTurn("Mira", "I go on."));
   const told = JSON.stringify(tavro.broker.calls[2]);

@@ -81,7 +81,7 @@ export function useDraft(id: string): { draft: string; isDraftHeldBack: boolean 
   useEffect(() => {
     const isSameWorld = markOpenWorld();
     void loadWritten(draftKey(id)).then((kept) => {
-      if (isSameWorld() && turnOf(id).written.length === 0) changeTurn(id, { written: kept });
+      if (isSameWorld() && turnOf(id).written.length === 0) changeTurn(id, { written: withoutEmptied(kept) });
     });
   }, [id]);
   return {
@@ -91,7 +91,9 @@ export function useDraft(id: string): { draft: string; isDraftHeldBack: boolean 
 }
 
 function changeWritten(id: string, change: (written: WrittenQuestions) => WrittenQuestions): void {
-  const written = withoutEmptied(change(turnOf(id).written));
+  const before = turnOf(id).written;
+  const written = change(before);
+  if (written === before) return;
   changeTurn(id, { written });
   void keepWritten(written, draftKey(id));
 }
@@ -100,6 +102,9 @@ export function setDraft(id: string, text: string): void {
   const { spoilerThreshold } = useSettingsStore.getState().view;
   changeWritten(id, (written) => withTyped(written, spoilerThreshold, text));
 }
+
+/** Not at each letter: a key that is held would go on to what returns. */
+export const leaveDraft = (id: string): void => changeWritten(id, withoutEmptied);
 
 /** Words that were typed since `sent` went off stay. */
 export const clearDraft = (id: string, sent: string): void =>

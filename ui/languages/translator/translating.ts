@@ -240,14 +240,21 @@ export function followFilter(): void {
   const threshold = useSettingsStore.getState().view.spoilerThreshold;
   const { input, result, changedUnder, waiting } = get();
   if ((hasText(input) || result) && !showsNoMore(changedUnder, threshold)) {
-    const passage = { input, historyId: result?.historyId, changedUnder };
-    set({ ...NO_RESULT, input: "", waiting: [...waiting, passage] });
+    set({ ...NO_RESULT, input: "", waiting: [...waiting, { input, result, changedUnder }] });
   }
   for (const back of get().waiting.toReversed()) {
     if (!showsNoMore(back.changedUnder, threshold)) continue;
     const typedSince = notYetTranslated(get().input);
-    const entry = get().history.find(({ id }) => id === back.historyId);
-    if (entry) reopenTranslation(entry);
+    if (back.result) {
+      const { languageId, intoEnglish, historyId } = back.result;
+      chooseLanguage(languageId);
+      // Words that were proposed for it can have been answered meanwhile.
+      write({
+        ...NO_RESULT,
+        intoEnglish,
+        result: { ...(resultSetAside(historyId) ?? back.result), notes: null },
+      });
+    }
     write({
       input: typedSince
         ? [notYetTranslated(back.input), typedSince].filter(hasText).join("\n\n")

@@ -22,8 +22,7 @@ import type { ProposalRow, TranslatorResultView } from "./result-view.ts";
 /** What was on the screen while the filter showed more. */
 interface WaitingPassage {
   input: string;
-  /** Of the result beside it. */
-  historyId: string | undefined;
+  result: TranslatorResultView | null;
   changedUnder: SpoilerThreshold | undefined;
 }
 
@@ -128,7 +127,7 @@ useTranslatorStore.subscribe((state, before) => {
   const isInReach = ({ historyId }: TranslatorResultView) =>
     historyId !== result?.historyId && (history === UNREAD || history.some(({ id }) => id === historyId));
   const isWaiting = (one: TranslatorResultView) =>
-    waiting.some(({ historyId }) => historyId === one.historyId);
+    waiting.some(({ result: beside }) => beside?.historyId === one.historyId);
   const aside = [...setAside.values()].filter(
     (one) => (isChangedByHand(one) || isWaiting(one)) && isInReach(one),
   );
@@ -139,8 +138,9 @@ useTranslatorStore.subscribe((state, before) => {
   }
   const { languageId, intoEnglish, register, mode, changedUnder } = state;
   const pair = { languageId, intoEnglish, register, mode };
-  const shown = { ...pair, input, result: result && asKept(result), changedUnder, waiting };
-  const work: KeptWork = { ...shown, setAside: aside.map(asKept) };
+  const shown = { ...pair, input, result: result && asKept(result), changedUnder };
+  const later = waiting.map((one) => ({ ...one, result: one.result && asKept(one.result) }));
+  const work: KeptWork = { ...shown, waiting: later, setAside: aside.map(asKept) };
   keepDraft(keyIn(restoredIn), { loadedAs: ABSENT, entry: { work }, body: "" });
 });
 

@@ -221,6 +221,10 @@ test("what was typed and translated while the filter showed more waits for it, a
   expect(box).toHaveProperty("value", "The wall holds. SECRET\n\nSince then.");
   await screen.findByDisplayValue("Mine.");
   await screen.findByTitle(/The wall holds/);
+  await showUpTo("public");
+  act(() => useTranslatorStore.setState({ history: [] }));
+  await showUpTo("all");
+  await screen.findByDisplayValue("Mine.");
 });
 
 test("signed out it says so, and the passage is still there after a visit to the account", async () => {

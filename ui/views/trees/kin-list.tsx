@@ -11,6 +11,7 @@ import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { keptState } from "../../store/kept-state.ts";
 import { CUSTOM_CONNECTION_TYPE } from "../../store/rules/connection-types.ts";
 import { withHiddenUnnamed } from "../../store/rules/visible-entries.ts";
+import { useTypedText } from "../../store/typed-text.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { changeNewest } from "../../store/newest-rows.ts";
@@ -93,8 +94,23 @@ interface NewKin {
 }
 const NO_KIN: NewKin = { personId: null, kind: NOT_CHOSEN };
 
-/** What was chosen for a new one, by the character: a press on another card only looks something up. */
-const useNewKin = keptState<ReadonlyMap<string, NewKin>>(new Map());
+const useBegun = keptState<ReadonlyMap<string, NewKin>>(new Map());
+
+/** A form keeps or discards what was chosen beside it. In the tree, a press on another card only looks something up. */
+function useNewKin(id: string) {
+  const form = useFormAround();
+  const [inForm, setInForm] = useState(NO_KIN);
+  const [inTree, setInTree] = useBegun();
+  const [label, setLabel] = useTypedText(`new connection of ${id}`);
+  const begun = inTree.get(id) ?? NO_KIN;
+  const chosen = form ? inForm : { ...begun, kind: { ...begun.kind, label } };
+  function change(part: Partial<NewKin>): void {
+    if (form) return setInForm((before) => ({ ...before, ...part }));
+    setInTree((before) => new Map(before).set(id, { ...NO_KIN, ...before.get(id), ...part }));
+    if (part.kind) setLabel(part.kind.label);
+  }
+  return [chosen, change] as const;
+}
 
 export interface KinListProps {
   row: LoadedEntry;
@@ -108,10 +124,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const targets = useLinkTargets();
   const reader = useReader();
   const nameOf = (personId: string) => targets.get(personId, CHARACTERS.target_types)?.name ?? personId;
-  const [begun, setBegun] = useNewKin();
-  const { personId, kind } = begun.get(id) ?? NO_KIN;
-  const change = (part: Partial<NewKin>) =>
-    setBegun((before) => new Map(before).set(id, { ...NO_KIN, ...before.get(id), ...part }));
+  const [{ personId, kind }, change] = useNewKin(id);
   const setPersonId = (chosen: string | null) => change({ personId: chosen });
   const { edit, isBusy, problem } = useEntrySave();
   const [removal, setRemoval] = useState<string | null>(null);
