@@ -12,6 +12,7 @@ test.each([
   "saveSettingsFile",
   "saveRemovedSettingsFile",
   "saveOverAnotherProgram",
+  "bringInRemovedEntry",
   "moveToBin",
   "restoreFromBin",
   "emptyBin",

@@ -91,7 +91,9 @@ export async function syncHistoryWorld(
       ? await persistBuiltCrossFamilyIntent(
           root,
           async () => {
-            const free = await withFreeIdentitiesLocked(root, members, folderToType);
+            const identified = (some: readonly CrossFamilyMember[]) =>
+              withFreeIdentitiesLocked(root, some, folderToType, { mayReturn: true });
+            const free = await identified(members);
             // A copied file gets the identity that the other computer gives it, once the person has answered there.
             const own = free.map((member, index) => {
               const { path } = recorded[index]!;
@@ -99,7 +101,7 @@ export async function syncHistoryWorld(
               if (member === members[index] || member.family !== "entry" || !content) return member;
               return { ...member, newUid: objectUidOfFile(worldUid, path, sha256OfBytes(content)) };
             });
-            return syncIntentLocked(root, await withFreeIdentitiesLocked(root, own, folderToType), known);
+            return syncIntentLocked(root, await identified(own), known);
           },
           typeToFolder,
         )

@@ -360,8 +360,8 @@ async function startWalk(history: boolean) {
       await cp(computer.world, `${computer.folder}/backup`, { recursive: true });
     },
     /**
-     * Who replaces what they see leaves the hidden folders behind. With history, its journal among them would give another
-     * identity to what arrives again.
+     * Who replaces what they see leaves the hidden folders behind. With history, Tavro then asks about each entry that is
+     * in the world and in the Bin, before anything is saved.
      */
     async putBack(computer) {
       const backup = `${computer.folder}/backup`;

@@ -150,7 +150,12 @@ export async function compareSides(
   }
   if (sending.size + arriving.size > 0) await store.write(remembered);
   // In another copy, only a row that says so is a removal. What has none is sent again.
-  const isSameCopy = marks.witness !== null && marks.witness === witness;
+  const lacksRows = [...remembered.keys()].some((path) => !copy.live.has(path) && !copy.removed.has(path));
+  const isSameCopy =
+    marks.witness !== null &&
+    marks.witness === witness &&
+    // It may have been deleted while its list was read, and the end of the list with it.
+    (!lacksRows || (await remote.lookAtRows(worldUid, [WITNESS_PATH])).has(WITNESS_PATH));
   const base = only(
     baseForPlanning(account, remembered),
     (path) => takesPart(path) && (isSameCopy || account.has(path) || copy.removed.has(path)),

@@ -722,6 +722,19 @@ test("with history, a note that another program put into both folders is one ent
   expect(await identityOf(laptop, "ford")).toBe(await identityOf(desk, "ford"));
 });
 
+test("with history, an entry that a backup lacks comes back as the same one, and what was hidden elsewhere meanwhile stays so", async () => {
+  const { desk, laptop } = await twoComputers({ history: true, places: ["mill"] });
+  await desk.save("tower", "Ada is the heir.");
+  await desk.sync();
+  await laptop.sync();
+  // The history lies in a hidden folder, and stays as it is.
+  for (const path of [placeFile("tower"), LAST_SYNC_PATH]) await desk.erase(path);
+  await laptop.save("tower", "> [spoiler:hidden] Ada is the heir.");
+  for (const computer of [desk, laptop, desk]) await computer.sync();
+  expect(await readdir(`${desk.world}/places`)).toEqual(["mill.md", "tower.md"]);
+  expect(await desk.bodyOf("tower")).toBe("> [spoiler:hidden] Ada is the heir.");
+});
+
 test("with history, what cannot be saved here holds up nothing else, and a relationship written by hand arrives", async () => {
   const { desk, laptop } = await twoComputers({ history: true, places: ["harbour", "mill", "quay"] });
   const edge = (to: string) =>

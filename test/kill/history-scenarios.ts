@@ -222,6 +222,28 @@ export const saveOverAnotherProgram: KillScenario = {
   summarise: (folder) => summarise(folder, { knowsAllFiles: false }),
 };
 
+/** As a sync does. */
+export const bringInRemovedEntry: KillScenario = {
+  ...inTrackedWorld(
+    (folder) =>
+      save(folder, {
+        family: "entry",
+        type: "place",
+        id: "mill",
+        newUid: uid(1),
+        frontmatter: { id: "mill" },
+        body: "Theirs.",
+        expected: "absent",
+        derivation: "authored",
+      }),
+    async (folder) => {
+      await writeMill("Ours.")(folder);
+      await rm(join(folder, "places/mill.md"));
+    },
+  ),
+  summarise: (folder) => summarise(folder, { knowsAllFiles: false }),
+};
+
 const FOLDERS = { places: "place" };
 
 export const moveToBin = inTrackedWorld(trashMill);

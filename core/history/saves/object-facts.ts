@@ -119,7 +119,7 @@ function saveFacts(
   const before = currentText === null ? null : contentOf(currentText);
   const after = contentOf(proposedBytes);
   const known = getEntityRevision(state, target);
-  if (!before && known && target.target_class === "object") {
+  if (!before && known?.tombstone && target.target_class === "object") {
     return refusal(
       "identity-occupied",
       `${path}: revision state already tracks object ${target.object_uid} at revision ${known.counter}, so a create cannot start its lineage. Nothing was written`,
@@ -128,7 +128,7 @@ function saveFacts(
   const outside = before && changedOutside(known, target, path, currentByteHash, index, () => before);
   if (outside) return outside;
 
-  // A settings file is what its key says: one that another program removed goes on from the revision it had.
+  // What another program removed goes on from the revision it had.
   const parent = known?.counter ?? (before ? 0 : ABSENT);
   const replaced = known?.byteHash ?? currentByteHash;
   if (base !== undefined && base !== parent) {

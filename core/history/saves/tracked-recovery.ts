@@ -222,9 +222,8 @@ export async function standingOnDisk(
     } else {
       const token = await currentHashOf(root, paths[0]!);
       if (token === UNREADABLE) return { doubt: `${paths[0]} is unreadable` };
-      // A settings file may be made again after another program removed it.
-      const isGone = token === ABSENT && record.target.target_class === "singleton";
-      const isBefore = isGone || token === record.beforeByteHash;
+      // A file may be made again after another program removed it.
+      const isBefore = token === ABSENT || token === record.beforeByteHash;
       const isAfter = token === record.afterByteHash;
       // A save that changed no byte is both, and leaves the decision to the others.
       if (!isBefore || !isAfter) states.add(isAfter ? "after" : isBefore ? "before" : "other");
