@@ -119,10 +119,7 @@ export interface DraftEntry {
   create: boolean;
 }
 
-/**
- * One field that an earlier proposal from this computer changed. This copy does not have it, for it receives nothing of
- * what the owner accepts.
- */
+/** One field that an earlier proposal from this computer changed. A copy receives nothing of what the owner accepts. */
 export interface EarlierEdit {
   objectUid: string;
   /** As `fieldNameOf` says it. */
@@ -132,6 +129,8 @@ export interface EarlierEdit {
   after?: unknown;
   /** The owner has taken it. Otherwise they have not decided. */
   isTaken: boolean;
+  /** They had taken it when they made this copy. It says only what the others were written on. */
+  isInCopy?: true;
 }
 
 /** What became of the earlier proposals about some entries. */

@@ -29,7 +29,7 @@ export function sentObjectsOf({ objects }: Pick<StoredEnvelope, "objects">): Com
  * Of entries that were there before: what the owner has taken or may still take. A copy that was made after a decision brings
  * that along, and holds whatever became of the change since.
  */
-export function editsMissingIn(
+export function earlierEditsIn(
   decidedInCopy: DispositionFile | null,
   { changeSet, rulings }: Pick<SentProposal, "changeSet" | "rulings">,
 ): EarlierEdit[] {
@@ -41,10 +41,12 @@ export function editsMissingIn(
     const isAboutIt = (ruling: DispositionRecord | ObjectVerdict) => ruling.objectUid === objectUid;
     const ruling = rulings.find(isAboutIt);
     return fields.flatMap(({ field, base: before, proposed }) => {
-      if (known.filter(isAboutIt).some((record) => isDecided(record, field))) return [];
-      const isTaken = ruling?.acceptedFields.includes(field) ?? false;
-      if (ruling && !isTaken && isDecided(ruling, field)) return [];
-      return { objectUid, field, before, after: withDaysRestored(proposed), isTaken };
+      const inCopy = known.find((record) => isAboutIt(record) && isDecided(record, field));
+      const decision = inCopy ?? ruling;
+      const isTaken = decision?.acceptedFields.includes(field) ?? false;
+      if (decision && !isTaken && isDecided(decision, field)) return [];
+      const edit = { objectUid, field, before, after: withDaysRestored(proposed), isTaken };
+      return inCopy ? { ...edit, isInCopy: true } : edit;
     });
   });
 }

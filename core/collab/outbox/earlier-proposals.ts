@@ -9,10 +9,9 @@ import { isInScope, listStagedBinaries, stagingDirIn } from "../proposals/staged
 import type { SessionScope } from "../session/session-authority.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { createBindingsFor, createBindingsPathIn } from "./create-bindings.ts";
-import { editsMissingIn, sentObjectsOf } from "./earlier-edits.ts";
+import { earlierEditsIn, sentObjectsOf } from "./earlier-edits.ts";
 import type { OutboxSources } from "./outbox-sources.ts";
-import { outboxPathIn, readOutboxFile } from "./outbox-store.ts";
-import { decidedInOpenCopy, sentProposalsNow } from "./sent-proposal-rulings.ts";
+import { decidedInOpenCopy, sentProposalsNow, unsentItems } from "./sent-proposal-rulings.ts";
 import { readSentProposal, type SentProposal, sentProposalsIn } from "./sent-proposals.ts";
 
 type Sources = OutboxSources;
@@ -32,10 +31,11 @@ export async function readEarlierProposals(asked: unknown, sources: Sources): Pr
   const sent = [...arrived, ...waiting.map((item) => ({ ...item, rulings: [] }))];
   const edits = sent
     .toSorted((a, b) => byCodeUnits(a.changeSet.timestamp, b.changeSet.timestamp))
-    .flatMap((one) => editsMissingIn(decided, one))
+    .flatMap((one) => earlierEditsIn(decided, one))
     .filter(({ objectUid }) => uids.includes(objectUid));
   const files = await filesToSendAgain(edits, scope, sources);
-  const isWhole = ({ after }: EarlierEdit) => [...referencedBinaryIds(after)].every((id) => files.has(id));
+  const isWhole = ({ after, isInCopy }: EarlierEdit) =>
+    isInCopy || [...referencedBinaryIds(after)].every((id) => files.has(id));
 
   const bindings = await createBindingsFor(createBindingsPathIn(sources.dataFolder()), scope);
   const ownersUids = bindings.flatMap(({ memberUid, canonicalObjectUid, laterObjectUids = [] }) =>
@@ -63,7 +63,7 @@ async function filesToSendAgain(
   scope: SessionScope,
   sources: Sources,
 ): Promise<ReadonlySet<string>> {
-  const { size } = referencedBinaryIds(edits.map(({ after }) => after));
+  const { size } = referencedBinaryIds(edits.flatMap(({ after, isInCopy }) => (isInCopy ? [] : [after])));
   if (size === 0 || size >= MAX_PROPOSAL_BINARIES) return new Set();
   const staged = await listStagedBinaries(stagingDirIn(sources.dataFolder()));
   return new Set(staged.flatMap((file) => (isInScope(file, scope) ? file.binaryId : [])));
@@ -85,9 +85,4 @@ export async function readSentText(changesetUid: unknown, sources: Sources): Pro
 async function currentScope(sources: Sources): Promise<SessionScope | null> {
   const [worldUid, accountId] = [await openWorldUid(), await sources.localAccountId()];
   return worldUid !== null && accountId !== null ? { worldUid, accountId } : null;
-}
-
-async function unsentItems(sources: Sources) {
-  const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
-  return "items" in load ? load.items : [];
 }

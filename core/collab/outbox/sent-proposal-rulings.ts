@@ -6,13 +6,15 @@ import type { DraftToWriteOn } from "../../../common/collab/submission.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { mergeVerdictRecords, type VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { activeWorldRoot } from "../../world/world-lease.ts";
 import { isInScope } from "../proposals/staged-files.ts";
 import { readDispositions } from "../review/disposition-store.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { readHostedGranularVerdicts } from "../verdicts/verdict-read-back.ts";
-import { editsMissingIn } from "./earlier-edits.ts";
+import { earlierEditsIn } from "./earlier-edits.ts";
 import { type OutboxSources, tokenOfAccount } from "./outbox-sources.ts";
+import { outboxPathIn, readOutboxFile } from "./outbox-store.ts";
 import { whatWasNotTaken } from "./returned-proposal.ts";
 import {
   keepSentProposal,
@@ -43,13 +45,10 @@ export async function notTakenAfter(
   }
   const rulings = mergeVerdictRecords(answer.verdicts).objects;
   const { isOpen, declined } = whatWasNotTaken({ ...known, rulings });
-  if (hasArrivedInCopy({ ...known, rulings }, await decidedInOpenCopy()))
-    await removeSentProposal(folder, changesetUid);
-  else {
-    const { isSettled: _before, ...sent } = { ...known, rulings };
-    const now: SentProposal = isOpen ? sent : { ...sent, isSettled: true };
-    if (!isDeepStrictEqual(now, known)) await keepSentProposal(folder, now);
-  }
+  const { isSettled: _before, ...sent } = { ...known, rulings };
+  const now: SentProposal = isOpen ? sent : { ...sent, isSettled: true };
+  if (!isDeepStrictEqual(now, known)) await keepSentProposal(folder, now);
+  if ((await arrivedInCopy([now], sources)).length > 0) await letGoOfArrived(sources);
   return declined;
 }
 
@@ -59,9 +58,9 @@ export async function decidedInOpenCopy(): Promise<DispositionFile | null> {
   return root && worldUid ? readDispositions(root, worldUid).catch(() => null) : null;
 }
 
-/** Until then, what is proposed next goes on from its text. */
-function hasArrivedInCopy(sent: SentProposal, decidedInCopy: DispositionFile | null): boolean {
-  return whatWasNotTaken(sent).isTaken && editsMissingIn(decidedInCopy, sent).length === 0;
+export async function unsentItems(sources: Pick<OutboxSources, "dataFolder">) {
+  const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
+  return "items" in load ? load.items : [];
 }
 
 /** The sent proposals that pass, with what the owner has decided by now. Their author is not shown that here. */
@@ -70,7 +69,6 @@ export async function sentProposalsNow(
   isWanted: (sent: SentProposal) => boolean,
 ): Promise<SentProposal[]> {
   const folder = sentProposalsIn(sources.dataFolder());
-  const decidedInCopy = await decidedInOpenCopy();
   const rulingsOn = await rulingsNow(sources);
   const found: SentProposal[] = [];
   for (const uid of await sentProposalUids(folder)) {
@@ -78,30 +76,24 @@ export async function sentProposalsNow(
     if (!known || !isWanted(known)) continue;
     const isOver = known.isSettled || whatWasNotTaken(known).isTaken;
     const sent = { ...known, rulings: (!isOver && (await rulingsOn(known))) || known.rulings };
-    if (hasArrivedInCopy(sent, decidedInCopy)) await removeSentProposal(folder, uid);
-    else {
-      if (!isDeepStrictEqual(sent, known)) await keepSentProposal(folder, sent);
-      found.push(sent);
-    }
+    if (!isDeepStrictEqual(sent, known)) await keepSentProposal(folder, sent);
+    found.push(sent);
   }
   return found;
 }
 
 /**
- * Keeps the folder from growing for ever. The oldest go first, and of them only those that the owner has taken, or whose
- * author has seen what was declined.
+ * Keeps the folder from growing for ever. When too many are left, the oldest go first, and of them only those that the owner
+ * has taken, or whose author has seen what was declined.
  */
 export async function letGoOfSentProposals(
   sources: OutboxSources,
   kept = SENT_PROPOSALS_KEPT,
 ): Promise<void> {
   const folder = sentProposalsIn(sources.dataFolder());
-  const uids = await sentProposalUids(folder);
-  let surplus = uids.length - kept;
+  const sent = await letGoOfArrived(sources);
+  let surplus = sent.length - kept;
   if (surplus <= 0) return;
-  const sent = (await Promise.all(uids.map((uid) => readSentProposal(folder, uid)))).filter(
-    (one) => one !== null,
-  );
   const rulingsOn = await rulingsNow(sources);
   for (const one of sent.toSorted((a, b) => byCodeUnits(a.changeSet.timestamp, b.changeSet.timestamp))) {
     if (surplus === 0) return;
@@ -110,6 +102,32 @@ export async function letGoOfSentProposals(
     await removeSentProposal(folder, one.changeSet.changesetUid);
     surplus--;
   }
+}
+
+/** Answers what stays. */
+async function letGoOfArrived(sources: OutboxSources): Promise<SentProposal[]> {
+  const folder = sentProposalsIn(sources.dataFolder());
+  const uids = await sentProposalUids(folder);
+  const read = await Promise.all(uids.map((uid) => readSentProposal(folder, uid)));
+  const sent = read.filter((one) => one !== null);
+  const arrived = await arrivedInCopy(sent, sources);
+  for (const { changeSet } of arrived) await removeSentProposal(folder, changeSet.changesetUid);
+  return sent.filter((one) => !arrived.includes(one));
+}
+
+/**
+ * Those that the owner has taken and this copy has, with all else that was proposed for the same entries. Until then, the next
+ * proposal goes on from their texts.
+ */
+async function arrivedInCopy(sent: readonly SentProposal[], sources: OutboxSources): Promise<SentProposal[]> {
+  const unsent = (await unsentItems(sources)).filter(({ state }) => state === "pending");
+  const decidedInCopy = await decidedInOpenCopy();
+  const missing = [...sent, ...unsent.map((item) => ({ ...item, rulings: [] }))]
+    .flatMap((one) => earlierEditsIn(decidedInCopy, one))
+    .filter(({ isInCopy }) => !isInCopy);
+  const unfinished = new Set<unknown>(missing.map(({ objectUid }) => objectUid));
+  const isUnfinished = (object: unknown) => isMapping(object) && unfinished.has(object["objectUid"]);
+  return sent.filter((one) => whatWasNotTaken(one).isTaken && !one.changeSet.objects.some(isUnfinished));
 }
 
 /** Asks the service, until it does not answer. Null where nothing is known to be decided. */

@@ -11,6 +11,7 @@ import { setActiveWorld } from "../../world/world-lease.ts";
 import { recordAcceptance } from "../review/disposition-store.ts";
 import type { EnsuredActivation } from "../session/session-authority.ts";
 import { readGranularVerdictsForCurrentWorld } from "../verdicts/verdict-lookup.ts";
+import { readEarlierProposals } from "./earlier-proposals.ts";
 import { localRecordsIn } from "./local-records.ts";
 import type { OutboxSources } from "./outbox-sources.ts";
 import { type OutboxItem, outboxPathIn, putOutboxItem } from "./outbox-store.ts";
@@ -81,6 +82,17 @@ const changeSetOf = (changesetUid: string) => ({
 });
 const look = () => readGranularVerdictsForCurrentWorld("set", sources);
 
+async function bringInFreshCopy(changesetUid: string): Promise<void> {
+  const fields = ALL_TAKEN.acceptedFields;
+  await recordAcceptance({
+    worldRoot: home.world,
+    worldUid: BRAM.worldUid,
+    changesetUid,
+    provenance: { author: "bram", intent: "Mend", proposedAt: "2026-01-01" },
+    members: [{ objectUid: "m", appliedFields: fields, originalOffer: fields }],
+  });
+}
+
 test("what the owner declined stays with its author, and what may still be taken is not written twice", async () => {
   const item = { ...BRAM, changesetUid: "set", changeSet: changeSetOf("set"), state: "delivered" } as const;
   const delivered: OutboxItem = { ...item, queuedAtMs: 0, attempts: 1, nextAttemptAtMs: 0 };
@@ -108,19 +120,30 @@ test("what the owner declined stays with its author, and what may still be taken
   expect(await look()).not.toHaveProperty("notTaken");
   // The next proposal goes on from it, until a copy comes that the owner has made since.
   expect(await sentProposalUids(sentProposalsIn(folder))).toEqual(["set"]);
-  const decision = {
-    worldRoot: home.world,
-    worldUid: BRAM.worldUid,
-    changesetUid: "set",
-    provenance: { author: "bram", intent: "Mend", proposedAt: "2026-01-01" },
-  };
-  const fields = ALL_TAKEN.acceptedFields;
-  await recordAcceptance({
-    ...decision,
-    members: [{ objectUid: "m", appliedFields: fields, originalOffer: fields }],
-  });
+  await bringInFreshCopy("set");
   await look();
   expect(await sentProposalUids(sentProposalsIn(folder))).toEqual([]);
+});
+
+test("what a fresh copy brings is still known while another change to the same entry waits", async () => {
+  const keep = (uid: string) =>
+    keepSentProposal(sentProposalsIn(folder), { ...BRAM, changeSet: changeSetOf(uid), rulings: [] });
+  await keep("a");
+  await keep("set");
+  await bringInFreshCopy("set");
+  verdicts = [ALL_TAKEN];
+  await look();
+  session = { outcome: "inactive", because: "unreachable" };
+  const { edits } = await readEarlierProposals(["m"], sources);
+  const text = { field: "body", before: "She sails.", after: "She rows." };
+  expect(edits.filter(({ field }) => field === "body")).toEqual([
+    { objectUid: "m", ...text, isTaken: false },
+    { objectUid: "m", ...text, isTaken: true, isInCopy: true },
+  ]);
+  session = MEMBER;
+  await bringInFreshCopy("a");
+  await look();
+  expect(await sentProposalUids(sentProposalsIn(folder))).toEqual(["a"]);
 });
 
 test("an entry that was sent without a change and declined all the same comes back whole", async () => {

@@ -1,7 +1,7 @@
 /**
  * The whole text of every proposal that has arrived, a file each beside the outbox: what the owner declines, its author may
- * have nowhere else, and what they accept does not reach the author's copy. It goes once the owner has taken all of it and
- * this copy has that too, or when its world is deleted.
+ * have nowhere else, and what they accept does not reach the author's copy. It goes once this copy has that too, with all else
+ * that was proposed for the same entries, or when its world is deleted.
  */
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";

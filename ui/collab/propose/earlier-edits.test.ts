@@ -13,12 +13,12 @@ const MIRA: DraftEntry = {
   attachments: [],
   create: false,
 };
-const rowOf = (body: string) =>
+const rowOf = (body: string, more = {}) =>
   toLoadedEntry({
     relativePath: "characters/mira.md",
     id: "mira",
     type: "character",
-    frontmatter: { object_uid: "m" },
+    frontmatter: { object_uid: "m", ...more },
     body,
   } as never);
 
@@ -44,7 +44,7 @@ test("three proposals for one text, decided in any way, with a fresh copy while 
       if (turn === freshCopyAt) {
         owners = copy = NOTE + owners;
         expected = NOTE + expected;
-        edits = edits.filter(({ isTaken }) => !isTaken);
+        edits = edits.map((edit) => (edit.isTaken ? { ...edit, isInCopy: true } : edit));
       }
       const [sent] = requestOf(
         { intent: "", aiAssisted: false, entries: [draft] },
@@ -63,3 +63,39 @@ test("three proposals for one text, decided in any way, with a fresh copy while 
     expect(authors.body, `${rulings.join(", ")}, fresh copy at ${freshCopyAt}`).toBe(expected);
   }
 });
+
+const MILL = "The mill is old.\n";
+
+test.each([
+  {
+    change: "hidden",
+    first: "The mill is old.\n\nThe baker burned the mill. He fled to Ashford.\n",
+    second: "The mill is old.\n\n> [spoiler:hidden] The baker burned the mill.\n",
+  },
+  {
+    change: "corrected",
+    first: "The mill is old. The beker burned it.\n",
+    second: "The mill is old. The baker burned it.\n",
+  },
+  {
+    change: "taken out",
+    first: "The mill is old. It is cursed.\n",
+    second: "The mill is old.\n\nThe ferry leaks.\n",
+  },
+  { change: "named anew", field: "summary", start: "A pilot", first: "A captain", second: "A widow" },
+])(
+  "what the second proposal has $change stays so, whichever of the two is in a fresh copy",
+  ({ field = BODY_FIELD, start = MILL, first, second }) => {
+    const known = (copy: string, edits: EarlierEdit[]) => {
+      const row = field === BODY_FIELD ? rowOf(copy) : rowOf("", { [field]: copy });
+      const { owners, authors } = withEarlierEdits(row, edits);
+      return [owners, authors].map((one) => (field === BODY_FIELD ? one.body : one.rawFrontmatter[field]));
+    };
+    const sent = (after: string) => ({ objectUid: "m", field, before: start, after, isTaken: false });
+    const taken = (after: string) => ({ ...sent(after), isTaken: true });
+    const inCopy = (after: string) => ({ ...taken(after), isInCopy: true as const });
+    expect(known(second, [sent(first), inCopy(second)])).toEqual([second, second]);
+    expect(known(first, [inCopy(first), sent(second)])).toEqual([first, second]);
+    expect(known(first, [inCopy(first), taken(second)])).toEqual([second, second]);
+  },
+);

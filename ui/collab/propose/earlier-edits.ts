@@ -18,27 +18,39 @@ export interface KnownEntry {
 
 export function withEarlierEdits(onDisk: LoadedEntry, edits: readonly EarlierEdit[]): KnownEntry {
   const versions = new Map<string, unknown[]>();
-  const newest = new Map<string, EarlierEdit & { beganHere: boolean }>();
-  let owners = onDisk;
+  const takenSince = new Map<string, unknown>();
+  const newestTaken = new Map<string, EarlierEdit>();
+  const waiting = new Map<string, EarlierEdit>();
   for (const edit of edits) {
-    const { objectUid, field, before, after, isTaken } = edit;
+    const { objectUid, field, before, after, isTaken, isInCopy } = edit;
     if (objectUid !== uidOfRow(onDisk)) continue;
+    // Each went on from all before it, so what an older one says is in the newest, or was taken out there.
+    waiting.delete(field);
+    if (!isTaken) {
+      waiting.set(field, edit);
+      continue;
+    }
     const known = versions.get(field) ?? [valueOf(onDisk, field)];
+    if (isInCopy) takenSince.delete(field);
     // Otherwise this copy holds something newer.
-    const beganHere = known.some((one) => isSame(one, before));
-    newest.set(field, { ...edit, beganHere });
-    if (!isTaken || !beganHere) continue;
-    owners = withValue(owners, field, after);
-    versions.set(field, [...known, after]);
+    else if (known.some((one) => isSame(one, before))) takenSince.set(field, after);
+    else continue;
+    versions.set(field, [...known, before, after]);
+    newestTaken.set(field, edit);
   }
+  let owners = onDisk;
+  for (const [field, value] of takenSince) owners = withValue(owners, field, value);
   let authors = owners;
-  // Each went on from all before it, so what an older one says is in the newest, or was taken out there.
-  for (const { field, before, after, isTaken, beganHere } of newest.values()) {
-    if (isTaken) continue;
-    if (beganHere) authors = withValue(authors, field, after);
+  for (const { field, before, after } of waiting.values()) {
+    const taken = newestTaken.get(field);
+    const now = valueOf(owners, field);
+    if (isSame(now, before) || (field !== BODY_FIELD && taken && isSame(now, taken.after)))
+      authors = withValue(authors, field, after);
     else if (field === BODY_FIELD) {
-      const body = joinTexts(textOrEmpty(before), owners.body, textOrEmpty(after));
-      authors = withValue(authors, field, body);
+      // With what the owner has taken: only the changes of this one are still to be laid over their text.
+      const [start, end] = [textOrEmpty(before), textOrEmpty(after)];
+      const writtenOn = taken ? joinTexts(textOrEmpty(taken.before), start, textOrEmpty(taken.after)) : start;
+      authors = withValue(authors, field, joinTexts(writtenOn, owners.body, end));
     }
   }
   return { owners, authors };
