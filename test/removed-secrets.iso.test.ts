@@ -54,6 +54,12 @@ test.each([
   expect(holdsSecret(world().getEntryById("breach")!, { entries, threshold: "public" })).toBe(true);
   expect(await hiddenEntryIds(tavro.world, "public")).toEqual(new Set(["odo"]));
 
+  // Its own page is still there on the way back.
+  await tavro.go("/entries/odo");
+  await expect.poll(page).toContain("This entry is not here");
+  expect(page()).not.toMatch(/odo/i);
+  await tavro.go("/entries/breach");
+
   await act(() => world().createEntry("character", { id: "odo", name: "Odo the Cook" }));
   expect(page()).toContain("Odo the Cook");
   expect(publicBundle()).toContain("[[odo|Odo]]");

@@ -13,6 +13,7 @@ import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import { findKeptForms, type KeptFormLink } from "./kept-forms.ts";
 import { findWorkOfLostFolders } from "./worlds/moved-world.ts";
 
 /**
@@ -29,20 +30,6 @@ export function KeptDraftsNotice() {
     <WithKeptChanges key={world} world={world} pathname={pathname} onDismiss={() => setDismissedIn(world)} />
   );
 }
-
-/** What the forms are about that keep their words, by how their address begins. No entry is named: it may be hidden. */
-const FORMS: readonly [address: string, words: string][] = [
-  ["/vocabulary/", "a word"],
-  ["/calendars/", "a calendar"],
-  ["/new-calendar", "a new calendar"],
-  ["/schemas/", "an entry type"],
-  ["/schemas?", "a pick list"],
-  ["/event-types", "the event types"],
-  ["/variables", "a variable"],
-  ["/sim-presets", "a simulation preset"],
-  ["/random-names?steps", "a structure of names"],
-  ["/random-names", "the names of a culture"],
-];
 
 interface KeptRows {
   rows: readonly LoadedEntry[];
@@ -70,11 +57,12 @@ function WithKeptChanges({ world, pathname, onDismiss }: WithKeptChangesProps) {
     });
     return () => void (isCurrent = false);
   }, [world, areLatest]);
-  const [forms, setForms] = useState<readonly string[]>([]);
+  const [forms, setForms] = useState<readonly KeptFormLink[]>([]);
   useEffect(() => {
     let isCurrent = true;
-    void keptDraftsOf(world).then(
-      (places) => isCurrent && setForms(places.flatMap(({ type, id }) => (type === "form" ? id : []))),
+    void findKeptForms(world).then(
+      // Whoever has just saved one and leaves is not told of it.
+      (found) => isCurrent && setForms(formsElsewhere(found, pathname)),
       tellUnreadable,
     );
     return () => void (isCurrent = false);
@@ -83,14 +71,7 @@ function WithKeptChanges({ world, pathname, onDismiss }: WithKeptChangesProps) {
     isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || row.entry.id;
   const links = [
     ...rows.map((row) => ({ href: entryRoute(row.entry.id, row.type), words: nameOf(row), type: row.type })),
-    // On its own screen the form shows them itself.
-    ...forms
-      .filter((address) => address.split("?", 1)[0] !== pathname)
-      .map((href) => ({
-        href,
-        words: FORMS.find(([start]) => href.startsWith(start))?.[1],
-        type: undefined,
-      })),
+    ...formsElsewhere(forms, pathname).map((form) => ({ ...form, type: undefined })),
   ];
   if (links.length + removed.length === 0) return null;
   return (
@@ -126,6 +107,10 @@ function WithKeptChanges({ world, pathname, onDismiss }: WithKeptChangesProps) {
     </SeverityNotice>
   );
 }
+
+/** On its own screen a form shows its words itself. */
+const formsElsewhere = (forms: readonly KeptFormLink[], pathname: string) =>
+  forms.filter(({ href }) => href.split("?", 1)[0] !== pathname);
 
 /** One that only has another file name now is still here. */
 function isRemoved(row: LoadedEntry): boolean {

@@ -6,7 +6,9 @@ import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "./
 import { useWorldStore } from "./world-store.ts";
 
 const openWorld = () => useWorldStore.getState().path ?? "";
-const keyOf = (world: string, address: string) => recoveryDraftKey(world, "form", address);
+/** In place of an entry type. None has a space in its id. */
+export const KEPT_FORM = "kept form";
+const keyOf = (world: string, address: string) => recoveryDraftKey(world, KEPT_FORM, address);
 
 export const letGoOfForm = (address: string): Promise<void> => discardKeptDraft(keyOf(openWorld(), address));
 

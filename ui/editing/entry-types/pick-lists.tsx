@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useSearchParams } from "react-router";
 
 import type { EnumList } from "../../../common/one-file.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
@@ -22,6 +23,8 @@ interface Shown {
   opened: OpenedPickList;
 }
 
+const newList = (): OpenedPickList => ({ list: null, draft: newDraft() });
+
 /** The world's pick lists: at the left all of them, beside them the one that is being edited. */
 export function PickLists() {
   const isRead = useReadAnew(useEnumListsStore);
@@ -30,17 +33,23 @@ export function PickLists() {
   const lists = useEnumListsStore((state) => state.lists);
   const [shown, setShown] = useState<Shown | null>(null);
   const [isImporting, setImporting] = useState(false);
+  /** What the address names, until the lists are read. An empty id is a list that was never saved. */
+  const [named, setNamed] = useState(useSearchParams()[0].get("list"));
 
   const show = (opened: OpenedPickList | null) =>
     setShown(
       (before) => opened && { opening: (before?.opening ?? 0) + 1, id: opened.list?.id ?? null, opened },
     );
+  if (isRead && named !== null) {
+    setNamed(null);
+    if (!shown) show(named === "" ? newList() : useEnumListsStore.getState().openDraft(named));
+  }
   const open = async (id: string) => {
     if (id === shown?.id || !(await confirmLeave())) return;
     show(useEnumListsStore.getState().openDraft(id));
   };
   const begin = async () => {
-    if (await confirmLeave()) show({ list: null, draft: newDraft() });
+    if (await confirmLeave()) show(newList());
   };
   const startImport = async () => {
     if (await confirmLeave()) setImporting(true);

@@ -106,9 +106,14 @@ function useHiddenFields(controller: EntryEditController): FieldFrame {
 function hideWithPasted(fields: FieldFrame, { target, clipboardData }: ClipboardEvent): void {
   const isPlain = target instanceof HTMLElement && target.matches("input:not([role=combobox]), textarea");
   const key = isPlain && target.closest<HTMLElement>("[data-field]")?.dataset["field"];
+  // The fields of some sections have no eye of their own.
+  if (!key || key.includes(" ")) return;
   const isMarked = (form: string) => MAY_KEEP.test(clipboardData.getData(form));
-  if (!key || !(isMarked("text/html") || isMarked("text/plain"))) return;
-  const keepsMarkers = target.matches("textarea") && isMarked("text/plain");
+  if (!(isMarked("text/html") || isMarked("text/plain"))) return;
+  // A marker counts where its line begins.
+  const beginsLine =
+    target instanceof HTMLTextAreaElement && /(?:^|\n)$/.test(target.value.slice(0, target.selectionStart));
+  const keepsMarkers = beginsLine && isMarked("text/plain");
   if (!keepsMarkers && fields.isFieldHidden?.(key) === false) fields.toggleFieldHidden?.(key);
 }
 

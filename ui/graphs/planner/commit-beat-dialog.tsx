@@ -4,6 +4,7 @@ import { slugify } from "../../../common/new-ids.ts";
 import { isFreeEntryId } from "../../store/entry-index.ts";
 import type { PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -118,7 +119,8 @@ export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitB
 }
 
 function linkRowsOf(beat: PlannerNode, text: string, type: string): LinkRow[] {
-  return distinctLinks(beatLinks(beat, text), useWorldStore.getState().entries)
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  return distinctLinks(beatLinks(beat, text), useWorldStore.getState().entries, spoilerThreshold)
     .filter(({ exists }) => !exists)
     .map(({ id, label }) => ({ linkId: id, name: label, create: true, type, id: slugify(id) }));
 }

@@ -3,6 +3,8 @@ import { slugify } from "../../../common/new-ids.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { PlannerGraph, PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { wasHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, wikiLinkTarget, type WikiLink } from "../../store/rules/wiki-links.ts";
 
 export interface LinkedEntry {
@@ -30,13 +32,21 @@ export function beatLinks({ data }: PlannerNode, text = ""): WikiLink[] {
   return [...extractWikiLinks(text), ...references].filter(({ id }) => id !== "");
 }
 
-/** Each entry once, as it was first mentioned. */
-export function distinctLinks(links: readonly WikiLink[], entries: readonly LoadedEntry[]): LinkedEntry[] {
+/** Each entry once, as it was first mentioned. One that was hidden when it was removed is not unwritten, and not named. */
+export function distinctLinks(
+  links: readonly WikiLink[],
+  entries: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+): LinkedEntry[] {
   const found = new Map<string, LinkedEntry>();
   for (const { id, display } of links) {
     if (found.has(id)) continue;
     const row = findEntryById(entries, id);
-    found.set(id, { id, label: (row ? row.entry.name : display) || id, exists: row !== undefined });
+    found.set(id, {
+      id,
+      label: (row ? row.entry.name : display) || id,
+      exists: row !== undefined || wasHidden(id, threshold),
+    });
   }
   return [...found.values()];
 }
@@ -56,6 +66,7 @@ export function plannerStats(
   texts: ReadonlyMap<string, string>,
   entries: readonly LoadedEntry[],
   plannerId: string,
+  threshold: SpoilerThreshold = "all",
 ): PlannerStats {
   const outgoing = new Map<string, number>();
   for (const { source } of edges) outgoing.set(source, (outgoing.get(source) ?? 0) + 1);
@@ -63,7 +74,7 @@ export function plannerStats(
   return {
     beats: nodes.length,
     branches: [...outgoing.values()].filter((count) => count >= 2).length,
-    linked: distinctLinks(links, entries),
+    linked: distinctLinks(links, entries, threshold),
     committed: nodes.filter((beat) => committedEntry(beat, entries, plannerId)).length,
   };
 }

@@ -3,7 +3,7 @@ import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import type { PlannerGraph } from "../../store/rules/graphs/planner-graph.ts";
-import { useWorldStore } from "../../store/world-store.ts";
+import { useReader } from "../../store/use-visible-entries.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { NarrativeStatusChip } from "./narrative-status-chip.tsx";
 import { plannerStats } from "./planner-stats.ts";
@@ -20,8 +20,14 @@ export interface PlannerSummaryProps {
 export function PlannerSummary({ graph, texts, strayCount }: PlannerSummaryProps) {
   const controller = useEditController();
   const status = useEditState(controller, ({ draft }) => textOf(draft["status"]));
-  const entries = useWorldStore((world) => world.entries);
-  const { beats, branches, linked, committed } = plannerStats(graph, texts, entries, controller.id);
+  const { entries, threshold } = useReader();
+  const { beats, branches, linked, committed } = plannerStats(
+    graph,
+    texts,
+    entries,
+    controller.id,
+    threshold,
+  );
   return (
     <>
       <div className="hvk-pane__head">

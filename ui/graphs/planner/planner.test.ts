@@ -14,6 +14,7 @@ import {
   storePlanner,
   type Planner,
 } from "./planner-edits.ts";
+import { setRemovedSecrets } from "../../store/rules/visible-entries.ts";
 import { plannerStats } from "./planner-stats.ts";
 
 const beat = (id: string, data: object = {}) => ({ id, position: { x: 0, y: 0 }, data });
@@ -83,6 +84,12 @@ test("the counts: a fork is one branch, a link counts once, and the planner is n
       { id: "ann", label: "ANN", exists: true },
     ],
   });
+  // One that was hidden when it left the world is not offered as unwritten, which would name it.
+  setRemovedSecrets([["tom", "hidden"]]);
+  expect(plannerStats(graph, body.texts, entries, "plan", "public").linked[0]).toMatchObject({
+    exists: true,
+  });
+  setRemovedSecrets([]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { slugify } from "../../../common/new-ids.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { shownEntries, type ShownEntry } from "../../store/rules/visible-entries.ts";
+import { shownEntries, type ShownEntry, wasHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useReader } from "../../store/use-visible-entries.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -14,6 +14,8 @@ export function EntryMissing({ id }: { id: string }) {
     const name = nameForMissing(id, shownEntries(reader));
     startNewEntry({ name, linkedAs: id });
   };
+  // Its file name tells its name.
+  const isUnnamed = wasHidden(id, reader.threshold);
   return (
     <Page>
       <EmptyState
@@ -21,12 +23,17 @@ export function EntryMissing({ id }: { id: string }) {
         title="This entry is not here"
         body={
           <>
-            {`No entry of this world has the file name “${id}”. It may have been renamed or moved to `}
+            {isUnnamed ? "" : `No entry of this world has the file name “${id}”. `}
+            {`It may have been renamed or moved to `}
             <a href="#/trash">the Bin</a>, or nobody has written it yet.{" "}
             <a href="#/browser">Look in the library</a>
           </>
         }
-        action={{ label: "Write this entry", onClick: make, "data-testid": "entry-missing-make" }}
+        action={
+          isUnnamed
+            ? undefined
+            : { label: "Write this entry", onClick: make, "data-testid": "entry-missing-make" }
+        }
       />
     </Page>
   );

@@ -1,4 +1,5 @@
 import { useId, useState } from "react";
+import { useSearchParams } from "react-router";
 
 import { withReason } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
@@ -50,7 +51,13 @@ const addressOf = ({ id }: SimPresetDraft): string => `/sim-presets?preset=${enc
 
 function PresetList() {
   const { presets, isReadOnly } = useSimPresetsStore();
-  const [opened, setOpened] = useState<SimPresetDraft | null>(null);
+  const named = useSearchParams()[0].get("preset");
+  const [opened, setOpened] = useState<SimPresetDraft | null>(() => {
+    // An empty id is a preset that was never saved.
+    if (named === "") return NEW_PRESET;
+    const preset = presets.find(({ id }) => id === named);
+    return preset ? presetDraftOf(preset) : null;
+  });
   const open = async (draft: SimPresetDraft) => {
     if (opened === null || (await confirmLeave())) setOpened(draft);
   };

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { Variable } from "../../../common/world-settings.ts";
@@ -28,7 +29,7 @@ beforeEach(async () => {
     return [];
   });
   await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
-  render(<Variables />);
+  render(<Variables />, { wrapper: MemoryRouter });
   fireEvent.click(await screen.findByTestId("variable-edit-fears"));
 });
 afterEach(async () => {

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useSearchParams } from "react-router";
 
 import { dequal } from "dequal";
 import type { ByteToken } from "../../../common/persistence.ts";
@@ -52,7 +53,13 @@ export function Variables() {
 
 function VariableList() {
   const { variables, isReadOnly } = useVariablesStore();
-  const [opened, setOpened] = useState<VariableDraft | null>(null);
+  const named = useSearchParams()[0].get("variable");
+  const [opened, setOpened] = useState<VariableDraft | null>(() => {
+    // An empty name is a variable that was never saved.
+    if (named === "") return NEW_VARIABLE;
+    const variable = variables.find(({ name }) => name === named);
+    return variable ? { ...variable, isNew: false } : null;
+  });
   const open = async (draft: VariableDraft) => {
     if (opened === null || (await confirmLeave())) setOpened(draft);
   };
