@@ -57,17 +57,22 @@ async function secretsWhileWorking(page: Page): Promise<string[]> {
   await look("Jump to");
   await page.keyboard.press("Escape");
 
-  await goTo(page, "/entries/open-character");
-  await page.getByTestId("entry-mode-edit").click();
+  // What hides something opens for reading, also after another entry was written in.
+  const openForm = async (type: string) => {
+    await goTo(page, `/entries/open-${type}`);
+    const edit = page.getByTestId("entry-mode-edit");
+    if (await edit.isVisible()) await edit.click();
+    await goTo(page);
+  };
   for (const { id } of TYPES) {
-    await goTo(page, `/entries/open-${id}`);
+    await openForm(id);
     await look(`The form of a ${id}`, HIDDEN_NAME);
     for (const tab of await page.locator("#main").getByRole("tab").all()) {
       await tab.click();
       await look(`A part of the form of a ${id}`, HIDDEN_NAME);
     }
   }
-  await goTo(page, "/entries/open-character");
+  await openForm("character");
   const text = page.getByRole("textbox").filter({ hasText: "Known to" });
   const link = text.locator('[data-slug="hidden-character"]');
   // The card goes away when the page moves.
