@@ -22,11 +22,18 @@ test.each([
     "> [spoiler:hidden] The miller is a spy. He is old. His wife knows it.\n",
   ],
   [
-    "what one hides, no correction by the other opens",
+    "what one hides stays so, with the other's correction",
     "The miller is a spy of the king.\n",
     "> [spoiler:hidden] The miller is a spy of the king.\n",
     "The miller is a spy of the queen.\n",
-    "> [spoiler:hidden] The miller is a spy of the king.\n",
+    "> [spoiler:hidden] The miller is a spy of the queen.\n",
+  ],
+  [
+    "what one hides stays so, with all that the other has written into it",
+    "He mills.\n\nThe mill is old.\n",
+    "He mills.\n\n> [spoiler:hidden] The mill is old.\n",
+    "He mills.\n\nThe mill is old because the king burned it. It leaks.\n",
+    "He mills.\n\n> [spoiler:hidden] The mill is old because the king burned it. It leaks.\n",
   ],
   [
     "a new paragraph above one that is deleted, with the same first word",

@@ -35,14 +35,53 @@ export function joinTexts(base: string, mine: string, theirs: string): string {
     newest(...(versions.map(read) as [string, string, string]));
   const start = newestOf((text) => text.slice(0, text.length - text.trimStart().length));
   const end = newestOf((text) => text.slice(text.trimEnd().length));
-  const joined = start + joinParts(...(versions.map(partsOf) as [Part[], Part[], Part[]])) + end;
+  const texts = versions.map((text) => text.trim());
+  const hidesMore = hasNewPassage(texts[0]!, texts[1]!);
+  hideAlike(texts, { hiding: 1, other: 2 });
+  hideAlike(texts, { hiding: 2, other: 1 });
+  const [before, own, others] = texts.map(partsOf) as [Part[], Part[], Part[]];
+  const joined = start + joinParts(before, own, others, { hidesMore }) + end;
   return mine.includes("\r\n") ? joined.replaceAll("\n", "\r\n") : joined;
+}
+
+/** A paragraph that one version has hidden is hidden in the other, too, with what became of it there. */
+function hideAlike(texts: string[], { hiding, other }: { hiding: number; other: number }): void {
+  const [base, hides, now] = [0, hiding, other].map((at) => texts[at]!.split(/\n{2,}/)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  for (const passage of hides) {
+    const { marker = "", words = "" } = openPassage(passage) ?? {};
+    const place = words === "" ? -1 : base.indexOf(words);
+    if (place < 0) continue;
+    const sentences = partsOf(words);
+    const tellsOfIt = (text: string) =>
+      text === words ||
+      (!base.includes(text) &&
+        (holdsWordsOf(text, words) ||
+          partsOf(text).some((part) => sentences.some((before) => isCorrected(before, part)))));
+    const alike = now.map((text) => (tellsOfIt(text) ? hidden(text, marker) : text));
+    if (alike.every((text, at) => text === now[at])) continue;
+    base[place] = passage;
+    now.splice(0, now.length, ...alike);
+    [texts[0], texts[other]] = [base.join("\n\n"), now.join("\n\n")];
+  }
 }
 
 const newest = (base: string | undefined, mine: string, theirs: string) => (theirs === base ? mine : theirs);
 
-function joinParts(base: readonly Part[], mine: readonly Part[], theirs: readonly Part[]): string {
-  const hidesMore = mine.some((part) => part.isHidden && !base.some(({ text }) => text === part.text));
+function hasNewPassage(base: string, mine: string): boolean {
+  const before = new Set(partsOf(base).map(({ text }) => text));
+  return partsOf(mine).some(({ isHidden, text }) => isHidden && !before.has(text));
+}
+
+function joinParts(
+  base: readonly Part[],
+  mine: readonly Part[],
+  theirs: readonly Part[],
+  { hidesMore }: { hidesMore: boolean },
+): string {
   let joined = "";
   let upper: Slot = {};
   let lineStart = "";
@@ -96,10 +135,11 @@ function partsOf(written: string): Part[] {
   return gaps.map(({ 0: above, index }, place) => {
     const start = index + above.length;
     const own = text.slice(start, gaps[place + 1]?.index);
-    const words = own.match(/[\p{L}\p{N}]+/gu) ?? [];
-    return { text: own, words, above, isHidden: secrets.has(start), place };
+    return { text: own, words: wordsIn(own), above, isHidden: secrets.has(start), place };
   });
 }
+
+const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** The text as if each of these were one long word. */
 function sealed(text: string, passages: readonly { start: number; end: number }[]): string {
@@ -160,10 +200,12 @@ function originsOf(base: readonly Part[], version: readonly Part[]): Map<Part, O
   return origins;
 }
 
+type Written = Pick<Part, "text" | "words" | "isHidden">;
+
 /** Formulaic sentences share many words, but not nearly all of them in their order. */
 const CORRECTED = 0.75;
 
-function isCorrected(before: Part, now: Part): boolean {
+function isCorrected(before: Written, now: Written): boolean {
   if (before.isHidden !== now.isHidden) return false;
   if (before.isHidden && sharesSentence(before, now)) return true;
   const [length, other] = [before.words.length, now.words.length];
@@ -174,7 +216,7 @@ function isCorrected(before: Part, now: Part): boolean {
   return changes !== null && changes.reduce((kept, { start, end }) => kept - (end - start), length) >= least;
 }
 
-const sharesSentence = (one: Part, other: Part) =>
+const sharesSentence = (one: Written, other: Written) =>
   one.text
     .split(/[\].!?…。\n]/)
     .some((sentence) => /\S\s+\S+\s+\S/.test(sentence) && other.text.includes(sentence));

@@ -23,9 +23,8 @@ export function EntryMissing({ id }: { id: string }) {
         title="This entry is not here"
         body={
           <>
-            {isUnnamed ? "" : `No entry of this world has the file name “${id}”. `}
-            {`It may have been renamed or moved to `}
-            <a href="#/trash">the Bin</a>, or nobody has written it yet.{" "}
+            {!isUnnamed && `No entry of this world has the file name “${id}”. `}
+            It may have been renamed or moved to <a href="#/trash">the Bin</a>, or nobody has written it yet.{" "}
             <a href="#/browser">Look in the library</a>
           </>
         }
