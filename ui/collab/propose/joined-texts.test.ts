@@ -36,6 +36,13 @@ test.each([
     "He mills.\n\n> [spoiler:hidden] The mill is old because the king burned it. It leaks.\n",
   ],
   [
+    "both hide a paragraph, and one writes on in it",
+    "He mills.\n\nThe mill is old.\n",
+    "He mills.\n\n> [spoiler:hidden] The mill is old.\n",
+    "He mills.\n\n> [spoiler:hidden] The mill is old. It leaks.\n",
+    "He mills.\n\n> [spoiler:hidden] The mill is old. It leaks.\n",
+  ],
+  [
     "a new paragraph above one that is deleted, with the same first word",
     "A ford.\n\nThe mill stands.\n",
     "A ford.\n\nThe miller came.\n\nThe mill stands.\n",

@@ -59,6 +59,7 @@ function hideAlike(texts: string[], { hiding, other }: { hiding: number; other: 
     const tellsOfIt = (text: string) =>
       text === words ||
       (!base.includes(text) &&
+        !partsOf(text).some(({ isHidden }) => isHidden) &&
         (holdsWordsOf(text, words) ||
           partsOf(text).some((part) => sentences.some((before) => isCorrected(before, part)))));
     const alike = now.map((text) => (tellsOfIt(text) ? hidden(text, marker) : text));
