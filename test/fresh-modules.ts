@@ -2,3 +2,5 @@
 import { vi } from "vitest";
 
 vi.resetModules();
+// The stand-in for the core that an earlier file has left may lack what this one needs.
+globalThis.devadidov = undefined;
