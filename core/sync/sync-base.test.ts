@@ -1,10 +1,10 @@
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { cp, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
 import { worldOnDisk } from "../../test/world-on-disk.ts";
-import { LAST_SYNC_PATH, syncBaseOf } from "./sync-base.ts";
+import { LAST_SYNC_FOLDER, syncBaseOf } from "./sync-base.ts";
 
 test("a folder from a backup has no base, but a shared or an earlier one, and one whose sync was cut off, keep theirs", async () => {
   await using home = await worldOnDisk({ "_world/world.yaml": "" });
@@ -12,7 +12,7 @@ test("a folder from a backup has no base, but a shared or an earlier one, and on
   const [desk, laptop] = [home, other].map(({ dataFolder }) =>
     syncBaseOf({ dataFolder, accountId: "ada", root: home.world }, "world"),
   ) as [ReturnType<typeof syncBaseOf>, ReturnType<typeof syncBaseOf>];
-  const inFolder = join(home.world, LAST_SYNC_PATH);
+  const inFolder = join(home.world, LAST_SYNC_FOLDER);
   const inData = join(home.dataFolder, "personal-sync/world.last.txt");
   const hashes = (hash: string) => new Map([["places/mill.md", hash]]);
   const expectBases = async (onDesk: string | undefined, onLaptop = "1") =>
@@ -22,7 +22,8 @@ test("a folder from a backup has no base, but a shared or an earlier one, and on
     ]);
 
   for (const base of [desk, laptop]) await base.write(hashes("1"));
-  const backup = await readFile(inFolder);
+  const backup = join(other.world, "backup");
+  await cp(inFolder, backup, { recursive: true });
   const before = await readFile(inData);
   await desk.write(hashes("2"));
   await expectBases("2");
@@ -30,9 +31,17 @@ test("a folder from a backup has no base, but a shared or an earlier one, and on
   await expectBases("2");
 
   await desk.write(hashes("3"));
-  await writeFile(inFolder, backup);
+  await cp(backup, inFolder, { recursive: true });
   await expectBases(undefined);
   expect(await desk.backupUntil()).toBeGreaterThan(0);
+  await desk.write(hashes("4"));
+  await expectBases("4");
+  await cp(backup, inFolder, { recursive: true });
+  await expectBases(undefined);
+  await desk.remove();
+  await desk.write(hashes("5"));
+  await cp(backup, inFolder, { recursive: true });
+  await expectBases(undefined);
   await rm(inData);
-  await expectBases("3");
+  await expectBases("5");
 });

@@ -8,7 +8,8 @@
  *   personal-sync/<world uid>.sending.json  the hash of each file that a sync sends, until its end
  *   personal-sync/<world uid>.arriving.json the hash of each text that a sync brings in, until its end
  *   personal-sync/<world uid>.texts.json    the files that are put together when both sides change them, as both held them
- *   personal-sync/<world uid>.last.txt      the mark that the world's folder has since the base last changed
+ *   personal-sync/<world uid>.last.txt      which file this computer has in the world's folder, and the mark that is in it since
+ *                                           the base last changed
  *
  * The folder may come back from a backup. Against the base, all that was written since would read as taken out on purpose,
  * so a folder without that mark has no base.
@@ -24,7 +25,7 @@ import { isMapping, isText } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { readBeginning } from "../base/plain-files.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
-import { resolveInsideRoot, writeEntryFile } from "../disk/world-file-access.ts";
+import { entryFileExists, resolveInsideRoot, writeEntryFile } from "../disk/world-file-access.ts";
 import type { FileHashes } from "./sync-plan.ts";
 
 /**
@@ -35,13 +36,13 @@ import type { FileHashes } from "./sync-plan.ts";
 export type Twins = Map<string, { account: string; here: string }>;
 
 /**
- * In the world's folder: a line for each computer that syncs it, with its last two marks. Without an ending it neither syncs
- * nor gets versions.
+ * In the world's folder: a file for each computer that syncs it, with its last two marks. Without an ending it neither syncs
+ * nor gets versions. Nobody else writes in it, so it is no conflict where the folder also lies in a cloud.
  */
-export const LAST_SYNC_PATH = "_world/last-sync";
-/** More than computers that share one folder. One that begins anew leaves its line behind. */
-const MOST_LINES = 20;
-const LINE_BYTES = 80;
+export const LAST_SYNC_FOLDER = "_world/synced-from";
+/** In a git repository, each way back to an earlier text would be a backup. */
+const IGNORE_PATH = `${LAST_SYNC_FOLDER}/.gitignore`;
+const MARK_BYTES = 80;
 
 /** What `unseen-texts.ts` goes by. */
 export interface SyncMarks {
@@ -100,39 +101,36 @@ export function syncBaseOf(
       (error: unknown) => (isNotFound(error) ? null : false),
     );
   const isOurs = async () => (await isOwner()) && isSameFolder();
-  /** Empty before the first one. */
-  const lastMark = () => readFile(lastFile, "utf8").catch(() => "");
-
-  /** Anybody may have written the file. */
-  const linesInFolder = async () =>
-    readBeginning(resolveInsideRoot(root, LAST_SYNC_PATH), MOST_LINES * LINE_BYTES).then(
-      (bytes) => bytes.toString().split("\n").filter(Boolean),
-      (error: unknown) => {
-        if (isNotFound(error)) return [];
-        throw error;
-      },
-    );
+  /** The name of this computer's file, and its mark: empty before the first one. */
+  const lastMark = async () => {
+    const [name, mark = ""] = (await readFile(lastFile, "utf8").catch(() => "")).split(" ");
+    return { name: name || randomUUID(), mark };
+  };
 
   async function isSameFolder(): Promise<boolean> {
-    const mark = await lastMark();
-    // What cannot be read is no other folder.
-    const lines = mark === "" ? [mark] : await linesInFolder().catch(() => [mark]);
-    return lines.some((line) => line.includes(mark));
+    const { name, mark } = await lastMark();
+    if (mark === "") return true;
+    try {
+      const inFolder = resolveInsideRoot(root, `${LAST_SYNC_FOLDER}/${name}`);
+      return (await readBeginning(inFolder, MARK_BYTES)).includes(mark);
+    } catch (error) {
+      // What cannot be read is no other folder.
+      return !isNotFound(error);
+    }
   }
 
   /** Before each change of the base. Tavro may end between the two steps, so the folder keeps the mark before this one. */
   async function markFolder(): Promise<void> {
-    const [before, mark] = [await lastMark(), randomUUID()];
+    const [{ name, mark: before }, mark] = [await lastMark(), randomUUID()];
     try {
-      const others = (await linesInFolder()).filter((line) => before === "" || !line.includes(before));
-      const own = `${mark} ${before}`.trim();
-      await writeEntryFile(root, LAST_SYNC_PATH, `${[...others, own].slice(-MOST_LINES).join("\n")}\n`);
+      if (!(await entryFileExists(root, IGNORE_PATH))) await writeEntryFile(root, IGNORE_PATH, "*\n");
+      await writeEntryFile(root, `${LAST_SYNC_FOLDER}/${name}`, `${mark} ${before}\n`);
     } catch (error) {
       // Then the mark before it goes on.
       console.warn("[devadidov] the world's folder took no mark of its sync:", error);
       return;
     }
-    await writeFileAtomically(lastFile, mark);
+    await writeFileAtomically(lastFile, `${name} ${mark}`);
   }
 
   async function rowsOf(path: string): Promise<[string, unknown][]> {
@@ -150,16 +148,7 @@ export function syncBaseOf(
   }
 
   async function remove(): Promise<void> {
-    for (const path of [
-      file,
-      twinsFile,
-      marksFile,
-      sendingFile,
-      arrivingFile,
-      textsFile,
-      lastFile,
-      ownerFile,
-    ])
+    for (const path of [file, twinsFile, marksFile, sendingFile, arrivingFile, textsFile, ownerFile])
       await rm(path, { force: true });
   }
 
@@ -168,6 +157,8 @@ export function syncBaseOf(
     if (await isOurs()) return;
     // In this order, a crash never leaves one owner's base under another's name.
     await remove();
+    // The mark ends with its base, the name does not: a backup that is copied over the folder must replace the same file.
+    await writeFileAtomically(lastFile, (await lastMark()).name);
     await writeFileAtomically(ownerFile, owner);
   }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { cp, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -10,7 +11,7 @@ import type { ServiceRequest, StandInServer } from "../../test/services/frame/se
 import { turnHistoryOn } from "../../test/history-on.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { type Computer, entriesIn, fileOf, placeFile, twoComputers } from "../../test/synced-computers.ts";
-import { LAST_SYNC_PATH } from "./sync-base.ts";
+import { LAST_SYNC_FOLDER } from "./sync-base.ts";
 import { canBeNamedHere, MAX_BYTES } from "./world-listing.ts";
 
 const NOTHING = { pushed: 0, pulled: 0, deleted: 0, conflicts: [] };
@@ -420,8 +421,8 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
     async ({ takesMark }) => {
       const { desk, laptop } = await twoComputers({ history });
       if (!takesMark) {
-        await laptop.erase(LAST_SYNC_PATH);
-        await mkdir(join(laptop.world, LAST_SYNC_PATH));
+        await rm(join(laptop.world, LAST_SYNC_FOLDER), { recursive: true });
+        await laptop.put(LAST_SYNC_FOLDER, "");
       }
       const backup = `${laptop.folder}/backup`;
       await cp(laptop.world, backup, { recursive: true });
@@ -713,6 +714,26 @@ describe.each([{ history: false }, { history: true }])("history: $history", ({ h
   });
 });
 
+test("words that git has brought back are a change like any other, and no backup", async () => {
+  const { desk, laptop } = await twoComputers({ places: ["mill"] });
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=Ada", "-c", "user.email=ada@localhost", ...args], {
+      cwd: desk.world,
+    });
+  git("init", "--quiet");
+  for (const body of ["Old words.", "Newest words."]) {
+    await desk.save("mill", body);
+    for (const computer of [desk, laptop]) await computer.sync();
+    git("add", ".");
+    git("commit", "--quiet", "-m", body);
+  }
+  git("revert", "--no-edit", "HEAD");
+  for (const computer of [desk, laptop]) {
+    await computer.sync();
+    expect(await computer.bodyOf("mill")).toBe("Old words.");
+  }
+});
+
 test("with history, a note that another program put into both folders is one entry", async () => {
   const { desk, laptop } = await twoComputers({ history: true });
   for (const computer of [desk, laptop]) {
@@ -728,7 +749,8 @@ test("with history, an entry that a backup lacks comes back as the same one, and
   await desk.sync();
   await laptop.sync();
   // The history lies in a hidden folder, and stays as it is.
-  for (const path of [placeFile("tower"), LAST_SYNC_PATH]) await desk.erase(path);
+  for (const path of [placeFile("tower"), LAST_SYNC_FOLDER])
+    await rm(join(desk.world, path), { recursive: true });
   await laptop.save("tower", "> [spoiler:hidden] Ada is the heir.");
   for (const computer of [desk, laptop, desk]) await computer.sync();
   expect(await readdir(`${desk.world}/places`)).toEqual(["mill.md", "tower.md"]);
