@@ -104,4 +104,9 @@ test("a footnote that arrives with its note gets a free number, and one that is 
   const text = open("Tar.\n\nSalt[^1]\n\n[^1]: Note.");
   text.commands.setTextSelection({ from: 7, to: text.state.doc.content.size - 1 });
   expect(pasteFrom(text, text, true)).toContain("Salt[^1]\n\n[^1]: Note.");
+  const sea = open("Sea[^1]\n\n[^1]: See [^2].\n[^2]: Deep.");
+  sea.commands.setTextSelection({ from: 10, to: sea.state.doc.content.size - 1 });
+  expect(pasteFrom(sea, open("Tar[^1]\n\n[^1]: Old."))).toContain("[^3]: See [^2].\n[^2]: Deep.");
+  // Whoever moves notes by hand may delete the first ones later.
+  expect(pasteFrom(sea, sea)).toMatch(/^\[\^1\]: See \[\^2\]\.\n\[\^2\]: Deep\./);
 });

@@ -38,6 +38,7 @@ function lastNumberIn(text: string): number {
 }
 
 const SIGN = /\[\^([^\s[\]]+)\]/g;
+const NOTE = /^\[\^([^\s[\]]+)\]:.*/gm;
 
 /**
  * A footnote that comes with its note gets a free number where the text has another note of its name. What was cut, or is
@@ -50,12 +51,18 @@ export function withOwnFootnotes(
   const lineBreaks = ({ type }: Node) => (type.name === "hardBreak" ? "\n" : " ");
   const textOf = (node: Node, from = 0, to = node.content.size) =>
     node.textBetween(from, to, "\n", lineBreaks);
-  const notesIn = (text: string) => Array.from(text.matchAll(/^\[\^([^\s[\]]+)\]:/gm), ([, name]) => name!);
+  const notesIn = (text: string) =>
+    new Map(Array.from(text.matchAll(NOTE), ([note, name]) => [name!, note] as const));
   const pasted = textOf(doc.copy(slice.content));
-  const names = notesIn(pasted);
-  if (names.length === 0) return slice;
+  const notes = notesIn(pasted);
+  if (notes.size === 0) return slice;
   const around = `${textOf(doc, 0, selection.from)}\n${textOf(doc, selection.to)}`;
-  const taken = notesIn(around).filter((name) => names.includes(name));
+  const notesAround = notesIn(around);
+  const words = pasted.replaceAll(NOTE, "");
+  // Without its sign, a note that the text has already is on its way to another place there.
+  const isMoved = (name: string) =>
+    notes.get(name) === notesAround.get(name) && !words.includes(`[^${name}]`);
+  const taken = [...notesAround.keys()].filter((name) => notes.has(name) && !isMoved(name));
   if (taken.length === 0) return slice;
   const last = lastNumberIn(around + pasted);
   const renamed = (sign: string, name: string) =>
