@@ -4,20 +4,11 @@
  */
 import { holdsWordsOf } from "../../../common/collab/held-words.ts";
 import { withPassagesOf } from "../../../common/hidden-words.ts";
-import { markerInPlaceOf, taggedPassages } from "../../../common/kept-passages.ts";
+import { markerInPlaceOf } from "../../../common/kept-passages.ts";
 import { changesBetween, type ListChange, WORDS } from "../../../common/list-changes.ts";
-import { commentsIn } from "../../../common/markdown-comments.ts";
-import { spoilerBlocks } from "../../../common/spoilers.ts";
-
-/** A sentence or a hidden passage. */
-interface Part {
-  text: string;
-  words: readonly string[];
-  /** All between it and the part above: line breaks, and the signs that its own line begins with. */
-  above: string;
-  isHidden: boolean;
-  place: number;
-}
+import { hideAlike } from "./hidden-alike.ts";
+import { isCorrected, isTelling, MOST_DIFFERENCES, type Origin, originsOf } from "./part-origins.ts";
+import { hidden, openPassage, type Part, partsOf } from "./text-parts.ts";
 
 /** One part, as each version has it. */
 interface Slot {
@@ -35,39 +26,12 @@ export function joinTexts(base: string, mine: string, theirs: string): string {
     newest(...(versions.map(read) as [string, string, string]));
   const start = newestOf((text) => text.slice(0, text.length - text.trimStart().length));
   const end = newestOf((text) => text.slice(text.trimEnd().length));
-  const texts = versions.map((text) => text.trim());
-  const hidesMore = hasNewPassage(texts[0]!, texts[1]!);
-  hideAlike(texts, { hiding: 1, other: 2 });
-  hideAlike(texts, { hiding: 2, other: 1 });
-  const [before, own, others] = texts.map(partsOf) as [Part[], Part[], Part[]];
-  const joined = start + joinParts(before, own, others, { hidesMore }) + end;
+  const [from, own, others] = versions.map((text) => text.trim()) as [string, string, string];
+  const withOwn = hideAlike(from, { hiding: own, other: others });
+  const withBoth = hideAlike(withOwn.base, { hiding: withOwn.other, other: own });
+  const parts = [withBoth.base, withBoth.other, withOwn.other].map(partsOf) as [Part[], Part[], Part[]];
+  const joined = start + joinParts(...parts, { hidesMore: hasNewPassage(from, own) }) + end;
   return mine.includes("\r\n") ? joined.replaceAll("\n", "\r\n") : joined;
-}
-
-/** A paragraph that one version has hidden is hidden in the other, too, with what became of it there. */
-function hideAlike(texts: string[], { hiding, other }: { hiding: number; other: number }): void {
-  const [base, hides, now] = [0, hiding, other].map((at) => texts[at]!.split(/\n{2,}/)) as [
-    string[],
-    string[],
-    string[],
-  ];
-  for (const passage of hides) {
-    const { marker = "", words = "" } = openPassage(passage) ?? {};
-    const place = words === "" ? -1 : base.indexOf(words);
-    if (place < 0) continue;
-    const sentences = partsOf(words);
-    const tellsOfIt = (text: string) =>
-      text === words ||
-      (!base.includes(text) &&
-        !partsOf(text).some(({ isHidden }) => isHidden) &&
-        (holdsWordsOf(text, words) ||
-          partsOf(text).some((part) => sentences.some((before) => isCorrected(before, part)))));
-    const alike = now.map((text) => (tellsOfIt(text) ? hidden(text, marker) : text));
-    if (alike.every((text, at) => text === now[at])) continue;
-    base[place] = passage;
-    now.splice(0, now.length, ...alike);
-    [texts[0], texts[other]] = [base.join("\n\n"), now.join("\n\n")];
-  }
 }
 
 const newest = (base: string | undefined, mine: string, theirs: string) => (theirs === base ? mine : theirs);
@@ -116,117 +80,17 @@ function gapAbove({ base, mine, theirs }: Slot, upper: Slot): string {
   return isNextInTheirs && !isNextInMine ? theirs.above : newest(base?.above, mine.above, theirs.above);
 }
 
-// ---- What a text consists of -------------------------------------------------------------------------------
-
-const CODE = /^[ \t>*+-]*(`{3,}|~{3,})[^\n]*(?:\n(?![ \t>]*\1)[^\n]*)*(?:\n[^\n]*)?/gm;
-/** Between two lines, with the signs of the lower one, or between two sentences of one line. */
-const GAP =
-  /(?<!\s)\s*\n[\s>]*(?:(?:[-*+]|#{1,6}|\d+[.)])[ \t]+[\s>]*)*|(?<=[.!?…]["'”’»)\]*_]{0,4})[ \t]+(?=\S)|(?<=[。！？])(?=[^\s。！？」』”’）])/g;
-
-function partsOf(written: string): Part[] {
-  if (written.trim() === "") return [];
-  const text = `\n\n${written.trim()}`;
-  const hidden = [...spoilerBlocks(text), ...taggedPassages(text)];
-  const code = Array.from(text.matchAll(CODE), ({ 0: { length }, index }) => ({
-    start: index,
-    end: index + length,
-  }));
-  const gaps = [...sealed(text, [...hidden, ...commentsIn(text), ...code]).matchAll(GAP)];
-  const secrets = new Set(hidden.map(({ start }) => start));
-  return gaps.map(({ 0: above, index }, place) => {
-    const start = index + above.length;
-    const own = text.slice(start, gaps[place + 1]?.index);
-    return { text: own, words: wordsIn(own), above, isHidden: secrets.has(start), place };
-  });
-}
-
-const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
-
-/** The text as if each of these were one long word. */
-function sealed(text: string, passages: readonly { start: number; end: number }[]): string {
-  let words = "";
-  for (const { start, end } of passages.toSorted((one, other) => one.start - other.start)) {
-    words += text.slice(words.length, start);
-    words += "x".repeat(Math.max(0, end - words.length));
-  }
-  return words + text.slice(words.length);
-}
-
-// ---- Which parts are the same ------------------------------------------------------------------------------
-
-/** More of them make it another text, and would take too long to find. */
-const MOST_DIFFERENCES = 600;
-/** A corrected sentence is looked for among so many. */
-const NEAR = 20;
-
-interface Origin {
-  part: Part;
-  isMoved: boolean;
-}
-
-/** Which part of the base each part of a version was. */
-function originsOf(base: readonly Part[], version: readonly Part[]): Map<Part, Origin> {
-  const origins = new Map<Part, Origin>();
-  const lost: Part[] = [];
-  const added: Part[] = [];
-  const [from, to] = [base, version].map((parts) => parts.map(({ text }) => text)) as [string[], string[]];
-  let [at, place] = [0, 0];
-  const keepUntil = (end: number) => {
-    while (at < end) origins.set(version[place++]!, { part: base[at++]!, isMoved: false });
-  };
-  const whole: ListChange = { start: 0, end: base.length, items: to, place: 0 };
-  for (const { start, end, items } of changesBetween(from, to, MOST_DIFFERENCES) ?? [whole]) {
-    keepUntil(start);
-    for (const part of version.slice(place, (place += items.length))) {
-      const before = base.slice(at, Math.min(end, at + NEAR)).find((one) => isCorrected(one, part));
-      if (!before) {
-        added.push(part);
-        continue;
-      }
-      lost.push(...base.slice(at, before.place));
-      origins.set(part, { part: before, isMoved: false });
-      at = before.place + 1;
-    }
-    lost.push(...base.slice(at, end));
-    at = end;
-  }
-  keepUntil(base.length);
-  const gone = new Map(lost.map((part) => [part.text, part]));
-  for (const part of added) {
-    if (!isTelling(part)) continue;
-    const moved = gone.get(part.text) ?? lost.slice(0, NEAR).find((one) => isCorrected(one, part));
-    if (!moved || !gone.delete(moved.text)) continue;
-    origins.set(part, { part: moved, isMoved: true });
-  }
-  return origins;
-}
-
-type Written = Pick<Part, "text" | "words" | "isHidden">;
-
-/** Formulaic sentences share many words, but not nearly all of them in their order. */
-const CORRECTED = 0.75;
-
-function isCorrected(before: Written, now: Written): boolean {
-  if (before.isHidden !== now.isHidden) return false;
-  if (before.isHidden && sharesSentence(before, now)) return true;
-  const [length, other] = [before.words.length, now.words.length];
-  const least = Math.max(length, other, 1) * CORRECTED;
-  if (Math.min(length, other) < least) return false;
-  const most = Math.min(length + other - 2 * least, MOST_DIFFERENCES);
-  const changes = changesBetween(before.words, now.words, most);
-  return changes !== null && changes.reduce((kept, { start, end }) => kept - (end - start), length) >= least;
-}
-
-const sharesSentence = (one: Written, other: Written) =>
-  one.text
-    .split(/[\].!?…。\n]/)
-    .some((sentence) => /\S\s+\S+\s+\S/.test(sentence) && other.text.includes(sentence));
-
-/** A shorter one may stand in many places, and be meant in each. */
-const isTelling = ({ words }: Part) => words.length > 2;
-
 function slotsOf(base: readonly Part[], mine: readonly Part[], theirs: readonly Part[]): Slot[] {
   const [ownOrigins, origins] = [originsOf(base, mine), originsOf(base, theirs)];
+  leaveTablesApart(mine, ownOrigins, origins);
+  for (const [one, other] of [
+    [ownOrigins, origins],
+    [origins, ownOrigins],
+  ] as const) {
+    const left = new Set(Array.from(other.values(), ({ part }) => part));
+    // What the other has taken out must not take these words along.
+    for (const [part, origin] of one) if (origin.isGuess && !left.has(origin.part)) one.delete(part);
+  }
   const slots: Slot[] = theirs.map((part) => ({ theirs: part, base: origins.get(part)?.part }));
   const slotOf = new Map(slots.flatMap((slot) => (slot.base ? [[slot.base, slot] as const] : [])));
   // What they have taken out keeps its place, for what was written beside it.
@@ -261,6 +125,32 @@ function slotsOf(base: readonly Part[], mine: readonly Part[], theirs: readonly 
   return slots;
 }
 
+const isRow = (text: string) => text.startsWith("|");
+
+/** Where both have added columns, as the first row tells, the rows of one do not fit into the table of the other. */
+function leaveTablesApart(
+  mine: readonly Part[],
+  ownOrigins: Map<Part, Origin>,
+  origins: Map<Part, Origin>,
+): void {
+  const theirs = new Map(Array.from(origins, ([part, origin]) => [origin.part, part]));
+  const cellsIn = ({ text }: Part) => text.split("|").length;
+  let isApart = false;
+  for (const part of mine) {
+    const before = ownOrigins.get(part)?.part;
+    const other = before && theirs.get(before);
+    if (!isRow(part.text) || part.above.includes("\n\n"))
+      isApart =
+        other !== undefined &&
+        isRow(part.text) &&
+        part.text !== other.text &&
+        Math.min(cellsIn(part), cellsIn(other)) > cellsIn(before!);
+    if (!isApart || !other) continue;
+    ownOrigins.delete(part);
+    origins.delete(other);
+  }
+}
+
 const isAddition = (slot?: Slot) => slot?.theirs !== undefined && !slot.base && !slot.mine;
 const breaksIn = (gap: string) => gap.split("\n").length;
 
@@ -282,24 +172,43 @@ function sameAddition(part: Part, slots: readonly Slot[], place: number): Slot |
 function textIn({ base, mine, theirs }: Slot, { hidesMore }: { hidesMore: boolean }): string | null {
   const left = theirs ?? mine;
   if (!base || !left) return left?.text ?? null;
+  if (mine?.text === theirs?.text) return left.text;
   if (theirs?.text === base.text) return mine?.text ?? null;
   if (mine?.text === base.text) return theirs?.text ?? null;
   if (base.isHidden) return joinPassages(base.text, mine?.text, theirs?.text);
-  if (mine && theirs) return joinWords(base.text, mine.text, theirs.text);
+  if (mine && theirs) {
+    const joined = joinWords(base.text, mine.text, theirs.text);
+    if (joined !== null) return joined;
+    // A short one was only known by its place, and may be another sentence by now.
+    return [mine, theirs].every((part) => isCorrected(base, part))
+      ? theirs.text
+      : mine.text + theirs.above + theirs.text;
+  }
   // What is no longer in `mine` may be in a passage that was hidden there.
   return hidesMore ? null : (theirs?.text ?? null);
 }
 
-/** Corrections that stand next to each other would make a sentence that neither has written. */
-function joinWords(base: string, mine: string, theirs: string): string {
+/** Null for corrections that stand next to each other: they would make a sentence that neither has written. */
+function joinWords(base: string, mine: string, theirs: string): string | null {
   const [words, own, others] = [base, mine, theirs].map((text) => text.match(WORDS) ?? []);
   const [ownChanges, changes] = [own!, others!].map((now) => changesBetween(words!, now, MOST_DIFFERENCES));
+  // A new name fits beside whatever stands there, and so does a cell of a table. Another word may turn its meaning around.
+  const isFitting = ({ start, end, items }: ListChange) => {
+    const lengths = [end - start, items.length];
+    const isName = [words![start], items[0]].every((word) => /^[\p{Lu}\p{Lo}]/u.test(word ?? ""));
+    return (isName || isRow(base)) && Math.min(...lengths) === 1 && Math.max(...lengths) <= 3;
+  };
   const isNear = (one: ListChange) =>
-    changes!.some((other) => one.start < other.end + 3 && other.start < one.end + 3);
+    changes!.some((other) => {
+      const areBothNew = one.start === one.end && other.start === other.end;
+      const room = !areBothNew && (isFitting(one) || isFitting(other)) ? 0 : 3;
+      return one.start < other.end + room && other.start < one.end + room;
+    });
   // One of them may have opened a comment.
-  if (!ownChanges || !changes || base.includes("<!--") || ownChanges.some(isNear)) return theirs;
-  for (const { start, end, items } of [...ownChanges, ...changes].toSorted((a, b) => b.start - a.start))
-    words!.splice(start, end - start, ...items);
+  if (!ownChanges || !changes || base.includes("<!--") || ownChanges.some(isNear)) return null;
+  // From the end, so that the earlier places stay true. What was written in front of a word comes after the word's change.
+  const fromEnd = [...ownChanges, ...changes].toSorted((a, b) => b.start - a.start || b.end - a.end);
+  for (const { start, end, items } of fromEnd) words!.splice(start, end - start, ...items);
   return words!.join("");
 }
 
@@ -311,12 +220,3 @@ function joinPassages(base: string, mine: string | undefined, theirs: string | u
   const words = joinTexts(was.words, mine ? own.words : "", theirs ? others.words : "");
   return words.trim() === "" ? null : hidden(words, markerInPlaceOf(own.marker, others.marker));
 }
-
-function openPassage(text: string): { marker: string; words: string } | null {
-  const [, marker = "", lines = ""] = /^> (\[\w+:[^\]]+\]) ?([^]*)$/.exec(text) ?? [];
-  const words = lines.replaceAll(/\n> ?/g, "\n");
-  return hidden(words, marker) === text ? { marker, words } : null;
-}
-
-const hidden = (words: string, marker: string) =>
-  `${marker} ${words}`.replaceAll(/^.*$/gm, (line) => `> ${line}`.trimEnd());
