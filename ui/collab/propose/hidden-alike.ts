@@ -57,7 +57,7 @@ export function hideAlike(base: string, { hiding, other }: Versions): { base: st
       one.marker !== null && shown.every((earlier) => earlier.marker === null);
     for (const one of [...shown, ...since])
       if (!isOwn(one)) secrets.set(one, passage);
-      else one.written = one.written.replace(one.marker!, markerInPlaceOf(one.marker, passage.marker!));
+      else one.written = one.written.replace(one.marker!, () => markerInPlaceOf(one.marker, passage.marker!));
   }
   return { base: withHidden(before, secrets), other: withHidden(now, secrets) };
 }

@@ -15,6 +15,13 @@ test.each([
     "He mills.\n\n> [spoiler:hidden] His wife knows it.\n",
   ],
   [
+    "words stay away that were taken out of a hidden passage, though its mark still stands",
+    "> [spoiler:hidden] The miller is a spy.\n",
+    "> [spoiler:hidden]\n",
+    "> [spoiler:hidden] The miller is a spy. His wife knows it.\n",
+    "> [spoiler:hidden] His wife knows it.\n",
+  ],
+  [
     "both write in one hidden passage",
     `${SPY}\n`,
     `${SPY} He is old.\n`,

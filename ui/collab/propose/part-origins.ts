@@ -35,17 +35,14 @@ export function originsOf<Kind extends Part>(
     const changed = version.slice(place, (place += items.length));
     for (const [index, part] of changed.entries()) {
       const corrected = base.slice(at, Math.min(end, at + NEAR)).find((one) => isSame(one, part));
-      const next: Kind | undefined = at < end ? base[at] : undefined;
       const later = changed.slice(index + 1, index + NEAR);
-      // Each of the two may also stand elsewhere in the other text.
-      const mended: number = corrected || !next ? Infinity : mendedWords(next, part);
-      const isMendedNext: boolean =
-        next !== undefined &&
-        mended < Infinity &&
-        !known.has(part.text) &&
-        !there.has(next.text) &&
-        !later.some((one) => isSame(next, one) || mendedWords(next, one) < mended);
-      const before: Kind | undefined = corrected ?? (isMendedNext ? next : undefined);
+      const isMended = (next: Kind): boolean => {
+        const words = mendedWords(next, part);
+        // Each of the two may also stand elsewhere in the other text.
+        if (words === Infinity || known.has(part.text) || there.has(next.text)) return false;
+        return !later.some((one) => isSame(next, one) || mendedWords(next, one) < words);
+      };
+      const before: Kind | undefined = corrected ?? base.slice(at, Math.min(end, at + 1)).find(isMended);
       if (!before) {
         added.push(part);
         continue;

@@ -56,7 +56,7 @@ export function openPassage(text: string): { marker: string; words: string } | n
 }
 
 export const hidden = (words: string, marker: string) =>
-  quoted(words.startsWith("\n") ? marker + words : `${marker} ${words}`);
+  quoted(/^(?:\n|$)/.test(words) ? marker + words : `${marker} ${words}`);
 
 /** Two blanks at the end of a line are a line break. */
 export const quoted = (text: string) =>
