@@ -1,17 +1,13 @@
-import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 import { LongestFirst } from "./test/longest-first.ts";
 import { isWholeRun, PATIENCE_MS } from "./test/patience.ts";
 
-const beside = ["{runtime,core,ui,common}/**/*.test.{ts,tsx}"];
-const alone = ["**/*.iso.test.{ts,tsx}"];
+const all = ["{runtime,core,ui,common,test}/**/*.test.{ts,tsx}"];
 const inWindow = ["{runtime,test}/**/*.window.test.ts"];
-const never = ["node_modules/**", "build/**"];
 
 /*
- * Three kinds of test, told apart by their file names:
- *   *.test.ts(x)     share one module state a worker, which makes thousands of them quick;
- *   *.iso.test.ts    test modules that keep state: each file loads the project's own modules anew;
+ * Two kinds of test, told apart by their file names:
+ *   *.test.ts(x)     share a process and its packages, but each file loads our own modules anew, and so none of their state;
  *   *.window.test.ts drive a real Chromium window, a few at a time.
  */
 export default defineConfig({
@@ -32,29 +28,15 @@ export default defineConfig({
     alias: [
       // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
       { find: "react-router/dom", replacement: "react-router" },
-      {
-        find: /^zustand$/,
-        replacement: fileURLToPath(new URL("test/stores-that-reset.ts", import.meta.url)),
-      },
     ],
     projects: [
       {
         extends: true,
         test: {
-          name: "fast",
-          include: beside,
-          exclude: [...never, ...alone, ...inWindow],
-          isolate: false,
-          setupFiles: ["test/patient-page-tests.ts"],
-        },
-      },
-      {
-        extends: true,
-        test: {
-          name: "isolated",
-          include: alone,
-          exclude: never,
-          // Only our own modules are loaded anew: a process a file would load React and the page's stand-in as often.
+          name: "unit",
+          include: all,
+          exclude: inWindow,
+          // A process a file would load React and the page's stand-in as often.
           isolate: false,
           setupFiles: ["test/fresh-modules.ts", "test/patient-page-tests.ts"],
         },
@@ -66,7 +48,6 @@ export default defineConfig({
           include: inWindow,
           setupFiles: ["test/only-tavro.ts"],
           expect: { poll: { timeout: 60_000 } },
-          exclude: never,
           maxWorkers: 3,
           isolate: false,
           // Only tests of another turn may have another number of workers. `npm test` runs both turns at once.

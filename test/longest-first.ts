@@ -1,6 +1,6 @@
 /**
- * The order of the test files. A worker stays only while the next file is of its kind; a new one loads React, the page's
- * stand-in and every module again. So files of one kind stand together, and in each kind the longest come first.
+ * The order of the test files. A worker stays only while the next file has a page as well, or none; a new one loads React and
+ * the page's stand-in again. So those with a page stand together, and in each kind the longest come first.
  */
 import { readFileSync } from "node:fs";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
@@ -24,12 +24,8 @@ const LONGEST = [
   "test/capture.window.test.ts",
 ];
 
-/** Whether modules are loaded anew, and whether there is a page. Those that load most come first. */
-function kindOf({ moduleId }: TestSpecification): number {
-  const isIsolated = moduleId.includes(".iso.test.");
-  const hasPage = readFileSync(moduleId, "utf8").startsWith("// @vitest-environment happy-dom");
-  return (isIsolated ? 0 : 2) + (hasPage ? 0 : 1);
-}
+const hasPage = ({ moduleId }: TestSpecification) =>
+  readFileSync(moduleId, "utf8").startsWith("// @vitest-environment happy-dom");
 
 function placeOf({ moduleId }: TestSpecification): number {
   const index = LONGEST.findIndex((name) => moduleId.endsWith(name));
@@ -38,7 +34,9 @@ function placeOf({ moduleId }: TestSpecification): number {
 
 export class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const kinds = new Map(files.map((file) => [file, kindOf(file)]));
-    return (await super.sort(files)).sort((a, b) => kinds.get(a)! - kinds.get(b)! || placeOf(a) - placeOf(b));
+    const withPage = new Set(files.filter(hasPage));
+    return (await super.sort(files)).sort(
+      (a, b) => Number(withPage.has(b)) - Number(withPage.has(a)) || placeOf(a) - placeOf(b),
+    );
   }
 }

@@ -1,6 +1,6 @@
 /**
  * The whole page in a test's DOM, on the real core and a temporary world: a fake of the bridge would agree with a screen
- * even where the core does not. Name the test `*.iso.test.tsx`, begin it with `// @vitest-environment happy-dom`, and:
+ * even where the core does not. Begin the test with `// @vitest-environment happy-dom`, and:
  *
  *   await using tavro = await pageOnCore({ files: { "characters/mira.md": "…" }, route: "/timeline" });
  *   await press("Save");

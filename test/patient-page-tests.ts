@@ -2,11 +2,10 @@
 import { afterAll, afterEach } from "vitest";
 
 import { PATIENCE_MS } from "./patience.ts";
-import { resetStores } from "./stores-that-reset.ts";
-
-resetStores();
 
 if (typeof document !== "undefined") {
+  // It lasts as long as the worker, and with it what an earlier file has stored.
+  for (const storage of [localStorage, sessionStorage]) storage.clear();
   const { cleanup, configure, getConfig, prettyDOM } = await import("@testing-library/react");
   const { useDialogsStore } = await import("../ui/services/dialogs.tsx");
 

@@ -108,7 +108,7 @@ async function testWindow() {
 }
 
 // A driven window waits often, and the other tests compute: at once they leave no processor idle.
-const others = runTests("others", ["--project=fast", "--project=isolated", "--maxWorkers=50%"]);
+const others = runTests("others", ["--project=unit", "--maxWorkers=50%"]);
 const checked = Promise.all(checks.map(quietly));
 const runs = await Promise.all([others, testWindow()]);
 const count = (kind) => runs.reduce((sum, run) => sum + run[kind], 0);

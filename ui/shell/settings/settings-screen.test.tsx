@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
-  // They outlive the window, and the next file's tests would find them.
+  // They outlive the window, and the next test would find them.
   useNotificationStore.getState().clear();
   await useWorldStore.getState().closeWorld();
   core.uninstall();

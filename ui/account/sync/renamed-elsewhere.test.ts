@@ -24,7 +24,7 @@ import { syncNow, useSyncStore } from "./sync-store.ts";
 test.for([{ history: false }, { history: true }])(
   "players keep their access to an entry that was renamed on another computer, and its trees their places (history: $history)",
   async ({ history }) => {
-    // Its notices are kept, and the next file would find them.
+    // Its notices are kept, and the next test would find them.
     onTestFinished(() => localStorage.clear());
     const { desk, laptop } = await twoComputers({ history });
     globalThis.devadidov = laptop.bridge();
