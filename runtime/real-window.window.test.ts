@@ -46,13 +46,15 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     expect(least).toBe(800 * 600);
   });
 
-  const question = {
-    title: "Save your changes?",
+  let questions = 0;
+  /** Each has a title of its own, for the window of the last one may still have the focus. */
+  const newQuestion = () => ({
+    title: `Save your changes? ${++questions}`,
     message: "You have <b>changes</b>.",
     buttons: ["Save", "Discard", "Keep editing"],
     defaultIndex: 0,
     cancelIndex: 2,
-  };
+  });
 
   test("a message box is answered by keyboard, and closing it means no", async () => {
     const answers = [];
@@ -60,15 +62,16 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       () => screen.press("Return"),
       () => screen.press("Tab", "Return"),
       () => screen.press("Escape"),
-      () => screen.closeWindow(question.title),
+      (title: string) => screen.closeWindow(title),
     ]) {
+      const question = newQuestion();
       const asked = desktop.dialogs.showMessage(question);
       await screen.untilFocused(question.title);
       await screen.untilPainted();
       // A key that comes before the box is ready is lost, and the box would stand in the way of every later test.
       let pressed: number | undefined;
       while (pressed === undefined) {
-        await answer();
+        await answer(question.title);
         pressed = await Promise.race([asked, wait(5000, undefined)]);
       }
       answers.push(pressed);
@@ -88,7 +91,7 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       ["a", "Tab", "space"],
       ["Left", "Escape"],
     ]) {
-      const asked = desktop.dialogs.showMessage(question, window);
+      const asked = desktop.dialogs.showMessage(newQuestion(), window);
       await expect
         .poll(() => desktop.run(window, () => document.documentElement.lastElementChild?.shadowRoot !== null))
         .toBe(true);
@@ -104,6 +107,7 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     void desktop.run(window, () => {
       for (const end = Date.now() + 8000; Date.now() < end;);
     });
+    const question = newQuestion();
     const asked = desktop.dialogs.showMessage(question, window);
     await screen.untilFocused(question.title);
     await screen.untilPainted();

@@ -95,7 +95,8 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
 
     test("keeps a first evening: a world, a text with a picture, its PDF, and the next start", async () => {
       const screen = await startVirtualScreen();
-      const [home, port] = [at("evening"), await freePort()];
+      // A second try must not meet the Tavro of the first.
+      const [home, port] = [await mkdtemp(at("evening-")), await freePort()];
       await mkdir(join(home, "Documents"), { recursive: true });
       await copyFile("resources/brand/icon.png", join(home, "Bridge.png"));
       const browser = findBrowser({ platform: "linux", env: process.env });

@@ -171,7 +171,7 @@ test("no answer tells whether an address has an account", async () => {
 test("a token that the service echoes reaches neither the page nor the log", async () => {
   const token = standIns.accounts.issueToken(standIns.accounts.openSession(nell));
   service.secrets.push(token);
-  once(service.server, { kind: "refuse", status: 400, json: { msg: `bad ${token}` } });
+  once(service.server, { kind: "refuse", status: 400, json: { msg: `bad ${token}` }, on: "/token" });
   await signIn();
   await expect.poll(core.output).toContain("auth signIn: bad [redacted]");
   expect(JSON.stringify(crossed.at(-1))).not.toContain("bad");

@@ -43,7 +43,8 @@ test("with the filter at Public, no screen for reading shows what is hidden", as
   await showUpTo("public");
   expect(shown()).not.toContain("Stranger");
   expect(screen.getByTestId("browser-hidden-entries").textContent).toContain("hides 3 entries");
-  screen.getByText("Met ■ hidden by spoiler filter in The Night Breach and Nowhere.");
+  // Whether Nowhere was ever hidden is known once the Bin has told.
+  await screen.findByText("Met ■ hidden by spoiler filter in The Night Breach and Nowhere.");
   expect(shown()).not.toContain("SECRET");
   fireEvent.click(screen.getByRole("button", { name: /^Spoilers/ }));
   fireEvent.click(await screen.findByRole("menuitemcheckbox", { name: "Hidden" }));

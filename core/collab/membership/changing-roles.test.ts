@@ -1,6 +1,6 @@
 /** Roles change and the world changes hands while people work, and nobody's Tavro is told. */
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { rename, rm, symlink, writeFile } from "node:fs/promises";
 
 import { expect, test } from "vitest";
 
@@ -172,10 +172,10 @@ test("collaboration comes back when a locked keyring is opened", async () => {
   const stateOf = async ({ bridge }: Computer) => (await bridge.collaborationStatus()).state;
   await owner.core.kill();
   await rename(keyring, `${keyring}-locked`);
-  await mkdir(keyring);
+  await symlink(".", keyring);
   await owner.restart();
   expect(await stateOf(owner)).toBe("signed-out");
-  await rm(keyring, { recursive: true });
+  // In one step: a keyring that is not there at all would be given another key.
   await rename(`${keyring}-locked`, keyring);
   // The first question waits until all that a sign-in needs is loaded.
   await stateOf(owner);

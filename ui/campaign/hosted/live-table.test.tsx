@@ -458,6 +458,9 @@ test("a look at another campaign changes nothing at the table, and a press on it
 
 test("nothing slips to a live table unasked, and nothing that was taken back stays there", async () => {
   const { service, server, tavro, scene, bramSees, putLive } = await hosting();
+  let awaited: string | null = null;
+  const setAwaited: typeof tavro.bridge.setAwaited = async (what) => void (awaited = what);
+  globalThis.devadidov = { ...tavro.bridge, setAwaited };
   await putLive();
   await tavro.go("/campaign?tab=scene");
   fireEvent.click(await screen.findByRole("radio", { name: "Run" }, SLOW));
@@ -592,9 +595,6 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   await until(() => expect(mapSent().revealed).toEqual([]));
 
   // A room that is covered again while the map is still on its way is shown to nobody. Closing Tavro waits for that.
-  let awaited: string | null = null;
-  const setAwaited: typeof tavro.bridge.setAwaited = async (what) => void (awaited = what);
-  globalThis.devadidov = { ...tavro.bridge, setAwaited };
   const arrive = server.fault({ kind: "stall", on: "/media" });
   server.received.length = 0;
   const bodies = () => server.received.map(({ bytes }) => bytes.toString()).join("");
