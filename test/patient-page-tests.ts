@@ -1,4 +1,6 @@
 /** What holds for every test that has a page. */
+import processConsole from "node:console";
+
 import { afterAll, afterEach } from "vitest";
 
 import { PATIENCE_MS } from "./patience.ts";
@@ -6,6 +8,8 @@ import { PATIENCE_MS } from "./patience.ts";
 if (typeof document !== "undefined") {
   // It lasts as long as the worker, and with it what an earlier file has stored.
   for (const storage of [localStorage, sessionStorage]) storage.clear();
+  // The page's stand-in tells of each refused request on the process's own console, which no green test silences.
+  processConsole.error = console.error;
   const { cleanup, configure, getConfig, prettyDOM } = await import("@testing-library/react");
   const { useDialogsStore } = await import("../ui/services/dialogs.tsx");
 
