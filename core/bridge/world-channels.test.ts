@@ -13,8 +13,6 @@ let root: string;
 let ask: (channel: string, ...args: unknown[]) => Promise<unknown>;
 
 beforeEach(async () => {
-  // Test files share their modules, and one before may have left its world open.
-  setActiveWorld(null);
   root = await mkdtemp(path.join(tmpdir(), "channels-"));
   const handlers = new Map<string, (...args: never[]) => unknown>();
   const messages = {
