@@ -218,10 +218,11 @@ export async function chooseIn(page: Page, folder: string, file?: string): Promi
   );
   const closed = chooser.waitForEvent("close");
   const field = chooser.getByLabel("Folder", { exact: true });
-  // The folder that it begins in would replace what is typed before.
-  await until(() => field.inputValue());
-  await field.fill(folder);
-  await field.press("Enter");
+  // The folder that it begins in would replace what is typed before, and its list, if it came twice, would unmark the file.
+  if ((await until(() => field.inputValue())) !== folder) {
+    await field.fill(folder);
+    await field.press("Enter");
+  }
   if (file) await chooser.getByLabel("In this folder").selectOption(file);
   // It closes at once, sometimes before the driver has heard that the click went through.
   const clicked = chooser.locator("#confirm").click({ noWaitAfter: true });

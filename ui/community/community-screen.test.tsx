@@ -118,11 +118,12 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
 
   // The answer about Ada's reports arrives after Bram has signed in.
   const answerLate = server.fault({ kind: "stall-after", bytes: 0, on: "GET /community/feedback", times: 1 });
+  server.received.length = 0;
   await tavro.go("/community?tab=feedback");
   // It is there again at the next start.
   expect(unsavedWork().dirty).toBe(false);
   await type("Summary", "Ada's draft");
-  await expect.poll(() => server.received.at(-1)?.path).toBe("/community/feedback");
+  await expect.poll(() => server.received.map(({ path }) => path)).toContain("/community/feedback");
   await signInAs(PEOPLE.bram)(tavro.bridge);
   await act(() => useAccountStore.getState().load());
   await screen.findByText(/^Nothing yet/);

@@ -439,8 +439,9 @@ test("a look at another campaign changes nothing at the table, and a press on it
     [false, "Took a text off the stage."],
   ] as const) {
     const answer = server.fault({ kind: "stall", on: "/advance" });
+    server.received.length = 0;
     const pressed = reveal(text, show);
-    await until(() => expect(server.received.at(-1)?.path).toContain("/advance"));
+    await until(() => expect(server.received.map(({ path }) => path).join()).toContain("/advance"));
     expect(await campaignSaved()).toBe(true);
     await look(other);
     answer();
