@@ -198,11 +198,16 @@ test("a very long text is read no further than to its identity", async () => {
 
 test("files that came or went are noticed even when no watch reports anything", async () => {
   setFolderWatcher(() => ({ close() {} }));
-  await wasWarm();
-  await write("characters/copy.md", entry("ash"));
-  expect(await wasWarm()).toBe(false);
-  await unlink(join(root, "characters/copy.md"));
-  expect(await wasWarm()).toBe(false);
+  for (const change of [
+    () => write("characters/copy.md", entry("ash")),
+    () => unlink(join(root, "characters/copy.md")),
+  ]) {
+    // Two changes within one tick of the disk's clock, some milliseconds, would leave the folder the same time.
+    await utimes(join(root, "characters"), 0, 0);
+    await wasWarm();
+    await change();
+    expect(await wasWarm()).toBe(false);
+  }
   expect(await wasWarm()).toBe(true);
 });
 
