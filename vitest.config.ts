@@ -7,7 +7,7 @@ const inWindow = ["{runtime,test}/**/*.window.test.ts"];
 
 /*
  * Two kinds of test, told apart by their file names:
- *   *.test.ts(x)     share a process and its packages, but each file loads our own modules anew, and so none of their state;
+ *   *.test.ts(x)     share a process and its packages, but each file loads our own modules anew, without the state of another;
  *   *.window.test.ts drive a real Chromium window, a few at a time.
  */
 export default defineConfig({
@@ -36,7 +36,7 @@ export default defineConfig({
           name: "unit",
           include: all,
           exclude: inWindow,
-          // A process a file would load React and the page's stand-in as often.
+          // With a process for each file, each would load React and the page's stand-in again.
           isolate: false,
           setupFiles: ["test/fresh-modules.ts", "test/patient-page-tests.ts"],
         },

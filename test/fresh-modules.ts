@@ -1,4 +1,4 @@
-/** Forgets the project's own modules and their state, and what else an earlier test file has left in the process. */
+/** Forgets the project's own modules with their state, and takes back what an earlier test file has stubbed. */
 import { vi } from "vitest";
 
 vi.resetModules();

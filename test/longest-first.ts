@@ -1,6 +1,6 @@
 /**
- * The order of the test files. A worker stays only while the next file has a page as well, or none; a new one loads React and
- * the page's stand-in again. So those with a page stand together, and in each kind the longest come first.
+ * The order of the test files. A worker takes only files with a page, or only files without; a new one loads React and the
+ * page's stand-in again. So those with a page stand together, and in each kind the longest come first.
  */
 import { readFileSync } from "node:fs";
 import { BaseSequencer, type TestSpecification } from "vitest/node";

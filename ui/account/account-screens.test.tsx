@@ -193,9 +193,10 @@ test("what could not be changed is told wherever the person is by then", async (
   await screen.findByText("Tavro cannot tell whether your password was changed");
   findAnswer();
   const liftNext = service.server.fault({ kind: "stall", on: "PUT" });
+  service.server.received.length = 0;
   await type("New password", "seven lanterns");
   await enter("New password again", "seven lanterns");
-  await expect.poll(() => service.server.received.at(-1)?.method).toBe("PUT");
+  await expect.poll(() => service.server.received.map(({ method }) => method)).toContain("PUT");
   standIns.accounts.endSessionsOf(ada);
   await tavro.go("/browser");
   liftNext();
