@@ -11,7 +11,7 @@ import { parseMarkdownUncached } from "../common/markdown-text.ts";
 import { serializeMarkdown } from "../core/formats/entry-file-format.ts";
 import { turnHistoryOn } from "./history-on.ts";
 import { buildPack, packEntry, putInCache, TEST_PACK } from "./packs/build-pack.ts";
-import { pageOnCore } from "./page-on-core.ts";
+import { type PageOnCore, pageOnCore } from "./page-on-core.ts";
 import { textsBelow } from "./synced-computers.ts";
 import { createEntryEditController, type EntryEditController } from "../ui/editing/form/edit-controller.ts";
 import { applyEntryRename, buildRenamePreview } from "../ui/editing/rename/entry-rename.ts";
@@ -26,6 +26,15 @@ import { useWorldStore } from "../ui/store/world-store.ts";
 
 const world = () => useWorldStore.getState();
 const file = (name: string, text: string) => `---\nname: ${name}\n---\n${text}\n`;
+
+/** Resolves once Tavro has looked for changes. If it reads the files again, that has begun. */
+async function comeBack({ bridge }: PageOnCore): Promise<void> {
+  const worldWrittenSince = vi.fn<typeof bridge.worldWrittenSince>(bridge.worldWrittenSince);
+  globalThis.devadidov = { ...bridge, worldWrittenSince };
+  fireEvent.focus(window);
+  globalThis.devadidov = bridge;
+  await worldWrittenSince.mock.results[0]!.value;
+}
 
 test("who comes back to Tavro finds what another program wrote, also while Tavro was in front", async () => {
   await using tavro = await pageOnCore({
@@ -51,14 +60,14 @@ test("who comes back to Tavro finds what another program wrote, also while Tavro
   );
   fireEvent.focus(window);
   await expect.poll(() => useVariablesStore.getState().variables).toMatchObject([{ name: "tide" }]);
+  // What changed just before a look may be read once more at the next one.
+  await comeBack(tavro);
   await readings.mock.results.at(-1)?.value;
 
   // What Tavro itself has saved is no reason to read a large world again.
   readings.mockClear();
   await act(() => world().updateEntry({ ...world().getEntryById("ann")!, body: "Ours." }));
-  fireEvent.focus(window);
-  // The core answers in turn.
-  await tavro.bridge.worldWrittenSince(0);
+  await comeBack(tavro);
   expect(readings).not.toHaveBeenCalled();
 });
 
@@ -103,9 +112,7 @@ test("a drive that is pulled out takes nothing from the screens, and is read aga
   expect(await tavro.bridge.campaignList()).toMatchObject({ outcome: "failed", detail });
 
   await variables().refresh();
-  fireEvent.focus(window);
-  // The core answers in turn.
-  await expect(tavro.bridge.worldWrittenSince(0)).rejects.toThrow("is not there");
+  await expect(comeBack(tavro)).rejects.toThrow("is not there");
   await rename(`${tavro.world}-away`, tavro.world);
   fireEvent.focus(window);
   await expect.poll(() => variables().variables).toMatchObject([{ name: "tide" }]);
